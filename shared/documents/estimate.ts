@@ -7,17 +7,7 @@ import { type Cents, cents, euros } from '../money.ts';
 import { cnsActLabel } from './act-label.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
 import { clipped, fitted } from './fit.ts';
-import {
-  box,
-  formBlockCode,
-  formBlockDoctor,
-  formBlockPage,
-  formBlockPatient,
-  formBlockProviderCode,
-  formBlockReceiver,
-  formPage,
-  row,
-} from './form-page.ts';
+import { box, formBlockReceiver, formHead, formPage, row } from './form-page.ts';
 import { type Html, html, type Printable } from './html.ts';
 import { dataNotice } from './memoire-blocks.ts';
 import { addressLines, joined, type PrintedDoctor, type PrintedPatient } from './people.ts';
@@ -210,12 +200,13 @@ function sheets(print: EstimatePrint, form: EstimateForm): Html[] {
       ]),
     );
     return formPage([
-      formBlockDoctor(doctor, { labelled: true }),
-      formBlockProviderCode(doctor, 'prestataire'),
-      formBlockPage(page + 1, pages),
-      formBlockCode((page === 0 || !form.isCodeOnFirstPageOnly) && code),
-      formBlockPatient(patient, accident),
-      form.receiver ?? formBlockReceiver(addressLines(patient), 'Assuré'),
+      formHead({
+        ...{ doctor, patient, pages, accident, labelled: true },
+        role: 'prestataire',
+        page: page + 1,
+        code: (page === 0 || !form.isCodeOnFirstPageOnly) && code,
+        receiver: form.receiver ?? formBlockReceiver(addressLines(patient), 'Assuré'),
+      }),
       box(
         [0, 72.5, 191, 13],
         { lines: 'lrb', middle: true, style: 'font-size:14pt;font-weight:bold;text-align:center' },

@@ -1,7 +1,14 @@
 import { printedDay } from '../dates.ts';
 import { type Box, fit, fitted } from './fit.ts';
 import { type Html, html, type Printable } from './html.ts';
-import { doctorName, fullName, type PrintedDoctor, type PrintedPatient, practiceLines } from './people.ts';
+import {
+  addressLines,
+  doctorName,
+  fullName,
+  type PrintedDoctor,
+  type PrintedPatient,
+  practiceLines,
+} from './people.ts';
 
 /** One page of a CNS form. Its boxes stand where the paper form has them. */
 export function formPage(boxes: Printable, width = 191): Html {
@@ -42,6 +49,31 @@ export function row(
   });
 }
 
+interface FormHead {
+  doctor: PrintedDoctor;
+  patient: PrintedPatient;
+  /** What the form calls the doctor. */
+  role: string;
+  page: number;
+  pages: number;
+  code?: Printable;
+  accident?: Accident | null;
+  /** Block F. By default, the form goes to the patient. */
+  receiver?: Html;
+  /** Names the telephone, the fax and the e-mail. */
+  labelled?: boolean;
+}
+
+/** Blocks A to F. */
+export const formHead = (head: FormHead): Printable => [
+  formBlockDoctor(head.doctor, head),
+  formBlockProviderCode(head.doctor, head.role),
+  formBlockPage(head.page, head.pages),
+  formBlockCode(head.code),
+  formBlockPatient(head.patient, head.accident),
+  head.receiver ?? formBlockReceiver(addressLines(head.patient)),
+];
+
 /** Block A. `labelled` names the telephone, the fax and the e-mail. */
 export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}): Html {
   const named = (label: string, value: string | null | undefined) =>
@@ -63,13 +95,13 @@ export function formBlockDoctor(doctor: PrintedDoctor, { labelled = false } = {}
 }
 
 /** Block B. */
-export function formBlockProviderCode(doctor: PrintedDoctor, role = 'prescripteur'): Html {
+export function formBlockProviderCode(doctor: PrintedDoctor, role: string): Html {
   const text = html`<p>Code ${role} : ${doctor.code_prestataire}</p>`;
   return box([90, 0, 101, 14.5], { lines: 'tr', padding: '2mm' }, text);
 }
 
 /** Block C, in the corner of block B; a form of one page has none. */
-export function formBlockPage(page: number, pages: number): Printable {
+function formBlockPage(page: number, pages: number): Printable {
   const look = { lines: 'lb', padding: '.8mm 1.5mm', style: 'text-align:right' };
   return pages > 1 && box([166, 0, 25, 6], look, html`<p>Page ${page}/${pages}</p>`);
 }

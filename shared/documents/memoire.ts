@@ -1,16 +1,7 @@
 import { totalOf } from '../billing/act-line.ts';
 import { type Cents, cents, euros } from '../money.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
-import {
-  box,
-  formBlockCode,
-  formBlockDoctor,
-  formBlockPage,
-  formBlockPatient,
-  formBlockProviderCode,
-  formBlockReceiver,
-  formPage,
-} from './form-page.ts';
+import { box, formBlockReceiver, formHead, formPage } from './form-page.ts';
 import type { Html, Printable } from './html.ts';
 import type { Receipt } from './invoice-texts.ts';
 import {
@@ -89,14 +80,13 @@ function memoire(print: InvoicePrint, form: MemoireForm): Html[] {
     const subtotal = totalOf(lines);
     const report = carried;
     carried += subtotal;
-    const head = [
-      formBlockDoctor(doctor),
-      formBlockProviderCode(doctor, 'facturier'),
-      formBlockPage(page, pages.length),
-      formBlockCode(form.hasCode(page) && code),
-      formBlockPatient(patient, print.accident),
-      formBlockReceiver(print.receiver, ''),
-    ];
+    const head = formHead({
+      ...{ doctor, patient, page, accident: print.accident },
+      role: 'facturier',
+      pages: pages.length,
+      code: form.hasCode(page) && code,
+      receiver: formBlockReceiver(print.receiver, ''),
+    });
     const closing = [
       amountRows(160, [
         ['Report :', amountOrNothing(report)],

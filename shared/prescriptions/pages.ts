@@ -1,20 +1,10 @@
-import {
-  box,
-  formBlockCode,
-  formBlockDoctor,
-  formBlockPage,
-  formBlockPatient,
-  formBlockProviderCode,
-  formBlockReceiver,
-  formPage,
-  row,
-} from '../documents/form-page.ts';
+import { box, formHead, formPage, row } from '../documents/form-page.ts';
 import { html, type Printable } from '../documents/html.ts';
 import { band } from '../documents/pages/cns-certificate.ts';
 import type { PageContext } from '../documents/pages/context.ts';
 import { type Act, actCell, actPages, prescriptionSheets } from '../documents/pages/prescription-form.ts';
-import { dateText, dayOf } from '../documents/pages/values.ts';
-import { addressLines, joined } from '../documents/people.ts';
+import { accidentOf, dateText } from '../documents/pages/values.ts';
+import { joined } from '../documents/people.ts';
 import type { PrintedDocument } from '../documents/print.ts';
 import { signatureSlot } from '../documents/signature.ts';
 import { templateSheet } from '../documents/template-sheet.ts';
@@ -142,7 +132,6 @@ export function renderPracticeSheet(
   }
   const entries = prescriptionEntries({ blocks: [], text: filled });
   const pages = paginateTextLines(entries, { first: 48, next: 48, width: 186, characters: 103 });
-  const accident = { number: head.incident_number, date: dayOf(head.incident_date) };
   const cell = { padding: '2mm', style: 'font-size:9pt;white-space:pre-wrap;overflow:hidden' };
   const dates = joined(
     '\n',
@@ -152,12 +141,13 @@ export function renderPracticeSheet(
   );
   const sheets = (pages.length ? pages : [[]]).map((lines, page, { length }) =>
     formPage([
-      formBlockDoctor(doctor, { labelled: true }),
-      formBlockProviderCode(doctor, 'médecin'),
-      formBlockPage(page + 1, length),
-      formBlockCode(),
-      formBlockPatient(patient, accident.number || accident.date ? accident : null),
-      formBlockReceiver(addressLines(patient)),
+      formHead({
+        ...{ doctor, patient, labelled: true },
+        role: 'médecin',
+        page: page + 1,
+        pages: length,
+        accident: accidentOf(head),
+      }),
       band(
         72.5,
         13,

@@ -1,23 +1,11 @@
 import { cnsCodeImage } from '../cns-code.ts';
 import { clipped, fit } from '../fit.ts';
-import {
-  box,
-  formBlockCode,
-  formBlockDoctor,
-  formBlockPage,
-  formBlockPatient,
-  formBlockProviderCode,
-  formBlockReceiver,
-  formPage,
-  type Look,
-  row,
-} from '../form-page.ts';
+import { box, formHead, formPage, type Look, row } from '../form-page.ts';
 import { type Html, html, lines, type Printable } from '../html.ts';
-import { addressLines } from '../people.ts';
 import { signatureSlot } from '../signature.ts';
 import { addressesOf, band, dataProtection } from './cns-certificate.ts';
 import type { PageContext } from './context.ts';
-import { dateText, dayOf } from './values.ts';
+import { accidentOf, dateText, dayOf } from './values.ts';
 
 export interface PrescriptionForm {
   formCode: string;
@@ -78,14 +66,13 @@ function fullHeader(
   const day = dayOf(form.created_at) || undefined;
   const code = cnsCodeImage({ form: form.formCode, software, doctor, patient, pages, day });
   if (!code) throw new Error(`${form.formCode}: the 2D code could not be drawn`);
-  const accident = { number: form.incident_number ?? null, date: dayOf(form.incident_date) };
   return [
-    formBlockDoctor(doctor, { labelled: true }),
-    formBlockProviderCode(doctor, 'prestataire prescripteur'),
-    formBlockPage(page + 1, pages),
-    formBlockCode(code),
-    formBlockPatient(patient, accident.number || accident.date ? accident : null),
-    formBlockReceiver(addressLines(patient)),
+    formHead({
+      ...{ doctor, patient, pages, code, labelled: true },
+      role: 'prestataire prescripteur',
+      page: page + 1,
+      accident: accidentOf(form),
+    }),
     band(
       72.5,
       13,

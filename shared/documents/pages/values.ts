@@ -1,6 +1,7 @@
 import { isDay, localDay, printedDay } from '../../dates.ts';
 import { isObject } from '../../json.ts';
 import { formatMatricule } from '../../patients/matricule.ts';
+import type { Accident } from '../form-page.ts';
 import { joined, type PrintedPatient } from '../people.ts';
 import type { JsonRow } from './columns.ts';
 
@@ -12,6 +13,12 @@ export const dayOf = (stored: Text): string =>
 
 /** A stored date as "26/12/2026". */
 export const dateText = (stored: Text): string => printedDay(dayOf(stored));
+
+/** The accident that a document concerns, or null if it names neither its number nor its day. */
+export function accidentOf(row: { incident_number?: Text; incident_date?: Text }): Accident | null {
+  const accident = { number: row.incident_number ?? null, date: dayOf(row.incident_date) };
+  return accident.number || accident.date ? accident : null;
+}
 
 export const dateOrToday = (stored: Text): string => printedDay(dayOf(stored) || localDay());
 

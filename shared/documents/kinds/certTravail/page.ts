@@ -25,7 +25,7 @@ import {
 } from '../../pages/cns-certificate.ts';
 import type { LayoutRow } from '../../pages/columns.ts';
 import type { PageContext } from '../../pages/context.ts';
-import { dateText, dayOf } from '../../pages/values.ts';
+import { accidentOf, dateText } from '../../pages/values.ts';
 import { addressLines } from '../../people.ts';
 import type { layout } from './layout.ts';
 
@@ -35,15 +35,11 @@ type Row = LayoutRow<typeof layout>;
 export function render(row: Row, context: PageContext): Html[] {
   const { patient } = context;
   const { web } = addressesOf(context);
-  const accident = { number: row.incident_number, date: dayOf(row.incident_date) };
   return certificateCopies(context, {
     kind: 'certTravail',
     title: 'Certificat médical d’incapacité de travail pour congé de maladie ou d’accident du travail',
     insured: patient,
-    people: [
-      formBlockPatient(patient, accident.number || accident.date ? accident : null),
-      formBlockReceiver(addressLines(patient), 'Patient'),
-    ],
+    people: [formBlockPatient(patient, accidentOf(row)), formBlockReceiver(addressLines(patient), 'Patient')],
     captions: {
       1: firstCaption,
       2: 'Volet 2 à transmettre à l’employeur',
