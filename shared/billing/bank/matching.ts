@@ -187,20 +187,23 @@ const runsOf = (words: string[]): string[] =>
 /** References of fewer characters also occur in addresses and dates. */
 const LONG_REFERENCE = 6;
 
-const monthNames = ['fr', 'de', 'en', 'lb'].flatMap((language) =>
-  Array.from({ length: 12 }, (_, month) =>
-    foldName(new Date(2026, month).toLocaleDateString(language, { month: 'long' })),
-  ),
-);
-const writtenDates = new RegExp(
-  `\\b\\d{1,2}(?:er|st|nd|rd|th|[.])? ?(?:${monthNames.join('|')})\\b(?: \\d{4}\\b)?`,
-  'g',
-);
 const datesAndAmounts = /\b\d{1,2}[./-]\d{1,2}(?:[./-]\d{2,4})?\b|\b\d{4}-\d\d-\d\d\b|\b\d+[.,]\d\d\b/g;
 const announcement =
   /(?:\b(?:fact\w*?|memoire|honoraires?|note|rechnung|invoice|ref\w*?)|^n[or]?|^num\w+) ?(?:n[or]?|num\w+)? ?0*(\d+)\b/g;
 
+/** Built with the first statement: start-up must not pay for the names of the months, which take some 50 ms. */
+let writtenDates: RegExp | undefined;
+
+function patternOfWrittenDates(): RegExp {
+  const monthNames = ['fr', 'de', 'en', 'lb'].flatMap((language) => {
+    const format = new Intl.DateTimeFormat(language, { month: 'long' });
+    return Array.from({ length: 12 }, (_, month) => foldName(format.format(new Date(2026, month))));
+  });
+  return new RegExp(`\\b\\d{1,2}(?:er|st|nd|rd|th|[.])? ?(?:${monthNames.join('|')})\\b(?: \\d{4}\\b)?`, 'g');
+}
+
 function cluesOf({ message, payerName }: Transfer) {
+  writtenDates ??= patternOfWrittenDates();
   const withoutDates = fold(message).replace(writtenDates, ' date ').replace(datesAndAmounts, ' date ');
   const plain = wordsOf(withoutDates).join(' ');
   const runs = runsOf(wordsOf(message));
