@@ -27,8 +27,7 @@ export function EarlierPaymentCheck({
  * succeeded while this workstation got no answer.
  */
 export function useEarlierPayment(patientId: number) {
-  const sent = unconfirmed('payment', use(WindowDoctor), patientId);
-  const [requestKey, setRequestKey] = useState(() => sent.get()?.requestKey);
+  const { requestKey, setRequestKey, acts, dismiss } = useSent('payment', patientId);
   const open = useAnswer('get-open-direct-payments', {}, { staleTime: 0 });
   const openKey = open.data?.find((payment) => payment.patientId === patientId)?.requestKey;
   // Followed by its key from here on, to show the invoice that settling it may write.
@@ -42,18 +41,12 @@ export function useEarlierPayment(patientId: number) {
     return { kind: 'none' } as const;
   if (stored.data.kind !== 'saved')
     return { kind: stored.data.kind === 'validating' ? 'running' : 'open' } as const;
-  const dismiss = () => {
-    sent.clear();
-    setRequestKey(undefined);
-  };
-  const { acts = [] } = (sent.get()?.requestKey === requestKey && sent.get()) || {};
   return { kind: 'saved', invoiceId: stored.data.invoiceId, requestKey, acts, dismiss } as const;
 }
 
 /** A classic invoice of the patient that was written although this workstation got no answer. */
 export function useEarlierInvoice(patientId: number) {
-  const sent = unconfirmed('invoice', use(WindowDoctor), patientId);
-  const [requestKey, setRequestKey] = useState(() => sent.get()?.requestKey);
+  const { requestKey, dismiss } = useSent('invoice', patientId);
   const { data, error, refetch } = useAnswer(
     'find-invoice-write',
     { requestKey: requestKey ?? '' },
@@ -62,11 +55,20 @@ export function useEarlierInvoice(patientId: number) {
   if (!requestKey || data === null) return { kind: 'none' } as const;
   if (!data)
     return error ? ({ kind: 'failed', error, retry: refetch } as const) : { kind: 'loading' as const };
+  return { kind: 'classic', invoiceId: data.invoiceId, dismiss } as const;
+}
+
+/** What this workstation has sent for the patient and got no answer to. `acts` are empty for another request key. */
+function useSent(way: 'invoice' | 'payment', patientId: number) {
+  const stored = unconfirmed(way, use(WindowDoctor), patientId);
+  const sent = stored.get();
+  const [requestKey, setRequestKey] = useState(sent?.requestKey);
   const dismiss = () => {
-    sent.clear();
+    stored.clear();
     setRequestKey(undefined);
   };
-  return { kind: 'classic', invoiceId: data.invoiceId, dismiss } as const;
+  const acts = sent?.requestKey === requestKey ? sent?.acts : [];
+  return { requestKey, setRequestKey, acts: acts ?? [], dismiss };
 }
 
 interface EarlierProps extends Pick<DirectPaymentHost, 'state' | 'go'> {
@@ -94,40 +96,47 @@ export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }
         </Group>
       )}
       {earlier.kind === 'classic' && (
-        <Alert
-          color="yellow"
-          role="alert"
+        <WrittenInvoice
+          {...earlier}
           title={t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
-        >
-          <InvoiceLine invoiceId={earlier.invoiceId} />
-          <Group gap="sm" mt="sm">
-            <Button variant="default" onClick={() => onClassic?.(withAllActs(state))}>
-              {t('invoicePIDStep2.openWritten', 'L’imprimer ou la corriger')}
-            </Button>
-            <Button variant="default" onClick={earlier.dismiss}>
-              {t('invoiceClassicStep2.another', 'C’est une autre facture')}
-            </Button>
-          </Group>
-        </Alert>
+          open={t('invoicePIDStep2.openWritten', 'L’imprimer ou la corriger')}
+          onOpen={() => onClassic?.(withAllActs(state))}
+        />
       )}
       {earlier.kind === 'saved' && (
-        <Alert
-          color="yellow"
-          role="alert"
+        <WrittenInvoice
+          {...earlier}
           title={t('invoicePIDStep2.paidAlready', 'La CNS a déjà payé une facture de ce patient')}
-        >
-          <InvoiceLine invoiceId={earlier.invoiceId} />
-          <Group gap="sm" mt="sm">
-            <Button variant="default" onClick={() => go(paidOf(state, earlier.acts), earlier.requestKey)}>
-              {t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
-            </Button>
-            <Button variant="default" onClick={earlier.dismiss}>
-              {t('invoiceClassicStep2.another', 'C’est une autre facture')}
-            </Button>
-          </Group>
-        </Alert>
+          open={t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
+          onOpen={() => go(paidOf(state, earlier.acts), earlier.requestKey)}
+        />
       )}
     </div>
+  );
+}
+
+function WrittenInvoice(props: {
+  invoiceId: number;
+  title: string;
+  /** What the button says that opens the invoice. */
+  open: string;
+  onOpen(): void;
+  /** Starts another invoice. */
+  dismiss(): void;
+}) {
+  const { t } = useTranslation();
+  return (
+    <Alert color="yellow" role="alert" title={props.title}>
+      <InvoiceLine invoiceId={props.invoiceId} />
+      <Group gap="sm" mt="sm">
+        <Button variant="default" onClick={props.onOpen}>
+          {props.open}
+        </Button>
+        <Button variant="default" onClick={props.dismiss}>
+          {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+        </Button>
+      </Group>
+    </Alert>
   );
 }
 
