@@ -72,3 +72,14 @@ export function asColleaguesRefusal(error: unknown, colleague: string): unknown 
 export function refuse(code: RefusalCode, detail?: Readonly<Record<string, unknown>>): never {
   throw new Refusal(code, detail);
 }
+
+/** Whether a check refuses. Anything else that it throws is still a fault. */
+export function refuses(check: () => unknown): boolean {
+  try {
+    check();
+    return false;
+  } catch (error) {
+    if (error instanceof Refusal) return true;
+    throw error;
+  }
+}

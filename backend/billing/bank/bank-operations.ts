@@ -2,12 +2,12 @@ import { z } from 'zod';
 import { banks } from '#shared/billing/bank/banks.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
 import { logActivity } from '../../core/activity-log.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { sql } from '../../core/database.ts';
 import { isDemoDoctor } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
 import { amount, day, filled, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { Refusal, refuse } from '../../core/refusal.ts';
+import { refuse, refuses } from '../../core/refusal.ts';
 import { accounts } from '../accounts/accounts-operations.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { checkPayable } from '../invoices/invoice-changes.ts';
@@ -61,7 +61,8 @@ export const bankOperations = {
           const open = candidatesAmong(db, sql.list([invoiceId])).find(
             (each) => each.part === part && !each.paidAt,
           );
-          if (!open || !mayBePaid(db, invoiceId)) return false;
+          // The transfer of an invoice that the CNS may be paying stays in the list until that is settled.
+          if (!open || refuses(() => checkPayable(db, [invoiceId]))) return false;
           const { amount, paidAt, method, account } = paymentColumns[part];
           db.run`
             UPDATE invoices SET ${sql.named(amount)} = ${open.amountCents}, ${sql.named(paidAt)} = ${day},
@@ -109,14 +110,3 @@ export const bankOperations = {
       }),
   }),
 };
-
-/** The transfer of an invoice that the CNS may be paying stays in the list until that is settled. */
-function mayBePaid(db: Database, invoiceId: number): boolean {
-  try {
-    checkPayable(db, [invoiceId]);
-    return true;
-  } catch (error) {
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
-}

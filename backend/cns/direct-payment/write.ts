@@ -20,7 +20,7 @@ import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import type { Hooks } from '../../core/hooks.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
-import { Refusal, refuse } from '../../core/refusal.ts';
+import { Refusal, refuse, refuses } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { isSendRunning, type Send, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
@@ -171,7 +171,7 @@ function paymentOf(
         SELECT patient_id FROM cns_sends WHERE kind = 'payment' AND subject = ${requestKey}`!;
       // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
       const invoiceId =
-        convertInvoiceId && isConvertible(db, convertInvoiceId, patient_id)
+        convertInvoiceId && !refuses(() => checkConvertible(db, convertInvoiceId, patient_id))
           ? convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id })
           : addPIDInvoice(here, { ...invoice, patient_id });
       settleSources(here, patient_id, givenSources(db, named), invoiceId);
@@ -212,14 +212,4 @@ export function refuseDuringConversion(db: Database, { invoiceIds, by }: Hooks['
     SELECT 1 FROM cns_sends
     WHERE kind = 'payment' AND state <> 'complete' AND payload ->> '$.convertInvoiceId' IN ${sql.list(invoiceIds)}`;
   if (isOpen) refuse('direct_payment_open');
-}
-
-function isConvertible(db: Database, invoiceId: number, patientId: number): boolean {
-  try {
-    checkConvertible(db, invoiceId, patientId);
-    return true;
-  } catch (error) {
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
 }
