@@ -5,7 +5,6 @@ import {
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
 } from '#shared/billing/invoices/invoice-history.ts';
-import { invoiceNumber } from '#shared/billing/invoices/invoice-number.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { type Cents, cents } from '#shared/money.ts';
@@ -13,7 +12,7 @@ import { parseConsultationData } from '#shared/records/consultations.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { between } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
-import { billingSettings } from '../settings.ts';
+import { invoiceNumbers } from '../invoices/invoice-number.ts';
 import { isCounted } from './period.ts';
 
 export interface InvoiceSummary {
@@ -95,8 +94,7 @@ export function listInvoicesOfDayOrPatient(
       ? sql`${between(created, selector.day, undefined)} AND (${between(created, undefined, selector.day)}
           OR instr(item.data, ${`"dateOfService":"${selector.day}`}))`
       : sql`item.patient_id = ${selector.patientId}`;
-  const { invoiceNumberFormat } = billingSettings(db);
-  const healthId = db.value<string>`SELECT health_id FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC`;
+  const numberOf = invoiceNumbers(db);
   return summarised
     .flatMap(([kind, { selectWithData, from, isListed }, isLive]) =>
       db.all<InvoiceHistoryRow & { invoice_id: number }>`
@@ -115,7 +113,7 @@ export function listInvoicesOfDayOrPatient(
           status: row.invoice_status,
           days: [...new Set(days.filter(Boolean))],
           createdAt: row.invoice_created_at,
-          number: kind === 'invoice' ? invoiceNumber(row, invoiceNumberFormat, healthId) : null,
+          number: kind === 'invoice' ? numberOf(row) : null,
           codes: lines.map(({ code }) => code).filter(Boolean),
           totalAmount: row.invoice_total_amount,
         };

@@ -1,15 +1,14 @@
 import { matchBankPayments, type ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
-import { invoiceNumber, type NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
+import type { NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { getDoctorRow } from '../../doctors/doctors.ts';
 import { invoicesWithin, isCounted } from '../accounts/period.ts';
 import { historyFilter } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
-import { billingSettings } from '../settings.ts';
+import { invoiceNumbers } from '../invoices/invoice-number.ts';
 
 const { invoice: invoices } = historyKinds;
 
@@ -60,8 +59,7 @@ function partsWhere(db: Database, condition: Sql) {
       coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
     FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
     WHERE ${condition} AND ${isCounted} ORDER BY item.id`;
-  const { invoiceNumberFormat } = billingSettings(db);
-  const healthId = getDoctorRow(db)?.health_id;
+  const numberOf = invoiceNumbers(db);
   return rows.flatMap((row) => {
     const numbered = {
       ...row,
@@ -69,7 +67,7 @@ function partsWhere(db: Database, condition: Sql) {
       invoice_created_at: row.created_at,
       patient_matricule: row.matricule,
     };
-    const number = invoiceNumber(numbered, invoiceNumberFormat, healthId);
+    const number = numberOf(numbered);
     const candidate = (part: PaymentPart, amountCents: number, paidAt: string | null) => ({
       invoiceId: row.id,
       parentId: row.parent_id,

@@ -1,5 +1,7 @@
+import { invoiceNumber, type NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
 import { localDay } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
 import { billingSettings } from '../settings.ts';
 
 /** "202600042": the year, then the count of its invoices in at least five digits. */
@@ -12,6 +14,13 @@ const COUNT_DIGITS = 5;
 export function newInvoiceNumber(db: Database, chosen: string | null = null) {
   const { invoiceNumberFormat: format } = billingSettings(db);
   return { format, number: chosen || (format === 'year-number' ? nextYearInvoiceNumber(db) : null) };
+}
+
+/** Returns how this doctor's invoices are numbered, as they are printed. */
+export function invoiceNumbers(db: Database): (invoice: NumberedInvoice) => string {
+  const { invoiceNumberFormat } = billingSettings(db);
+  const healthId = getDoctorRow(db)?.health_id;
+  return (invoice) => invoiceNumber(invoice, invoiceNumberFormat, healthId);
 }
 
 function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {

@@ -1,16 +1,13 @@
-import { invoiceNumber } from '#shared/billing/invoices/invoice-number.ts';
-import { getDoctorRow } from '../../doctors/doctors.ts';
 import { type PatientDocumentKind, pdfOf } from '../../record/record.ts';
 import { listBillingHistory } from '../history/find-invoices.ts';
-import { billingSettings } from '../settings.ts';
+import { invoiceNumbers } from '../invoices/invoice-number.ts';
 import { printedEstimate, printedInvoice } from './on-demand.ts';
 
 const invoices: PatientDocumentKind = {
   kind: 'invoices',
   labelKey: 'historyColumn.invoices',
   list({ db }, patientId) {
-    const { invoiceNumberFormat } = billingSettings(db);
-    const healthId = getDoctorRow(db)?.health_id;
+    const numberOf = invoiceNumbers(db);
     return listBillingHistory(db, { patientId }).flatMap((row) => {
       const id = row.invoice_id;
       if (
@@ -21,7 +18,7 @@ const invoices: PatientDocumentKind = {
         row.invoice_status === 'deleted'
       )
         return [];
-      const number = invoiceNumber({ ...row, invoice_id: id }, invoiceNumberFormat, healthId);
+      const number = numberOf({ ...row, invoice_id: id });
       return {
         id,
         date: row.invoice_created_at,
