@@ -94,6 +94,37 @@ test.each([
   expect(await asked(practice)('bring-patient', wanted)).toEqual({ patientId });
 });
 
+test('of two namesakes born on one day, the one whom somebody names gets the colleague’s number', async () => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const { here, colleague } = practice;
+  const ask = asked(practice);
+  const [first, second] = ['1985071400000', '1985071400001'].map((matricule) =>
+    writeCard(here.db, null, { ...jean, matricule, noMatricule: true, birthDate: '1985-07-14' }),
+  );
+  const theirs = writeCard(colleague.db, null, jean);
+  const bring = () => ask('bring-patient', { fromDoctor: colleague.doctor, patientId: theirs });
+  await expect(bring()).rejects.toMatchObject({ code: 'same_person_unknown', detail: { patientId: first } });
+  const other = { doctorCode: colleague.doctor, patientId: theirs };
+  await ask('answer-same-person', { patientId: second, other, isSame: true });
+  expect(await bring()).toEqual({ patientId: second });
+  expect(readCard(here.db, second!)?.matricule).toBe(Number(jean.matricule));
+});
+
+test('two cards are found as one person once somebody has said that they are', async () => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const { here, colleague } = practice;
+  const ask = asked(practice);
+  const patientId = writeCard(here.db, null, { ...jean, name: 'Hans' });
+  const theirs = { ...jean, matricule: '1986010100000', noMatricule: true, birthDate: '1986-01-01' };
+  const other = { doctorCode: colleague.doctor, patientId: writeCard(colleague.db, null, theirs) };
+  const find = async () => (await ask<Found>('search-practice-patients', { q: 'müller' })).persons;
+  expect(await find()).toHaveLength(2);
+  await ask('answer-same-person', { patientId, other, isSame: true });
+  expect(await find()).toMatchObject([{ localPatientId: patientId }]);
+  const bring = { fromDoctor: other.doctorCode, patientId: other.patientId };
+  expect(await ask('bring-patient', bring)).toEqual({ patientId });
+});
+
 const marie = {
   ...jean,
   name: 'Marie',

@@ -21,14 +21,19 @@ export function keepAnswer(db: Database, one: Person, other: Person, isSame: boo
     VALUES (${card}, ${otherCard}, ${isSame ? 1 : 0})`;
 }
 
+/** What somebody answered about a card, by the uuid of the other one. */
+export function answersAbout(db: Database, { uuid }: Person): Record<string, boolean> {
+  const answers = db.all<{ other: string; isSame: number }>`
+    SELECT iif(card_uuid = ${uuid}, other_card_uuid, card_uuid) AS other, is_same AS isSame
+    FROM same_person_answers WHERE ${uuid} IN (card_uuid, other_card_uuid)`;
+  return Object.fromEntries(answers.map(({ other, isSame }) => [other, isSame === 1]));
+}
+
 /** Two cards were merged: what was answered about the one that is gone counts for the other. */
 export function passAnswersOn(databases: readonly Database[], gone: Person, survivor: Person): void {
-  for (const db of databases) {
-    const answers = db.all<{ other: string; isSame: number }>`
-      SELECT iif(card_uuid = ${gone.uuid}, other_card_uuid, card_uuid) AS other, is_same AS isSame
-      FROM same_person_answers WHERE ${gone.uuid} IN (card_uuid, other_card_uuid)`;
-    for (const { other, isSame } of answers) keepAnswer(db, survivor, { uuid: other }, isSame === 1);
-  }
+  for (const db of databases)
+    for (const [uuid, isSame] of Object.entries(answersAbout(db, gone)))
+      keepAnswer(db, survivor, { uuid }, isSame);
 }
 
 const inOrder = (one: Person, other: Person): (string | null)[] =>

@@ -5,12 +5,19 @@ import { birthDateOf, type Person, personOf, type SamePerson } from '#shared/pat
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { cardOfMatricule, type PatientCard, type PatientRow, readCard, writeCard } from '../cards/card.ts';
+import {
+  cardColumns,
+  cardOfMatricule,
+  type PatientCard,
+  type PatientRow,
+  readCard,
+  writeCard,
+} from '../cards/card.ts';
 import { type SyncedCard, updateIfNewer } from '../cards/imports.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import { findPatientIdsByFullName } from '../search/search.ts';
-import { judgeCards } from './same-person.ts';
+import { answersAbout, judgeCards } from './same-person.ts';
 
 /**
  * Brings a colleague's card here: into the person's own card where there is one, else as a new one. Refuses with the
@@ -31,16 +38,37 @@ export function takeCard(here: DoctorData, card: SyncedCard & Person): { patient
   return taken;
 }
 
+interface Judged {
+  card: PatientRow;
+  verdict: SamePerson;
+}
+
 /** The live card of the same person, else one that may be his. */
-function findKnownCard(db: Database, person: Person): { card: PatientRow; verdict: SamePerson } | undefined {
+function findKnownCard(db: Database, person: Person): Judged | undefined {
+  const judge = (cards: readonly PatientRow[]): Judged[] =>
+    cards
+      .filter(({ deleted_at }) => !deleted_at)
+      .map((card) => ({ card, verdict: judgeCards(db, personOf(card), person) }));
+  const isSame = ({ verdict }: Judged) => verdict === 'same';
   const ofNumber = isZeroMatricule(person.matricule)
     ? undefined
     : cardOfMatricule(db, normalizeMatricule(person.matricule));
-  const judged = [...(ofNumber ? [ofNumber] : []), ...namesakesOf(db, person)]
-    .filter(({ deleted_at }) => !deleted_at)
-    .map((card) => ({ card, verdict: judgeCards(db, personOf(card), person) }));
-  return judged.find(({ verdict }) => verdict === 'same') ?? judged.find(({ verdict }) => verdict === 'ask');
+  const surest = judge([...cardsSaidToBe(db, person), ...(ofNumber ? [ofNumber] : [])]);
+  const namesakes = judge(namesakesOf(db, person));
+  const [known, another] = namesakes.filter(isSame);
+  return (
+    surest.find(isSame) ??
+    // Two namesakes born on one day: names and birth date don't tell which of them it is.
+    (known && another ? { ...known, verdict: 'ask' } : known) ??
+    [...surest, ...namesakes].find(({ verdict }) => verdict === 'ask')
+  );
 }
+
+/** The cards of which somebody said that they are this person's. */
+const cardsSaidToBe = (db: Database, person: Person): PatientRow[] =>
+  Object.entries(answersAbout(db, person)).flatMap(([uuid, isSame]) =>
+    isSame ? db.all<PatientRow>`SELECT ${cardColumns} FROM patients WHERE uuid = unhex(${uuid})` : [],
+  );
 
 /** The cards of this family name and birth date; without a date, those of the same full name. */
 function namesakesOf(db: Database, person: Person): PatientRow[] {

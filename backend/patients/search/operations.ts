@@ -4,6 +4,7 @@ import { operation } from '../../core/operation.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { whoAmI } from '../../sessions/operations.ts';
 import { usableOf } from '../inputs.ts';
+import { answersAbout } from '../practice/same-person.ts';
 import { getPatientsByIds, listPatientsWithCounts, patientOrders } from './lists.ts';
 import type { listTasks } from './lists.worker.ts';
 import {
@@ -29,7 +30,7 @@ export const searchPatients = operation('GET patients/search', {
   input: { q: shortText.default('').catch(''), limit: first(number.default(25).catch(25)) },
   run: async ({ q, limit }, { db }) => {
     await prepareSearch(db);
-    return searchPatientCards(db, q, limit);
+    return searchPatientCards(db, q, limit).map((card) => ({ ...card, answers: answersAbout(db, card) }));
   },
 });
 

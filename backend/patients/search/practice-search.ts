@@ -4,7 +4,10 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import type { searchRow } from './search.ts';
 
-type FoundCard = ReturnType<typeof searchRow>;
+type FoundCard = ReturnType<typeof searchRow> & {
+  /** Whether another card is the same person's, by its uuid, where somebody said so. Older servers don't tell. */
+  answers?: Record<string, boolean>;
+};
 interface Found {
   doctor: DoctorCode;
   card: FoundCard;
@@ -45,8 +48,11 @@ export function mergeFoundPatients(
 }
 
 /** Two cards of one doctor stay apart until they are merged. */
-const isSharedCard = (one: Found, other: Found): boolean =>
-  one.doctor !== other.doctor && compareCards(personOf(one.card), personOf(other.card)) === 'same';
+function isSharedCard(one: Found, other: Found): boolean {
+  if (one.doctor === other.doctor) return false;
+  const answer = one.card.answers?.[other.card.uuid ?? ''];
+  return answer ?? compareCards(personOf(one.card), personOf(other.card)) === 'same';
+}
 
 function foundPerson(cards: readonly Found[], own: DoctorCode | null): FoundPerson {
   const local = cards.find(({ doctor }) => doctor === own)?.card ?? null;

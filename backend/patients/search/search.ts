@@ -25,6 +25,7 @@ export function searchRow(card: PatientRow) {
   const fullName = [card.surname, card.maiden_name, card.name].filter(Boolean).join(' ');
   return {
     id: card.id,
+    uuid: card.uuid,
     matricule: card.matricule,
     address: card.address,
     house_number: card.house_number,
