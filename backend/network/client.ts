@@ -43,11 +43,13 @@ async function forward(
   const { token, ...server } = await provenServer(doctor);
   const { method, path, body } = requestOf(operation, input);
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
-  if (body !== undefined) headers['content-type'] = 'application/json';
-  const content = upload && withInput(upload, body ?? '{}', headers);
+  const content = upload ? withInput(upload, body ?? '{}', headers) : body;
   if (upload) headers['content-type'] = UPLOAD_TYPE;
-  // Node.js adds no length to a DELETE, whose body the server would then read as the next request.
-  if (!upload && body !== undefined) headers['content-length'] = String(Buffer.byteLength(body));
+  else if (body !== undefined) {
+    headers['content-type'] = 'application/json';
+    // Node.js adds no length to a DELETE, whose body the server would then read as the next request.
+    headers['content-length'] = String(Buffer.byteLength(body));
+  }
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
   if (asking.session) headers['x-session'] = asking.session;
@@ -55,16 +57,14 @@ async function forward(
   if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };
-  const received = await send(options, content ?? body, (operation.seconds ?? 30) * 1000).catch(
-    (error: Error) => {
-      // The upload was too large or broke off: the server is not to blame.
-      if (error instanceof Refusal) throw error;
-      const timedOut = error.name === 'AbortError';
-      if (!timedOut) endProof(doctor);
-      console.error(`[client] ${operation.route} was not answered:`, error.message);
-      throw new Refusal('server_unreachable', { timedOut });
-    },
-  );
+  const received = await send(options, content, (operation.seconds ?? 30) * 1000).catch((error: Error) => {
+    // The upload was too large or broke off: the server is not to blame.
+    if (error instanceof Refusal) throw error;
+    const timedOut = error.name === 'AbortError';
+    if (!timedOut) endProof(doctor);
+    console.error(`[client] ${operation.route} was not answered:`, error.message);
+    throw new Refusal('server_unreachable', { timedOut });
+  });
   if (received instanceof FileAnswer) return received;
   const { status, retryAfter, text } = received;
   const answer = text ? JSON.parse(text) : null;
@@ -74,6 +74,7 @@ async function forward(
   throw new Error(answer?.message ?? `the practice server answered ${status}`);
 }
 
+/** Adds an upload's input to the headers, or in front of the files if it is too long for one. */
 function withInput(upload: Readable, input: string, headers: Record<string, string>): Readable {
   const encoded = encodeURIComponent(input);
   if (encoded.length <= LONGEST_INPUT_HEADER) {
