@@ -1,4 +1,4 @@
-import { fold } from '#shared/text.ts';
+import { searchWords } from '#shared/text.ts';
 import { type Database, sql } from '../../core/database.ts';
 
 export interface NoticeSearch {
@@ -28,7 +28,7 @@ const searched = sql`lower(remove_diacritics(concat_ws(' ', file.title, file.nam
 
 /** Returns the ids of a view's notices in order. The page then reads only the rows that it shows. */
 export function findNotices(db: Database, { view, q, sort, descending }: NoticeSearch): number[] {
-  const words = fold(q).split(/\s+/).filter(Boolean).slice(0, 10);
+  const words = searchWords(q).slice(0, 10);
   const conditions = [views[view], ...words.map((word) => sql`instr(${searched}, ${word})`)];
   const direction = descending ? sql`DESC` : sql`ASC`;
   // As one JSON text, because making an object of each row would take longer than the query.
