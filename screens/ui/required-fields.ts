@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 /**
- * Enforces the stars of a form, and the `minLength` of its fields. The returned check marks every such field, focuses the first and
- * returns false if there is one. A mark goes as soon as its field is filled. A field's `data-required-message`
- * replaces the usual text.
+ * Enforces the stars of a form, and the `minLength` of its fields. The returned check marks every field that is empty
+ * or too short, focuses the first and returns false if there is one. A mark goes as soon as its field is filled. A
+ * field's `data-required-message` replaces the usual text.
  */
 export function useRequiredFields(form: RefObject<HTMLElement | null>): () => boolean {
   const { t } = useTranslation();
