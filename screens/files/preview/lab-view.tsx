@@ -1,15 +1,11 @@
 import { Box } from '@mantine/core';
-import { IconPrinter } from '@tabler/icons-react';
-import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printableLabReport } from '#shared/labs/print.ts';
 import { readLabReport } from '#shared/labs/report.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { useFastPrint } from '../../ui/print/fast-print.ts';
 import { LabResultsView } from '../lab-results/lab-results-view.tsx';
-import { PreviewButton, ViewerActions } from './preview-frame.tsx';
+import { PrintButton } from './print-button.tsx';
 import type { ViewerProps } from './viewer.ts';
 
 export function LabView({ blob, patientId, onUnreadable }: ViewerProps) {
@@ -23,24 +19,10 @@ export function LabView({ blob, patientId, onUnreadable }: ViewerProps) {
       onUnreadable(new ExplainedError(message));
     }, onUnreadable);
   }, [blob]);
-  const { printHtml } = useFastPrint();
-  const print = useMutation({
-    mutationFn: (bytes: Uint8Array) => printHtml(printableLabReport(readLabReport(bytes)!)),
-    onSuccess: (outcome) =>
-      outcome === 'printed' && notifySuccess(t('preview.printed', 'Le document est envoyé à l’imprimante.')),
-    onError: notifyError,
-  });
   return (
     xml && (
       <>
-        <ViewerActions>
-          <PreviewButton
-            icon={IconPrinter}
-            label={t('commonButtons.print', 'Imprimer')}
-            loading={print.isPending}
-            onClick={() => print.mutate(xml)}
-          />
-        </ViewerActions>
+        <PrintButton print={(printHtml) => printHtml(printableLabReport(readLabReport(xml)!))} />
         <Box flex={1} p="lg" bg="var(--surface)">
           <LabResultsView xmlContent={xml} isPatientMatched={patientId !== null} />
         </Box>

@@ -1,15 +1,11 @@
 import { Alert } from '@mantine/core';
 import { useElementSize } from '@mantine/hooks';
-import { IconPrinter } from '@tabler/icons-react';
-import { useMutation } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { imagePages } from '#shared/documents/image-pages.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { useFastPrint } from '../../ui/print/fast-print.ts';
 import { Loading } from '../../ui/states.tsx';
 import classes from './preview.module.css';
-import { PreviewButton, ViewerActions } from './preview-frame.tsx';
+import { PrintButton, type PrintHtml } from './print-button.tsx';
 
 /** A document that is drawn page by page. Keep it in state: a new one draws everything anew. */
 export interface Pages {
@@ -25,7 +21,7 @@ export function PageList({ pages }: { pages: Pages | null }) {
   const { ref, width } = useElementSize();
   return (
     <>
-      {pages ? <PrintButton pages={pages} /> : <Loading />}
+      {pages ? <PrintButton print={(printHtml) => printPages(pages, printHtml)} /> : <Loading />}
       <div ref={ref} className={classes.pages}>
         {pages &&
           Array.from({ length: pages.count }, (_, index) => (
@@ -91,29 +87,10 @@ function Page({ pages, number, width }: { pages: Pages; number: number; width: n
 /** A4 at 200 dots per inch. */
 const PRINT_WIDTH = 1654;
 
-function PrintButton({ pages }: { pages: Pages }) {
-  const { t } = useTranslation();
-  const { printHtml } = useFastPrint();
-  const print = useMutation({
-    async mutationFn() {
-      if (await pages.print?.()) return 'printed';
-      const images = [];
-      for (let number = 1; number <= pages.count; number++)
-        images.push((await pages.draw(number, PRINT_WIDTH)).toDataURL('image/jpeg', 0.92));
-      return printHtml(imagePages(images, { isFullPage: true }), { noScale: true });
-    },
-    onSuccess: (outcome) =>
-      outcome === 'printed' && notifySuccess(t('preview.printed', 'Le document est envoyé à l’imprimante.')),
-    onError: notifyError,
-  });
-  return (
-    <ViewerActions>
-      <PreviewButton
-        icon={IconPrinter}
-        label={t('commonButtons.print', 'Imprimer')}
-        loading={print.isPending}
-        onClick={() => print.mutate()}
-      />
-    </ViewerActions>
-  );
+async function printPages(pages: Pages, printHtml: PrintHtml) {
+  if (await pages.print?.()) return 'printed';
+  const images = [];
+  for (let number = 1; number <= pages.count; number++)
+    images.push((await pages.draw(number, PRINT_WIDTH)).toDataURL('image/jpeg', 0.92));
+  return printHtml(imagePages(images, { isFullPage: true }), { noScale: true });
 }

@@ -1,14 +1,10 @@
 import { Alert } from '@mantine/core';
-import { IconPrinter } from '@tabler/icons-react';
-import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { html } from '#shared/documents/html.ts';
 import { decodeText } from '#shared/text.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { useFastPrint } from '../../ui/print/fast-print.ts';
 import classes from './preview.module.css';
-import { PreviewButton, ViewerActions } from './preview-frame.tsx';
+import { PrintButton } from './print-button.tsx';
 import type { ViewerProps } from './viewer.ts';
 
 /** More text would freeze the page while it is laid out. */
@@ -26,23 +22,9 @@ export function TextView({ blob, onUnreadable }: ViewerProps) {
         .then(setText, onUnreadable),
     [blob],
   );
-  const { printHtml } = useFastPrint();
-  const print = useMutation({
-    mutationFn: () => printHtml(printableText(text)),
-    onSuccess: (outcome) =>
-      outcome === 'printed' && notifySuccess(t('preview.printed', 'Le document est envoyé à l’imprimante.')),
-    onError: notifyError,
-  });
   return (
     <div>
-      <ViewerActions>
-        <PreviewButton
-          icon={IconPrinter}
-          label={t('commonButtons.print', 'Imprimer')}
-          loading={print.isPending}
-          onClick={() => print.mutate()}
-        />
-      </ViewerActions>
+      <PrintButton print={(printHtml) => printHtml(printableText(text))} />
       {blob.size > MAX_BYTES && (
         <Alert color="yellow">{t('preview.textCut', 'Seul le début de ce long fichier est affiché.')}</Alert>
       )}
