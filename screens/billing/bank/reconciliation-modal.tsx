@@ -131,6 +131,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
       opened={opened}
       onClose={onClose}
       size={file ? '100%' : 'form'}
+      xOffset="1.5rem"
       title={t('bankReconciliation.title', 'Rapprochement bancaire')}
     >
       <Stack>
