@@ -3,6 +3,8 @@ import { onTestFinished, test } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
+import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
+import { addAgenda } from './agenda-practice.ts';
 import { addDoctor, startApplication } from './application.ts';
 
 const marie = { title: 'Madame', surname: 'Weber', name: 'Marie', matricule: '1893120105732', phone: '4711' };
@@ -54,4 +56,31 @@ test('a new patient whom a colleague has under a longer name gets a card from wh
   await page.locator('[role=alert] button ::-p-text(C’est la même personne)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('h1 ::-p-text(Marie)');
+});
+
+test('a caller whose card only a colleague may read is entered into the agenda as he was typed', async () => {
+  const marc = await makeVerifier('marc', newMethod());
+  const application = await startApplication((data) => {
+    const own = addDoctor(data);
+    addAgenda(data, own, { 1: 'Dr Anna Weber' });
+    const code = addDoctor(data, '90000002', 'Dr Marc Thill');
+    const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+    db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${marc}, 1, '[]')`;
+    writeCard(db, null, { ...marie, name: 'Marie Claire' });
+    closeAllDatabases();
+  });
+  onTestFinished(() => application.stop());
+  const page = await application.openPage('/calendar');
+  await page.keyboard.press('n');
+  await page.waitForSelector('[name=patient]:focus');
+  await page.keyboard.type('weber marie');
+  await page.keyboard.press('Enter');
+  await page.locator('[name=phone]').fill(marie.phone);
+  await page.locator('[name=matricule]').fill(marie.matricule);
+  await page.keyboard.press('Enter');
+  await page.locator('[role=alert] button ::-p-text(Utiliser cette fiche)').click();
+  await page.waitForSelector('[name=matricule]', { hidden: true });
+  await page.waitForFunction(
+    () => document.querySelector<HTMLInputElement>('[name=patient]')?.value === 'WEBER Marie',
+  );
 });

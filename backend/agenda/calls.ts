@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { CalendarPatientCandidate, PatientHistory } from '#shared/agenda/patients.ts';
-import { count, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { count, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import {
@@ -219,20 +219,23 @@ const patientCalls = {
   'add-temp-patient': agendaCall('POST patients-temp', {
     once: true,
     status: 201,
-    input: { ...inputs.newTempPatient, doctenaPatientId: id.nullish().catch(null) },
-    offline({ doctenaPatientId: _, ...typed }, call) {
+    input: {
+      ...inputs.newTempPatient,
+      doctenaPatientId: id.nullish().catch(null),
+      confirmSameNumberOwner: flag.default(false),
+    },
+    offline({ doctenaPatientId: _, confirmSameNumberOwner, ...typed }, call) {
       const { card, fields } = newPatientOf(typed);
-      const cardId = cardForAppointment(call, card);
+      const cardId = cardForAppointment(call, card, { confirmSameNumberOwner });
       if (typeof cardId === 'object' && cardId) return cardId;
       const id = createTempPatient(call, fields, cardId);
       if (cardId) setPatientRemoteTempId(call.db, cardId, id);
       return id;
     },
-    online({ doctenaPatientId, ...typed }, call) {
+    online({ doctenaPatientId, confirmSameNumberOwner, ...typed }, call) {
       const { card, fields } = newPatientOf(typed);
-      return addTempPatient(call, card, (cardId) =>
-        addOnlineTempPatient(call, fields, cardId, doctenaPatientId),
-      );
+      const create = (cardId: number | null) => addOnlineTempPatient(call, fields, cardId, doctenaPatientId);
+      return addTempPatient(call, card, create, { confirmSameNumberOwner });
     },
   }),
   'add-temp-patient-from-card': agendaCall('POST search/patients/create-from-local', {

@@ -24,8 +24,9 @@ export async function addTempPatient(
   here: DoctorData,
   card: PatientCard,
   create: (externalPatientId: number | null) => Promise<number>,
+  options: Parameters<typeof addPatient>[2] = {},
 ): Promise<number | NumberInUse> {
-  const cardId = cardForAppointment(here, card);
+  const cardId = cardForAppointment(here, card, options);
   if (typeof cardId === 'object' && cardId) return cardId;
   const tempPatientId = await create(cardId);
   if (cardId) setPatientRemoteTempId(here.db, cardId, tempPatientId);
@@ -58,14 +59,18 @@ export function replaceRemoteTempIds(db: Database, newIds: ReadonlyMap<number, n
 }
 
 /** The card of somebody who is entered for an appointment, a new one if need be. Null if too little is known of him. */
-export function cardForAppointment(here: DoctorData, card: PatientCard): number | null | NumberInUse {
+export function cardForAppointment(
+  here: DoctorData,
+  card: PatientCard,
+  options: Parameters<typeof addPatient>[2] = {},
+): number | null | NumberInUse {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(here.db, matricule);
   const isWaiting =
     stored && !stored.deleted_at && stored.remote_temp_id === null && stored.backend_patient_id === null;
   if (isWaiting && judgeCards(here.db, card, personOf(stored)) === 'same') return stored.id;
-  if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card);
+  if (card.name?.trim() && card.surname?.trim()) return addPatient(here, card, options);
   const conflicts = holdersOf(here, { ...card, matricule });
   return conflicts.length ? { error: 'exists', conflicts } : null;
 }

@@ -47,9 +47,9 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   const addAtDoctena = useAction('create-doctena-patient', {
     onSuccess: ({ tempPatientId }) => finish(tempPatientId),
   });
+  const additionalInsurance = storedAdditionalInsurance(values.additionalInsurance, other);
+  const patient = { ...values, additionalInsurance };
   const save = () => {
-    const additionalInsurance = storedAdditionalInsurance(values.additionalInsurance, other);
-    const patient = { ...values, additionalInsurance };
     if (doctenaPerson) return addAtDoctena.mutateAsync({ personId: doctenaPerson, patient });
     return add.mutateAsync(patient).then((answer) => typeof answer === 'number');
   };
@@ -122,7 +122,12 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
           />
         </FormRow>
         {holders && (
-          <NumberInUse isNumbered holders={holders} onChosen={(id) => takeCard(id).catch(notifyError)} />
+          <NumberInUse
+            isNumbered
+            holders={holders}
+            onChosen={(id) => takeCard(id).catch(notifyError)}
+            onUnreadable={() => add.mutate({ ...patient, confirmSameNumberOwner: true })}
+          />
         )}
         <AddressFields value={values} onChange={change} />
         <FormRow spans={[6, 3, 3]}>

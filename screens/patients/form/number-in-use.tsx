@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { useBringPatient } from '../practice/same-person.tsx';
+import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
 import { numberOf } from '../search/patient-line.tsx';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
@@ -17,6 +17,8 @@ export function NumberInUse(props: {
   onChosen?(patientId: number): void;
   /** A colleague's card is that of the typed person, who gets one here from what was typed. */
   onSamePerson?(): void;
+  /** The same for a colleague's card that was chosen, but that the user may not read. */
+  onUnreadable?(): void;
   /** None of them is meant. */
   onNamesake?(): void;
 }) {
@@ -32,12 +34,13 @@ export function NumberInUse(props: {
   // Focus the notice, not a button, so that a second Enter chooses nothing.
   const notice = useRef<HTMLDivElement>(null);
   useEffect(() => notice.current?.focus(), [props.holders]);
-  const choose = async ({ doctorCode: fromDoctor, patientId }: Holder) => {
+  const choose = async ({ doctorCode: fromDoctor, patientId, mayBeSame }: Holder) => {
     try {
       const card = fromDoctor ? await bring({ fromDoctor, patientId }) : { patientId };
       props.onChosen?.(card.patientId);
     } catch (error) {
-      notifyError(error);
+      if (mayBeSame && props.onUnreadable && isUnreadable(error)) props.onUnreadable();
+      else notifyError(error);
     }
   };
   return (

@@ -1,10 +1,9 @@
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
-import { Refusal } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
-import { useBringPatient } from '../practice/same-person.tsx';
+import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
 import { type Address, addressOf, type CardValues, cardOfValues } from './card-values.ts';
 import { askFamily } from './family-question.tsx';
 import type { Payer } from './payers-field.tsx';
@@ -35,7 +34,7 @@ export function useSaveFamily() {
     const { doctorCode: fromDoctor, patientId } = holder;
     const found = fromDoctor
       ? await bring({ fromDoctor, patientId }).catch((error) => {
-          if (error instanceof Refusal && error.code === 'target_doctor_unauthorized') return null;
+          if (isUnreadable(error)) return null;
           throw error;
         })
       : { patientId };

@@ -105,6 +105,10 @@ export async function bringPatient(
   }
 }
 
+/** The user has no account at the colleague whose card it is. */
+export const isUnreadable = (error: unknown): boolean =>
+  error instanceof Refusal && error.code === 'target_doctor_unauthorized';
+
 export function useBringPatient(): (wanted: Wanted) => Promise<AnswerOf<'bring-patient'>> {
   const doctor = use(WindowDoctor);
   return (wanted) => bringPatient(wanted, doctor);
