@@ -24,13 +24,17 @@ const loseAnswerTo = (page: Page, call: string) =>
     };
   }, call);
 
-test('a patient whose answer was lost is corrected by the second click, not added again', async () => {
-  const page = await application.openPage('/misc');
+async function search(page: Page, name: string): Promise<void> {
   await page.keyboard.down('Control');
   await page.keyboard.press('k');
   await page.keyboard.up('Control');
   await page.waitForSelector('[role=dialog] input[placeholder^="Nom, matricule"]:focus');
-  await page.keyboard.type('thill mia');
+  await page.keyboard.type(name);
+}
+
+test('a patient whose answer was lost is corrected by the second click, not added again', async () => {
+  const page = await application.openPage('/misc');
+  await search(page, 'thill mia');
   await page.waitForSelector('[role=listbox][aria-busy=false] ::-p-text(Aucun patient trouvé)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('select:focus');
@@ -50,4 +54,21 @@ test('a patient whose answer was lost is corrected by the second click, not adde
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   expect(db.all`SELECT surname, name FROM patients`).toEqual([{ surname: 'Thill', name: 'Maria' }]);
   db.close();
+});
+
+test('a visit whose answer was lost is not called failed, and shows in the history', async () => {
+  const page = await application.openPage('/misc');
+  await search(page, 'thill');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Toux depuis hier');
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
+  await loseAnswerTo(page, 'insert-consultation-data');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('s');
+  await page.keyboard.up('Control');
+  await page.waitForSelector('[role=alert] ::-p-text(Enregistrement non confirmé)');
+  // The fields empty themselves once the connection is back.
+  await page.waitForSelector('::-p-text(Brouillon conservé)', { hidden: true });
+  await page.waitForSelector('::-p-text(Toux depuis hier)');
 });

@@ -2,6 +2,7 @@ import { Button, Text } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { notifications } from '@mantine/notifications';
 import { useTranslation } from 'react-i18next';
+import { ConnectionLostError, Refusal } from '../../data/bridge.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useSlice } from '../../data/observable.ts';
@@ -24,6 +25,16 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
       if (await visit.save()) notifySuccess(t('record.visitSaved', 'Consultation enregistrée'));
     } catch (error) {
       console.error('Error saving dossier:', error);
+      const notice = { role: 'alert', autoClose: 8000 };
+      if (isAnswerLost(error)) {
+        const title = t('dossierSaveError.unconfirmed', 'Enregistrement non confirmé');
+        const message = t(
+          'dossierSaveError.whereToLook',
+          'La connexion a été coupée. Si le texte reste dans les champs, enregistrez-le à nouveau. Sinon, il est dans l’historique.',
+        );
+        notifications.show({ ...notice, color: 'yellow', title, message });
+        return;
+      }
       const message = connectionProblemOf(error)
         ? t(
             'dossierSaveError.message',
@@ -31,7 +42,7 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
           )
         : errorText(error);
       const title = t('dossierSaveError.title', 'Enregistrement échoué');
-      notifications.show({ color: 'red', role: 'alert', autoClose: 8000, title, message });
+      notifications.show({ ...notice, color: 'red', title, message });
     }
   }
   useHotkeys(
@@ -51,6 +62,10 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
     </Button>
   );
 }
+
+/** The visit may be stored. Its fields then empty themselves, as if it had been saved elsewhere. */
+const isAnswerLost = (error: unknown): boolean =>
+  error instanceof ConnectionLostError || (error instanceof Refusal && 'timedOut' in error.detail);
 
 /** Tells whether what is typed is safe. */
 export function DraftStatus({ patientId }: { patientId: number }) {
