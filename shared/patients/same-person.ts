@@ -70,6 +70,15 @@ export function compareChangedCard(now: Person, formerly: Person, other: Person)
   return today === 'ask' || before === 'ask' ? 'ask' : 'different';
 }
 
+interface AnsweredCard extends StoredPerson {
+  /** Whether another card is the same person's, by its uuid, where somebody said so. Older servers don't tell. */
+  answers?: Record<string, boolean>;
+}
+
+/** Whether two doctors' cards are one person's: by what somebody answered about them, else by what they hold. */
+export const areOnePerson = (one: AnsweredCard, other: StoredPerson): boolean =>
+  one.answers?.[other.uuid ?? ''] ?? compareCards(personOf(one), personOf(other)) === 'same';
+
 const wordsOf = (names: readonly string[]): string[] => names.flatMap((name) => name.split(' '));
 const haveCommon = (some: readonly string[], others: readonly string[]): boolean =>
   some.some((each) => others.includes(each));

@@ -16,7 +16,7 @@ import {
   type Propagation,
   propagateCardChange,
 } from '../practice/colleagues.ts';
-import { judgeCards, keepAnswer } from '../practice/same-person.ts';
+import { answersAbout, judgeCards, keepAnswer } from '../practice/same-person.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import {
   type CardKey,
@@ -37,6 +37,7 @@ export interface NumberInUse {
 /** A card with the birth date and sex as they are shown. Their columns are empty where matricule and title tell them. */
 export interface ShownCard extends PatientRow {
   stored: Pick<PatientRow, 'birth_date' | 'sex'>;
+  answers: ReturnType<typeof answersAbout>;
 }
 
 /** Reads a card for a user, and writes that to the activity log. */
@@ -45,7 +46,8 @@ export function getPatient({ db, doctor, user }: Call, id: number): ShownCard | 
   const card = readCard(db, id);
   if (!card) return null;
   const { birth_date, sex } = shownIdentity(card);
-  return { ...card, birth_date, sex: sex || null, stored: { birth_date: card.birth_date, sex: card.sex } };
+  const stored = { birth_date: card.birth_date, sex: card.sex };
+  return { ...card, birth_date, sex: sex || null, stored, answers: answersAbout(db, card) };
 }
 
 /**

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { areOnePerson } from '#shared/patients/same-person.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { setDoctorName } from '../../core/installation.ts';
 import { type PatientCard, readCard, writeCard } from '../cards/card.ts';
+import type { ShownCard } from '../cards/registration.ts';
 import { listPinnedPatients, pinPatient, unpinPatients } from '../search/recent-patients.ts';
 import { jean } from '../testing.ts';
 
@@ -121,6 +123,9 @@ test('two cards are found as one person once somebody has said that they are', a
   expect(await find()).toHaveLength(2);
   await ask('answer-same-person', { patientId, other, isSame: true });
   expect(await find()).toMatchObject([{ localPatientId: patientId }]);
+  const cards = [{ doctorCode: here.doctor, patientId }, other];
+  const [own, colleagues] = await ask<{ card: ShownCard }[]>('get-practice-cards', { cards });
+  expect(areOnePerson(own!.card, colleagues!.card)).toBe(true);
   const bring = { fromDoctor: other.doctorCode, patientId: other.patientId };
   expect(await ask('bring-patient', bring)).toEqual({ patientId });
 });

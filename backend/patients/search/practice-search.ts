@@ -1,13 +1,10 @@
 import { isZeroMatricule } from '#shared/patients/matricule.ts';
-import { compareCards, personOf } from '#shared/patients/same-person.ts';
+import { areOnePerson } from '#shared/patients/same-person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import type { searchRow } from './search.ts';
 
-type FoundCard = ReturnType<typeof searchRow> & {
-  /** Whether another card is the same person's, by its uuid, where somebody said so. Older servers don't tell. */
-  answers?: Record<string, boolean>;
-};
+type FoundCard = ReturnType<typeof searchRow> & { answers?: Record<string, boolean> };
 interface Found {
   doctor: DoctorCode;
   card: FoundCard;
@@ -48,11 +45,8 @@ export function mergeFoundPatients(
 }
 
 /** Two cards of one doctor stay apart until they are merged. */
-function isSharedCard(one: Found, other: Found): boolean {
-  if (one.doctor === other.doctor) return false;
-  const answer = one.card.answers?.[other.card.uuid ?? ''];
-  return answer ?? compareCards(personOf(one.card), personOf(other.card)) === 'same';
-}
+const isSharedCard = (one: Found, other: Found): boolean =>
+  one.doctor !== other.doctor && areOnePerson(one.card, other.card);
 
 function foundPerson(cards: readonly Found[], own: DoctorCode | null): FoundPerson {
   const local = cards.find(({ doctor }) => doctor === own)?.card ?? null;

@@ -6,7 +6,7 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
-import { compareCards, personOf } from '#shared/patients/same-person.ts';
+import { areOnePerson } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
@@ -104,9 +104,8 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
 
   const update = async (old: PlacedCard) => {
     const { doctorCode: fromDoctor, patientId, card } = newest!;
-    const isSame = compareCards(personOf(old.card!), personOf(card!)) === 'same';
     try {
-      if (!isSame && !(await askSamePerson({ own: old, other: newest! }))) return;
+      if (!areOnePerson(old.card!, card!) && !(await askSamePerson({ own: old, other: newest! }))) return;
       await makeRequest('bring-patient', { fromDoctor, patientId }, old.doctorCode);
       notifySuccess(t('practicePatients.synced', 'La fiche est à jour.'));
     } catch (error) {
