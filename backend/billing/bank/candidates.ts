@@ -34,8 +34,9 @@ export function searchCandidates(db: Database, typed: string): ReconciliationCan
 
 type Row = PaidInvoice &
   Pick<Invoice, 'id' | 'parent_id' | 'is_pid' | 'total_amount' | 'created_at'> &
-  Pick<NumberedInvoice, 'invoice_custom_number' | 'invoice_number_format'> &
-  Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'maidenName' | 'firstName' | 'matricule'>;
+  Pick<NumberedInvoice, 'invoice_custom_number' | 'invoice_number_format'> & {
+    invoice_v2: number | null;
+  } & Pick<ReconciliationCandidate, 'memoireId' | 'surname' | 'maidenName' | 'firstName' | 'matricule'>;
 
 /** The open and the paid parts of these invoices, the oldest first. */
 export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate[] {
@@ -52,7 +53,7 @@ export function candidatesAmong(db: Database, ids: Sql): ReconciliationCandidate
 function partsWhere(db: Database, condition: Sql) {
   const rows = db.all<Row>`
     SELECT item.id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
-      invoice_number_format, total_amount, patient_amount, patient_amount_2,
+      invoice_number_format, v2 AS invoice_v2, total_amount, patient_amount, patient_amount_2,
       cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId, coalesce(surname, '') AS surname,
       coalesce(maiden_name, '') AS maidenName,

@@ -1,4 +1,4 @@
-import { invoiceNumber, type NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts';
+import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { localDay } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
@@ -17,10 +17,11 @@ export function newInvoiceNumber(db: Database, chosen: string | null = null) {
 }
 
 /** Returns how this doctor's invoices are numbered, as they are printed. */
-export function invoiceNumbers(db: Database): (invoice: NumberedInvoice) => string {
+export function invoiceNumbers(db: Database) {
   const { invoiceNumberFormat } = billingSettings(db);
   const healthId = getDoctorRow(db)?.health_id;
-  return (invoice) => invoiceNumber(invoice, invoiceNumberFormat, healthId);
+  return (invoice: Parameters<typeof printedNumber>[0]) =>
+    printedNumber(invoice, invoiceNumberFormat, healthId);
 }
 
 function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {

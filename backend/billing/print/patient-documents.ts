@@ -10,14 +10,7 @@ const invoices: PatientDocumentKind = {
     const numberOf = invoiceNumbers(db);
     return listBillingHistory(db, { patientId }).flatMap((row) => {
       const id = row.invoice_id;
-      if (
-        !id ||
-        row.pid_history_id ||
-        row.estimation_id ||
-        row.invoice_preview_id ||
-        row.invoice_status === 'deleted'
-      )
-        return [];
+      if (!id || row.pid_history_id || row.invoice_status === 'deleted') return [];
       const number = numberOf({ ...row, invoice_id: id });
       return {
         id,

@@ -1,4 +1,4 @@
-import { invoiceNumber, numberedForCns } from '#shared/billing/invoices/invoice-number.ts';
+import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
 import { printable } from '#shared/documents/print.ts';
@@ -44,7 +44,6 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, .
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const settings = { ...billingSettings(db), ...cns, signature: isSigned ? invoiceSignature(db) : null };
-  const format = settings.invoiceNumberFormat;
   const child =
     invoice.invoice_child_id && choice.paper !== 'dental'
       ? getInvoiceForDocument(db, invoice.invoice_child_id)
@@ -55,11 +54,7 @@ function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, .
       child,
       template: templateOf(db, invoice, choice.paper),
     }),
-    number: invoiceNumber(
-      invoice.invoice_v2 ? numberedForCns(invoice, format) : invoice,
-      format,
-      doctor.health_id,
-    ),
+    number: printedNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
   };
 }
 

@@ -62,6 +62,9 @@ test('the form of the CNS carries the id, which no two invoices of one day share
   await ask('change-billing-settings', { invoiceNumberFormat: 'matricule-date' });
   const { invoiceId } = await ask('add-facture-classique', invoiceOf(['10,00']));
   expect(await words(invoiceId)).toContain(`N° : ${invoiceId} du`);
+  const [transfer] = await ask('search-bank-candidates', { q: 'Muller' });
+  const { invoices } = await ask('get-patient-invoices-overview', { patientId: 1 });
+  expect([transfer?.number, invoices[0]?.number]).toEqual([`${invoiceId}`, `${invoiceId}`]);
 });
 
 test('an edited layout prints plain invoices unless acts would be lost, and the tooth grid lists codes', async () => {

@@ -4,7 +4,7 @@ import {
   type InvoiceHistoryRow,
   invoiceHistoryRowKey,
 } from '#shared/billing/invoices/invoice-history.ts';
-import { decodeNumber, invoiceNumber, numberedForCns } from '#shared/billing/invoices/invoice-number.ts';
+import { decodeNumber, printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../data/operations.ts';
 import { keysAround } from '../../ui/long-table.tsx';
 
@@ -44,8 +44,7 @@ export function useInvoiceNumber() {
       format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
     numberOf(row: InvoiceHistoryRow) {
       if (!row.invoice_id || row.pid_history_id) return '';
-      const invoice = { ...row, invoice_id: row.invoice_id };
-      return invoiceNumber(row.invoice_v2 ? numberedForCns(invoice, format) : invoice, format, healthId);
+      return printedNumber({ ...row, invoice_id: row.invoice_id }, format, healthId);
     },
     /** Decodes a number in letters to the invoice's id, also after the practice has changed its numbers. */
     idOf: (typed: string) => (healthId ? decodeNumber(typed, healthId) : undefined),

@@ -15,7 +15,7 @@ export interface NumberedInvoice {
   patient_matricule?: string | number | null;
 }
 
-/** Returns an invoice's number as it is shown on paper, on screen and in e-mails. The stored format beats the setting. */
+/** Returns an invoice's number in the doctor's format. The one that was stored with the invoice beats the setting. */
 export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
   const format = formatOf(invoice, setting);
   if (invoice.invoice_custom_number) return invoice.invoice_custom_number;
@@ -36,6 +36,14 @@ export function numberedForCns(invoice: NumberedInvoice, setting: Setting): Numb
   const format = formatOf(invoice, setting);
   return { ...invoice, invoice_number_format: format === 'encrypted-number' ? format : 'number' };
 }
+
+/** Returns the number on an invoice's paper, which may be the CNS's form. */
+export const printedNumber = (
+  invoice: NumberedInvoice & { invoice_v2: number | null },
+  setting: Setting,
+  healthId: HealthId,
+): string =>
+  invoiceNumber(invoice.invoice_v2 ? numberedForCns(invoice, setting) : invoice, setting, healthId);
 
 type Setting = InvoiceNumberFormat | null | undefined;
 
