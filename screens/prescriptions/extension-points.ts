@@ -1,7 +1,7 @@
 import type { PrescriptionContent } from '#shared/prescriptions/pages.ts';
 import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
-import type { ComposerState, CreatePrescription } from './composer/store.ts';
+import type { ComposerState, StorePrescription } from './composer/store.ts';
 
 /** The tabs of the composer. Each also needs a row in `historyActions`, which has its label and icon. */
 export const composerTabs = extensionPoint<ComposerTab>();
@@ -28,7 +28,7 @@ export interface ComposerDialogProps {
 export interface LetterDialogProps extends ComposerDialogProps {
   content: PrescriptionContent;
   /** Stores the letter, and takes what it was made of out of the composer. */
-  create: CreatePrescription;
+  store: StorePrescription;
 }
 
 /** Lets the doctor add the certificates that the prescription check needs. */

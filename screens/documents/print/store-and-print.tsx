@@ -68,7 +68,6 @@ export function useStoreAndPrint({ save, isNumbered, paper, isDisabled, onDone }
   );
   return {
     storedId,
-    store,
     finish,
     controls,
     /** The dialog must stay open. */

@@ -20,10 +20,11 @@ export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps)
   const composer = useComposer(patientId);
   const [analysesBlocks] = useState(() => known(composer.state.analyses));
   const [issuer] = useState(() => composer.issuer());
-  async function save({ particularites: _, ...head }: PrescriptionHead, id: number | null) {
-    const update = ({ id }: { id: number }) => request('update-analyses', { id, ...head, analysesBlocks });
-    if (id) return update({ id }).then(() => id);
-    return (await issuer(['analyses'])('add-analyses', { patientId, ...head, analysesBlocks }, update)).id;
+  function save({ particularites: _, ...head }: PrescriptionHead, storedId: number | null) {
+    const body = { ...head, analysesBlocks };
+    return issuer(['analyses'])(storedId, 'add-analyses', { patientId, ...body }, (id) =>
+      request('update-analyses', { id, ...body }),
+    );
   }
   return (
     <NewPrescriptionDialog

@@ -15,7 +15,7 @@ import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescripti
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
-export function NewLetterDialog({ patientId, content, create, onClose }: LetterDialogProps) {
+export function NewLetterDialog({ patientId, content, store, onClose }: LetterDialogProps) {
   const request = useRequest();
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
@@ -24,12 +24,11 @@ export function NewLetterDialog({ patientId, content, create, onClose }: LetterD
     .replace(/^[^\S\n]+|[^\S\n]+$/gm, '')
     .trimEnd();
   const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
-  async function save(head: PrescriptionHead, id: number | null) {
+  function save(head: PrescriptionHead, storedId: number | null) {
     const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
-    const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
-    if (id === null) return (await create('add-text', { patientId, ...body }, update)).id;
-    await update({ id });
-    return id;
+    return store(storedId, 'add-text', { patientId, ...body }, (id) =>
+      request('update-text', { id, ...body }),
+    );
   }
   return (
     <NewPrescriptionDialog

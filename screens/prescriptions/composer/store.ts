@@ -29,12 +29,13 @@ export interface ComposerState {
   analyses: readonly AnalysisBlock[];
 }
 
-/** Creates a prescription once, like `useCreate`. */
-export type CreatePrescription = <Of extends 'add-medications-list' | 'add-text' | 'add-analyses'>(
+/** Creates a prescription once, or updates the one that has been stored. Returns its id. */
+export type StorePrescription = <Of extends 'add-medications-list' | 'add-text' | 'add-analyses'>(
+  storedId: number | null,
   name: Of,
   input: InputOf<Of>,
-  onStored: (answer: AnswerOf<Of>) => Promise<unknown>,
-) => Promise<AnswerOf<Of>>;
+  update: (id: number) => Promise<unknown>,
+) => Promise<number>;
 
 export const emptyContent = { textLines: [], isAnalys: false, isLetter: false, blocks: [], analyses: [] };
 
@@ -130,13 +131,17 @@ export class Composer extends Observable<ComposerState> {
   }
 
   /**
-   * For a print step: notes what is written now, and returns `useCreate` for a prescription made of the given tabs. The
+   * For a print step: notes what is written now, and returns what stores a prescription made of the given tabs. The
    * back end deletes their drafts in the same transaction. What was typed since, here or elsewhere, stays.
    */
-  issuer(): (from: readonly Tab[]) => CreatePrescription {
+  issuer(): (from: readonly Tab[]) => StorePrescription {
     const written = draftsOf(this.state);
     const key = this.#keys[this.state.tab];
-    return (from) => (name, input, onStored) => {
+    return (from) => async (storedId, name, input, update) => {
+      if (storedId) {
+        await update(storedId);
+        return storedId;
+      }
       const types = from.flatMap((tab) => [
         draftTypes[tab],
         ...(tab === 'text' ? [draftTypes.textKind] : []),
@@ -147,11 +152,11 @@ export class Composer extends Observable<ComposerState> {
         await this.drafts.writeNow();
         const body = { ...input, drafts };
         const send = (key: string) => makeRequest(name, body, this.doctor, key);
-        const answer: AnswerOf<typeof name> = await key.create(body, send, onStored);
+        const { id } = await key.create<AnswerOf<typeof name>>(body, send, (stored) => update(stored.id));
         const typed = draftsOf(this.state);
         for (const type of types) this.#take(type, mergeDraft(drafts[type] ?? '', typed[type] ?? '', ''));
         this.drafts.schedule();
-        return answer;
+        return id;
       });
     };
   }

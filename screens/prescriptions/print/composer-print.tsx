@@ -56,27 +56,27 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     withWeight && latestWeight ? `Poids : ${latestWeight} kg` : '',
   );
 
-  const create = issuer([
+  const store = issuer([
     ...(hasMedicines ? ['medications' as const] : []),
     ...(withText ? ['text' as const] : []),
   ]);
-  async function save(head: PrescriptionHead, id: number | null): Promise<number> {
+  function save(head: PrescriptionHead, storedId: number | null): Promise<number> {
     if (hasMedicines) {
       const body = { ...head, medicationBlocks: blocks, attached_text: text };
-      const update = ({ id }: { id: number }) => request('update-medications-list', { id, ...body });
-      if (id) return update({ id }).then(() => id);
-      return (await create('add-medications-list', { patientId, ...body }, update)).id;
+      return store(storedId, 'add-medications-list', { patientId, ...body }, (id) =>
+        request('update-medications-list', { id, ...body }),
+      );
     }
     const body = { ...head, text, is_analys: isAnalys };
-    const update = ({ id }: { id: number }) => request('update-text', { id, ...body });
-    if (id) return update({ id }).then(() => id);
-    return (await create('add-text', { patientId, ...body }, update)).id;
+    return store(storedId, 'add-text', { patientId, ...body }, (id) =>
+      request('update-text', { id, ...body }),
+    );
   }
 
   // The letter must not open on a text whose tokens are still to be filled.
   if (isLetter && letterDialog && context)
     return (
-      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, create }} />
+      <SlotContent slot={letterDialog} props={{ patientId, onClose, content: { blocks, text }, store }} />
     );
   return (
     <NewPrescriptionDialog
