@@ -43,12 +43,8 @@ export function fixedDataSeenBy({ doctor, db }: DoctorData, patientId: number): 
 
 type Card = Pick<FixedDataHome, 'db' | 'patientId'>;
 
-const hasFields = ({ db, patientId }: Card): boolean =>
-  db.value`SELECT 1 FROM fixed_data WHERE patient_id = ${patientId}` === 1;
+const typesOf = ({ db, patientId }: Card) =>
+  db.all<{ id: number }>`SELECT fixed_data_type_id AS id FROM fixed_data WHERE patient_id = ${patientId}`;
 
-const hasStandardFields = ({ db, patientId }: Card): boolean =>
-  db.all<{
-    id: number;
-  }>`SELECT fixed_data_type_id AS id FROM fixed_data WHERE patient_id = ${patientId}`.some(({ id }) =>
-    isStandardType(id),
-  );
+const hasFields = (card: Card): boolean => typesOf(card).length > 0;
+const hasStandardFields = (card: Card): boolean => typesOf(card).some(({ id }) => isStandardType(id));
