@@ -6,6 +6,7 @@ export { RULES_LEVEL1 } from './articles.ts';
 export { runContextChecks } from './context-checks.ts';
 export { type LivreBleuSpecialty, livreBleuSpecialtyOf } from './doctor-specialty.ts';
 export { pdfPageFromRef, runAllChecks } from './engine.ts';
+export type { ManualRemarkNote } from './listed-remarks.ts';
 export { getNomenclature, initNomenclature, isNomenclatureLoaded, pdfPageFromLine } from './nomenclature.ts';
 export {
   ESTABLISHMENT_LABELS,

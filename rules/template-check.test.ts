@@ -1,8 +1,12 @@
 import { expect, test, vi } from 'vitest';
-import { checkTemplateCodes, livreBleuSpecialtyOf, RULES_LEVEL1 } from './rules.ts';
+import { checkTemplateCodes, type LivreBleu, livreBleuSpecialtyOf, RULES_LEVEL1 } from './rules.ts';
 
 const act = { doc: 'M', partie: 'ACTES TECHNIQUES', c: 20, page: 7 } as const;
-const livreBleu = { codes: { GXA11: act, GXD11: act, GFQ15: act }, meta: { version: '1', pdfUrl: '' } };
+const livreBleu: LivreBleu = {
+  codes: { GXA11: act, GXD11: act, GFQ15: act },
+  remarques: [],
+  meta: { version: '1', pdfUrl: '' },
+};
 const check = (codes: string, age?: number) =>
   checkTemplateCodes(
     livreBleu,
@@ -31,6 +35,37 @@ test('a rule that throws makes the check incomplete', () => {
     throw new Error('broken rule');
   });
   expect([check('GXA11').hasFailed, check('GXA11').hasFailed]).toEqual([true, false]);
+});
+
+const listed = (kind: 'text' | 'assistance-none' | 'non-cumul' | 'requires', codes: string, more = {}) => ({
+  ...{ kind, codes: codes.split(' ').filter(Boolean), requires: [], text: kind, ch: 'Ch', page: 9 },
+  ...more,
+});
+const withRemarks: LivreBleu = {
+  ...livreBleu,
+  codes: { T1: { ch: 'Ch' }, T2: { ch: 'Ch', partie: 'ACTES TECHNIQUES' }, T3: {}, T4: {}, T5: {} },
+  remarques: [
+    listed('assistance-none', 'T1 T2'),
+    listed('non-cumul', 'T3 T4 T5'),
+    listed('requires', 'T1 T2', { requires: ['T4', 'T5'] }),
+    listed('text', ''),
+    listed('text', 'T5', { ch: undefined, se: 'Se' }),
+  ],
+};
+
+test.each([
+  ['T4 T1', [], ['Ch: T1']],
+  ['T4 T1*P', ['1 DERIVED-ASSISTANCE-T1 T1P : assistance-none'], ['Ch: T1']],
+  ['T4 T3 T4', ['1 DERIVED-NON-CUMUL-T3-T4-T5 non-cumul'], []],
+  ['T3 T2 T1', ['2 DERIVED-REQUIRES-T1-T2 requires'], ['Ch: T2, T1']],
+  ['T5 T5', [], ['Se: T5']],
+])('the remarks listed with the nomenclature judge %s', (codes, findings, notes) => {
+  const rows = codes.split(' ').map((row) => ({ code: row.slice(0, 2), suffixes: row.split('*').slice(1) }));
+  const result = checkTemplateCodes(withRemarks, rows, { specialty: null });
+  const errors = result.issues.filter(({ sev }) => sev === 'error');
+  expect(errors.map(({ codeIdx, ruleId, msg }) => `${codeIdx} ${ruleId} ${msg}`)).toEqual(findings);
+  expect(errors.every(({ ruleRef, pdfPage }) => ruleRef === 'Ch' && pdfPage === 9)).toBe(true);
+  expect(result.notes.map((note) => `${note.scope}: ${note.codes.join(', ')}`)).toEqual(notes);
 });
 
 test.each([

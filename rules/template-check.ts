@@ -1,19 +1,30 @@
 import { RULES_LEVEL1 } from './articles.ts';
 import { pdfPageFromRef, runAllChecks } from './engine.ts';
+import {
+  type ListedRemark,
+  listedRuleFindings,
+  type ManualRemarkNote,
+  manualRemarks,
+} from './listed-remarks.ts';
 import { getNomenclature, initNomenclature } from './nomenclature.ts';
 import { RULES_LEVEL2 } from './remarks.ts';
 import type { NomenclatureEntry, RuleContext, RuleFinding, RuleRow } from './types.ts';
 
 export interface LivreBleu {
   codes: Record<string, NomenclatureEntry>;
+  remarques: ListedRemark[];
   meta: { version: string; pdfUrl: string };
 }
 
 export type TemplateRow = Pick<RuleRow, 'code' | 'suffixes'>;
 
+type TemplateFinding = Omit<RuleFinding, 'level'>;
+
 export interface TemplateCheckResult {
   /** The gravest first, then in the order of the rows. */
-  issues: RuleFinding[];
+  issues: TemplateFinding[];
+  /** What the user has to check by reading. */
+  notes: ManualRemarkNote[];
   /** Whether a rule of these codes depends on the patient's age, or on the place of practice. */
   needs: { age: boolean; establishment: boolean };
   unknownCodes: string[];
@@ -30,6 +41,7 @@ export function checkTemplateCodes(
   const infoOf = (code: string) => (Object.hasOwn(livreBleu.codes, code) ? livreBleu.codes[code]! : null);
   const result: TemplateCheckResult = {
     issues: [],
+    notes: manualRemarks(livreBleu.remarques, livreBleu.codes, rows),
     needs: { age: false, establishment: false },
     unknownCodes: [...new Set(rows.map(({ code }) => code))].filter((code) => !infoOf(code)),
     hasFailed: false,
@@ -53,7 +65,8 @@ export function checkTemplateCodes(
   };
   try {
     loadLivreBleu(livreBleu);
-    result.issues = withoutRepeats(runAllChecks(context, onFault)).sort(
+    const found = [...runAllChecks(context, onFault), ...listedRuleFindings(livreBleu.remarques, rows)];
+    result.issues = withoutRepeats(found).sort(
       (one, other) => rank[one.sev] - rank[other.sev] || (one.codeIdx ?? -1) - (other.codeIdx ?? -1),
     );
   } catch (error) {
@@ -84,10 +97,16 @@ const silencedOnVoidRows = [
   'L1-ART3-AUTORISATION',
 ];
 
-function withoutRepeats(findings: RuleFinding[]): RuleFinding[] {
+/** "GXA11P : assistance …": why this act admits no assistance, which is more than that it lacks the suffix. */
+const isAboutAssistance = ({ sev, ruleId, msg }: TemplateFinding) =>
+  sev === 'error' && (ruleId.startsWith('DERIVED-ASSISTANCE') || /^\w+P : (assistance|suffixe P)/.test(msg));
+
+function withoutRepeats(findings: TemplateFinding[]): TemplateFinding[] {
   const voidRows = new Set<number | null>(findings.flatMap(({ voids }) => voids ?? []));
-  const kept = findings.filter(
-    ({ ruleId, codeIdx, voids }) => voids || !(voidRows.has(codeIdx) && silencedOnVoidRows.includes(ruleId)),
-  );
+  const assistanceRows = new Set(findings.filter(isAboutAssistance).map(({ codeIdx }) => codeIdx));
+  const isRepeat = ({ ruleId, codeIdx, voids, msg }: TemplateFinding) =>
+    (!voids && voidRows.has(codeIdx) && silencedOnVoidRows.includes(ruleId)) ||
+    (ruleId === 'L1-SUFFIX-ALLOWED-FOR-CODE' && msg.startsWith("Suffixe 'P'") && assistanceRows.has(codeIdx));
+  const kept = findings.filter((finding) => !isRepeat(finding));
   return [...new Map(kept.map((finding) => [`${finding.codeIdx} ${finding.msg}`, finding])).values()];
 }

@@ -93,9 +93,12 @@ test('an own code and a template are saved, and the template shows what the rule
   await click('Nouveau modèle');
   await typeIn('[aria-label="Nom du modèle"]', 'Double');
   await page.locator('[data-field=code]').click();
-  await typeIn('[data-field=code]', 'c1*n+c2\n\n');
+  await typeIn('[data-field=code]', 'c1*n+c2+c62+c63\n\n');
   await click('Valider', '[data-template=Double]');
   await see('Erreurs');
+  await see('Exemple : ces deux actes ne se cumulent pas.');
+  await click('REMARQUES à vérifier à la main (1)');
+  await see('Exemple d’une remarque à lire.');
 });
 
 test('a new index prices today’s acts and not yesterday’s, and a visit gets its official kilometres', async () => {

@@ -18,6 +18,11 @@ const rules: Record<NomenclatureRule, Wording> = {
   nomenclature: text('nomenclature.rule.nomenclature', 'le numéro de la nomenclature, comme 90'),
   letters: text('nomenclature.rule.letters', 'des lettres, comme EN'),
   page: text('nomenclature.rule.page', 'un numéro de page'),
+  remark: text('nomenclature.rule.remark', '« à lire », « sans assistance », « non cumul » ou « exige »'),
+  codes: text(
+    'nomenclature.rule.codes',
+    'des codes séparés par des espaces ; deux au moins pour « non cumul »',
+  ),
   utf8: text('nomenclature.rule.utf8', 'un fichier enregistré en UTF-8'),
   version: text('nomenclature.rule.version', 'la version de la liste, en tête du fichier'),
   date: text('nomenclature.rule.date', 'une date comme 01/09/2026, en tête du fichier'),

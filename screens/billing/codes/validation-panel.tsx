@@ -1,4 +1,17 @@
-import { Alert, Anchor, Badge, Button, Group, NumberInput, Select, Stack, Text } from '@mantine/core';
+import {
+  Accordion,
+  Alert,
+  Anchor,
+  Badge,
+  Button,
+  Group,
+  List,
+  NumberInput,
+  ScrollArea,
+  Select,
+  Stack,
+  Text,
+} from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -49,7 +62,7 @@ export function LivreBleuValidationPanel({ livreBleu, codes, specialty, specialt
       rows: codes,
       inputs,
     });
-  const { version } = livreBleu.meta;
+  const { version, pdfUrl } = livreBleu.meta;
   return (
     <Stack gap="sm">
       <Group gap="sm">
@@ -131,26 +144,83 @@ export function LivreBleuValidationPanel({ livreBleu, codes, specialty, specialt
           onChange={setEstablishment}
         />
       )}
-      {run?.issues.map(({ sev, codeIdx, msg, ruleRef, pdfPage }) => (
-        <Group key={`${codeIdx} ${msg}`} gap="sm" align="start" wrap="nowrap">
-          <Badge variant="light" color={severities[sev].color} flex="none" tt="none">
-            {fastTextOf(run.rows.filter((_, row) => row === codeIdx)) ||
-              t('cnsTemplatesPage.validation.wholeTemplate', 'Ensemble du template')}
-          </Badge>
-          <Text>
-            {msg}
-            <Text span c="dimmed">
-              {ruleRef && ` — ${ruleRef}`}
-            </Text>{' '}
-            {pdfPage && livreBleu.meta.pdfUrl && (
-              <Anchor href={`${livreBleu.meta.pdfUrl}#page=${pdfPage}`} target="_blank">
-                {t('cnsTemplatesPage.validation.openPdf', 'p. {{page}}', { page: pdfPage })}
-              </Anchor>
-            )}
-          </Text>
-        </Group>
-      ))}
+      {!!run?.issues.length && (
+        <ScrollArea.Autosize mah={260} viewportProps={{ tabIndex: 0 }}>
+          <Stack gap="sm">
+            {run.issues.map(({ sev, codeIdx, msg, ruleRef, pdfPage }) => (
+              <Group key={`${codeIdx} ${msg}`} gap="sm" align="start" wrap="nowrap">
+                <Badge variant="light" color={severities[sev].color} flex="none" tt="none">
+                  {fastTextOf(run.rows.filter((_, row) => row === codeIdx)) ||
+                    t('cnsTemplatesPage.validation.wholeTemplate', 'Ensemble du template')}
+                </Badge>
+                <Text>
+                  {msg}
+                  <Text span c="dimmed">
+                    {ruleRef && ` — ${ruleRef}`}
+                  </Text>{' '}
+                  <PdfPage {...{ pdfUrl }} page={pdfPage} />
+                </Text>
+              </Group>
+            ))}
+          </Stack>
+        </ScrollArea.Autosize>
+      )}
+      {!!run?.notes.length && <ManualRemarks notes={run.notes} pdfUrl={pdfUrl} />}
     </Stack>
+  );
+}
+
+function PdfPage({ pdfUrl, page }: { pdfUrl: string; page?: number | null }) {
+  const { t } = useTranslation();
+  if (!page || !pdfUrl) return null;
+  return (
+    <Anchor href={`${pdfUrl}#page=${page}`} target="_blank">
+      {t('cnsTemplatesPage.validation.openPdf', 'p. {{page}}', { page })}
+    </Anchor>
+  );
+}
+
+/** Remarks of the nomenclature that no rule can judge. */
+function ManualRemarks({ notes, pdfUrl }: { notes: TemplateCheckResult['notes']; pdfUrl: string }) {
+  const { t } = useTranslation();
+  return (
+    <Accordion variant="contained">
+      <Accordion.Item value="remarks">
+        <Accordion.Control>
+          {t('cnsTemplatesPage.validation.manualRemarques', 'REMARQUES à vérifier à la main ({{count}})', {
+            count: notes.length,
+          })}
+        </Accordion.Control>
+        <Accordion.Panel>
+          <Stack gap="sm">
+            <Text c="dimmed">
+              {t(
+                'cnsTemplatesPage.validation.manualRemarquesWhy',
+                "Ces remarques du Livre bleu concernent des codes de ce template. Le contrôle automatique n'en couvre pas tous les points : lisez-les.",
+              )}
+            </Text>
+            {notes.map(({ scope, codes, page, text }) => (
+              <div key={`${scope} ${text}`}>
+                <Text span fw={600}>
+                  {scope}
+                </Text>
+                <Text span c="dimmed">
+                  {scope && ' — '}
+                  {codes.join(', ')}
+                  {page && pdfUrl && ' · '}
+                </Text>
+                <PdfPage {...{ pdfUrl, page }} />
+                <List>
+                  {text.split('\n').map((line) => (
+                    <List.Item key={line}>{line}</List.Item>
+                  ))}
+                </List>
+              </div>
+            ))}
+          </Stack>
+        </Accordion.Panel>
+      </Accordion.Item>
+    </Accordion>
   );
 }
 

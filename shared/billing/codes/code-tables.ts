@@ -1,11 +1,11 @@
 import type { CnsCode } from './cns-codes.ts';
-import type { Nomenclature, NomenclatureAct } from './nomenclature.ts';
+import type { Nomenclature, NomenclatureAct, NomenclatureRemark } from './nomenclature.ts';
 
 /**
  * Builds the tables that the application reads, as file name and content: the codes as a list, by "code: label" and
  * by code, and the acts for the billing rules.
  */
-export function nomenclatureFiles({ acts, version, validFrom, pdfUrl }: Nomenclature) {
+export function nomenclatureFiles({ acts, remarks, version, validFrom, pdfUrl }: Nomenclature) {
   const codes = acts.map(cnsCode);
   const inRules = acts.filter(({ nomenclature }) => nomenclature in documents);
   return {
@@ -14,7 +14,7 @@ export function nomenclatureFiles({ acts, version, validFrom, pdfUrl }: Nomencla
     'cnsCodesIndexesByCode.json': Object.fromEntries(codes.map((each) => [each.code, each])),
     'cnsLivreBleu.json': {
       meta: { version, validFrom, pdfUrl, sample: codes.some(({ sample }) => sample) },
-      remarques: [],
+      remarques: remarks.map(remarkEntry),
       codes: Object.fromEntries(inRules.map((act) => [act.code, ruleEntry(act)])),
     },
   };
@@ -36,14 +36,26 @@ function cnsCode(act: NomenclatureAct): CnsCode {
   };
 }
 
+const number = (text: string) => (text ? Number(text.replace(',', '.')) : undefined);
+
+const placeOf = (row: NomenclatureAct) => ({
+  doc: documents[row.nomenclature],
+  ch: row.chapitre || undefined,
+  se: row.section || undefined,
+  ss: row.sous_section || undefined,
+});
+
+const remarkEntry = ({ row, ...remark }: NomenclatureRemark) => ({
+  ...remark,
+  ...placeOf(row),
+  text: row.libelle,
+  page: number(row.page),
+});
+
 function ruleEntry(act: NomenclatureAct) {
-  const number = (text: string) => (text ? Number(text.replace(',', '.')) : undefined);
   return {
-    ch: act.chapitre || undefined,
-    se: act.section || undefined,
-    ss: act.sous_section || undefined,
+    ...placeOf(act),
     d: act.libelle,
-    doc: documents[act.nomenclature],
     partie: act.partie || undefined,
     c: number(act.coefficient),
     t: number(act.montant),

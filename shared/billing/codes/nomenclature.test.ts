@@ -41,6 +41,27 @@ test('an official list is read whatever its separator', () => {
   });
 });
 
+test('remarks stand in the same list, and are no acts', () => {
+  const remarks = (rows: string) =>
+    parseNomenclatureFile(
+      `${head}code;libelle;coefficient;nomenclature;chapitre;page;regle;codes_exiges\nC1;Visite;1;90\n${rows}`,
+    );
+  const { nomenclature, problems } = remarks(
+    ';"Un\nDeux";;90;Visites;12;À lire\nc1 C2;Jamais seuls;;90;Visites;;exige;C3\n',
+  );
+  expect(problems).toEqual([]);
+  const files = nomenclatureFiles(nomenclature);
+  expect(files['cnsCodes.json']).toHaveLength(1);
+  expect(files['cnsLivreBleu.json'].remarques).toMatchObject([
+    { kind: 'text', codes: [], doc: 'M', ch: 'Visites', text: 'Un\nDeux', page: 12 },
+    { kind: 'requires', codes: ['C1', 'C2'], requires: ['C3'] },
+  ]);
+  const mistakes = 'C1;;;;;;peut-être\nC1;Seul;;;;;non-cumul\nC1;Seul;;;;p. 3;exige\n;Partout;;;;;à lire\n';
+  expect(remarks(mistakes).problems.map(({ row, column }) => `${row} ${column}`)).toEqual([
+    ...['6 regle', '6 libelle', '7 code', '8 codes_exiges', '8 page', '9 code'],
+  ]);
+});
+
 test('every mistake is told with its row', () => {
   const told = (text: string) =>
     parseNomenclatureFile(text).problems.map(({ row, column, value }) => `${row} ${column} ${value}`.trim());

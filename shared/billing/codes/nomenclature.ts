@@ -24,6 +24,27 @@ export interface NomenclatureAct {
   page: string;
   /** Not empty: label and price are examples. */
   exemple: string;
+  /** Not empty: the row is no act but a remark, and this says how it is checked. */
+  regle: string;
+  /** For the rule "exige". */
+  codes_exiges: string;
+}
+
+/** What a remark's column `regle` may say: to be read by the user, or a rule that the template check applies. */
+const remarkKinds = {
+  a_lire: 'text',
+  sans_assistance: 'assistance-none',
+  non_cumul: 'non-cumul',
+  exige: 'requires',
+} as const;
+
+/** A remark of the nomenclature about its codes, or without codes about all acts of its place. */
+export interface NomenclatureRemark {
+  kind: (typeof remarkKinds)[keyof typeof remarkKinds];
+  codes: string[];
+  /** One of these must stand beside the codes. */
+  requires: string[];
+  row: NomenclatureAct;
 }
 
 /** The list of acts that a practice bills by, and since when it holds. */
@@ -33,6 +54,7 @@ export interface Nomenclature {
   /** Where the printed nomenclature can be read. */
   pdfUrl: string;
   acts: NomenclatureAct[];
+  remarks: NomenclatureRemark[];
 }
 
 /** An invalid cell. Rows are numbered as in a spreadsheet. */
@@ -54,6 +76,8 @@ export type NomenclatureRule =
   | 'nomenclature'
   | 'letters'
   | 'page'
+  | 'remark'
+  | 'codes'
   | 'utf8'
   | 'version'
   | 'date';
@@ -74,9 +98,11 @@ export function parseNomenclatureFile(text: string): {
   );
   const names = rows[headerAt]?.map(nameOf) ?? [];
   const head = Object.fromEntries(rows.slice(0, headerAt).map(([name, value = '']) => [nameOf(name), value]));
-  const acts = rows.flatMap((cells, row) =>
+  const listed = rows.flatMap((cells, row) =>
     row > headerAt && cells.some(Boolean) ? [{ row: row + 1, act: readAct(names, cells) }] : [],
   );
+  const acts = listed.filter(({ act }) => !act.regle);
+  const remarks = listed.filter(({ act }) => act.regle);
   const missing = Object.entries(columns).filter(([name, { required }]) => required && !names.includes(name));
   return {
     nomenclature: {
@@ -84,11 +110,12 @@ export function parseNomenclatureFile(text: string): {
       validFrom: parseDateInput(head.valable_depuis ?? '') ?? '',
       pdfUrl: head.pdf ?? '',
       acts: acts.map(({ act }) => act),
+      remarks: remarks.map(({ act }) => readRemark(act)),
     },
     problems: [
       ...headProblems(text, head),
       ...missing.map(([column]) => ({ row: headerAt + 1, column, value: '', rule: 'column' as const })),
-      ...(missing.length ? [] : actProblems(acts)),
+      ...(missing.length ? [] : [...actProblems(acts), ...remarks.flatMap(remarkProblems)]),
       // A list without acts would leave the practice without prices.
       ...(missing.length || acts.length
         ? []
@@ -126,11 +153,39 @@ const columns: Record<keyof NomenclatureAct, Column> = {
   marques: free,
   page: { rule: 'page', admits: /^\d*$/ },
   exemple: free,
+  regle: free,
+  codes_exiges: free,
 };
 
 function readAct(names: string[], cells: string[]): NomenclatureAct {
   const act = Object.keys(columns).map((name) => [name, cells[names.indexOf(name)] ?? '']);
   return Object.fromEntries(act) as NomenclatureAct;
+}
+
+function readRemark(row: NomenclatureAct): NomenclatureRemark {
+  const codesOf = (list: string) =>
+    list
+      .toUpperCase()
+      .split(/[\s,]+/)
+      .filter(Boolean);
+  const kind = remarkKinds[nameOf(row.regle) as keyof typeof remarkKinds];
+  return { kind, codes: codesOf(row.code), requires: codesOf(row.codes_exiges), row };
+}
+
+function remarkProblems({ row, act }: { row: number; act: NomenclatureAct }): NomenclatureProblem[] {
+  const { kind, codes, requires } = readRemark(act);
+  // Only a text may concern a whole chapter.
+  const fewest = { text: act.chapitre ? 0 : 1, 'assistance-none': 1, 'non-cumul': 2, requires: 1 }[kind] ?? 0;
+  const checks: [holds: boolean, column: keyof NomenclatureAct, rule: NomenclatureRule][] = [
+    [!!kind, 'regle', 'remark'],
+    [!!act.libelle, 'libelle', 'label'],
+    [codes.length >= fewest, 'code', 'codes'],
+    [kind !== 'requires' || requires.length > 0, 'codes_exiges', 'codes'],
+    [columns.page.admits.test(act.page), 'page', 'page'],
+  ];
+  return checks.flatMap(([holds, column, rule]) =>
+    holds ? [] : [{ row, column, value: act[column], rule }],
+  );
 }
 
 function headProblems(text: string, head: Record<string, string>): NomenclatureProblem[] {
