@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import type { MessageDetail, MessageSummary } from '#shared/mail/mail.ts';
+import { type MessageDetail, type MessageSummary, mailLimits } from '#shared/mail/mail.ts';
 import { ConnectionLostError } from '../data/bridge.ts';
 import '../data/text.ts';
-import { composeFrom, switchComposeSignature } from './compose/compose.ts';
+import { composeFrom, composeTo, switchComposeSignature } from './compose/compose.ts';
 import { splitLinkDomain } from './format.ts';
 import { MessageListStore } from './mailbox/list-store.ts';
 import type { MailSource } from './scope.ts';
@@ -88,6 +88,16 @@ test('an answer to all leaves out one’s own address, and a signature is exchan
   const reply = composeFrom('replyAll', message as unknown as MessageDetail, source('Dr A'));
   expect(reply).toMatchObject({ to: 'a@x.lu', cc: 'b@x.lu', subject: 'Re: x' });
   expect(switchComposeSignature(reply, source('Dr B')).text).toMatch(/^\n\nDr B\n\n.*\n> Dr A$/);
+  const long = { ...message, text: 'a\n'.repeat(mailLimits.text) } as unknown as MessageDetail;
+  expect(composeFrom('reply', long, source('')).text.length).toBeLessThan(mailLimits.text);
+});
+
+test('an address that is clicked starts a message to it', () => {
+  const source = { account: { email: 'me@x.lu' } } as MailSource;
+  expect(composeTo('mailto:a+b@x.lu?subject=Rendez-vous%20100%', source)).toMatchObject({
+    to: 'a+b@x.lu',
+    subject: 'Rendez-vous 100%',
+  });
 });
 
 test.each([

@@ -130,6 +130,8 @@ export interface RenderedContent {
   body: string;
   css: string;
   links: string[];
+  /** Pictures are never shown, only their descriptions. */
+  hasPictures: boolean;
   text: string;
 }
 
@@ -138,6 +140,8 @@ export interface MessageDetail extends MessageSummary, RenderedContent {
   replyTo: MailAddress[];
   attachments: MailAttachment[];
   senderVerified: boolean;
+  /** False if the receiving server checks no senders at all. */
+  senderChecked: boolean;
 }
 
 /** One document of a patient's record. Its kind is "files", "invoices", "devis" or a kind of record document. */

@@ -10,7 +10,7 @@ export interface MailViewHeader {
  * loads nothing. Links lead nowhere: the page listens for clicks and asks `linkTarget`.
  */
 export function buildMailViewDocument(
-  { body, css, links }: Omit<RenderedContent, 'text'>,
+  { body, css, links }: Pick<RenderedContent, 'body' | 'css' | 'links'>,
   header?: MailViewHeader | null,
 ): string {
   const linked = body.replace(/ href="zuvmail-link:(\d+)"/g, (link, index) => (links[index] ? link : ''));
@@ -35,6 +35,7 @@ body { margin: 16px; font: 14px/1.5 system-ui, sans-serif; overflow-wrap: break-
 body > header h1 { margin: 0 0 8px; font-size: 18px; }
 .mail { contain: paint; overflow-x: auto; }
 .mail-plain { white-space: pre-wrap; }
+.mail-picture { display: inline-block; padding: 0 6px; border: 1px dashed #adb5bd; color: #495057; }
 blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #ced4da; color: #495057; }`;
 
 const escaped = (text: string) => text.replace(/[&<>"]/g, (char) => `&#${char.charCodeAt(0)};`);

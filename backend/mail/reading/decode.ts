@@ -7,7 +7,8 @@ import type { TextPart } from '../mailboxes/mailbox.ts';
 export function decodeTransfer(bytes: Uint8Array, encoding = '7bit'): Buffer {
   if (encoding === 'base64') return decodeBase64(bytes);
   if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes);
-  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  const plain = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  return /^(x-)?uue(ncode)?$/.test(encoding) ? decodeUuencoded(plain) : plain;
 }
 
 const [EQUALS, SPACE, TAB, CR, LF] = Buffer.from('= \t\r\n');
@@ -67,12 +68,35 @@ function decodeQuotedPrintable(bytes: Uint8Array): Buffer {
   return decoded.subarray(0, length);
 }
 
+/** Each line starts with its number of bytes. The first line names the file, and an empty one ends it. */
+function decodeUuencoded(bytes: Buffer): Buffer {
+  const decoded = Buffer.alloc(Math.ceil(bytes.length * 0.75));
+  let length = 0;
+  const endOfLine = (start: number) => (bytes.indexOf(LF!, start) + 1 || bytes.length + 1) - 1;
+  const sixBits = (index: number) => (bytes[index]! > SPACE! ? (bytes[index]! - SPACE!) & 63 : 0);
+  const header = bytes.indexOf('begin ');
+  let start = header < 0 ? 0 : endOfLine(header) + 1;
+  while (start < bytes.length && sixBits(start)) {
+    const end = endOfLine(start);
+    const count = Math.min(sixBits(start), Math.floor((end - start - 1) * 0.75));
+    for (let at = 0; at < count; at++) {
+      const digit = start + 1 + at + Math.floor(at / 3);
+      const shift = 2 * ((at % 3) + 1);
+      decoded[length++] = (sixBits(digit) << shift) | (sixBits(digit + 1) >> (6 - shift));
+    }
+    start = end + 1;
+  }
+  return decoded.subarray(0, length);
+}
+
 /** The bytes may be only the start of the text. */
 export function decodeTextPart({ bytes, encoding, charset, flowed, delSp }: TextPart): string {
   const content = decodeTransfer(bytes, encoding);
   const read = (label: string) => {
     try {
-      return new TextDecoder(label, { fatal: true }).decode(content, { stream: true });
+      const text = new TextDecoder(label, { fatal: true }).decode(content, { stream: true });
+      // In a text that is plain but for its last byte, this is no cut character: it is a Western European "é".
+      return content.at(-1)! > 0x7f && !/[^\0-\x7f]/.test(text) ? null : text;
     } catch {
       return null;
     }
@@ -108,11 +132,21 @@ export function previewOf(part: TextPart): string {
   return plain.replace(/\s+/g, ' ').trim().slice(0, 200);
 }
 
-const accents = { acute: '\u0301', grave: '\u0300', circ: '\u0302', uml: '\u0308', cedil: '\u0327' };
-const signs = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", rsquo: '’' }));
+const accents = {
+  ...{ acute: '\u0301', grave: '\u0300', circ: '\u0302', uml: '\u0308' },
+  ...{ cedil: '\u0327', tilde: '\u0303', ring: '\u030a' },
+};
+const signs = new Map(
+  Object.entries({
+    ...{ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", lsquo: '‘', rsquo: '’', ldquo: '“', rdquo: '”' },
+    ...{ laquo: '«', raquo: '»', hellip: '…', ndash: '–', mdash: '—', euro: '€', deg: '°', middot: '·' },
+    ...{ oelig: 'œ', OElig: 'Œ', aelig: 'æ', AElig: 'Æ', szlig: 'ß', oslash: 'ø', bull: '•', times: '×' },
+  }),
+);
 
 function entityText(name: string): string {
-  if (name.startsWith('#')) return String.fromCharCode(Number(`0${name.slice(1)}`) || 32);
+  const code = name.startsWith('#') ? Number(`0${name.slice(1)}`) : 0;
+  if (code) return code <= 0x10ffff ? String.fromCodePoint(code) : ' ';
   const accent = Object.entries(accents).find(([ending]) => name.slice(1) === ending)?.[1];
   return accent ? (name[0] + accent).normalize() : (signs.get(name) ?? ' ');
 }

@@ -17,7 +17,7 @@ const waiting: (() => void)[] = [];
 
 /** Decodes and sanitises a message in a process that serves only this one, so that no message can stall the back end. */
 export async function renderMessageContent(segments: Segment[]): Promise<RenderedContent> {
-  if (!segments.length) return { body: '', css: '', links: [], text: '' };
+  if (!segments.length) return { body: '', css: '', links: [], hasPictures: false, text: '' };
   if (running < MOST_RUNNING) running++;
   else await new Promise<void>((resolve) => waiting.push(resolve));
   try {

@@ -33,6 +33,7 @@ export async function readMailMessage(
       return { partId, name, size, ...judgeName(name) };
     }),
     senderVerified: isSenderVerified(account, from, message.authResults) || (await isOwnCopy()),
+    senderChecked: message.authResults.length > 0,
   };
 }
 

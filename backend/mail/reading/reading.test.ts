@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildMailViewDocument } from '#shared/mail/view.ts';
 import { segmentOf } from '../mailboxes/mailbox.ts';
 import { classifyAttachment, cleanAttachmentName } from './attachments.ts';
-import { decodeTextPart, decodeTransfer } from './decode.ts';
+import { decodeTextPart, decodeTransfer, previewOf } from './decode.ts';
 import { renderMessageContent } from './display.ts';
 import { isSenderVerified } from './sender-trust.ts';
 
@@ -22,6 +22,26 @@ test('nothing that runs, loads, submits or covers is left of a message', async (
   expect(content).toMatchObject({ links: ['https://ok.lu/?a=1&b'], css: '.mail-body p{color:red}' });
 });
 
+test('a letter keeps the line spacing that its program hid in a comment', async () => {
+  const sheet = '<!--\n/* Styles */\np.MsoNormal, li.MsoNormal\n\t{margin:0cm;\n\tmso-x:EN-US;}\n-->';
+  const { css } = await render(`<style>${sheet}</style><p class="MsoNormal">Bonjour</p>`);
+  expect(css).toBe('.mail-body p.MsoNormal,.mail-body li.MsoNormal{margin:0cm}');
+});
+
+test('a message made of pictures shows what they say', async () => {
+  const content = await render(
+    '<p><img alt="Fermé le 3 &lt;mai&gt;" src="cid:a"><img width="1" alt="x"></p>',
+  );
+  expect(content).toMatchObject({ text: 'Fermé le 3 <mai>', hasPictures: true });
+  expect((await render('Bonjour<img height="1" src="//count">')).hasPictures).toBe(false);
+});
+
+test('the addresses in a plain text are links', async () => {
+  const text = 'Voir https://a.lu/x, ou anne.m@b-c.lu. '.padEnd(1_000_000, 'a.');
+  const { links } = await renderMessageContent([segmentOf(text, false)]);
+  expect(links).toEqual(['https://a.lu/x', 'mailto:anne.m@b-c.lu']);
+});
+
 test('10,000 nested elements are shown as their text', async () => {
   expect((await render(`${'<div>'.repeat(10_000)}Bonjour`)).body).toBe(
     '<div class="mail-plain">Bonjour</div>',
@@ -39,11 +59,20 @@ test('many parts, selectors or links add up to no page that would hold up the wi
 test.each([
   ['base64', 'YQ==\r\nYmM=\r\nZG\r\nVm', 'abcdef'],
   ['quoted-printable', 'a=3d=3Db= \r\nc=\nd = e=4', 'a==bcd = e=4'],
+  ['x-uuencode', 'begin 644 a.txt\r\n&86)C9&5F\r\n!9P``\r\n`\r\nend\r\n', 'abcdefg'],
 ])('%s is decoded leniently, and a crafted file stalls nothing', (encoding, sent, expected) => {
   expect(String(decodeTransfer(Buffer.from(sent), encoding))).toBe(expected);
   const start = process.cpuUsage();
   decodeTransfer(Buffer.alloc(24_000_000, 'a=\n'), encoding);
   expect(process.cpuUsage(start).user).toBeLessThan(3_000_000);
+});
+
+test.each([
+  ['&#128512;&#x1F600; &oelig;uvre&nbsp;d&eacute;j&agrave; &#9999999;!', true, '😀😀 œuvre déjà !'],
+  [Buffer.from('Voilà', 'latin1'), false, 'Voilà'],
+  [Buffer.from('Élise à').subarray(0, -1), false, 'Élise'],
+])('the preview of %s', (text, html, expected) => {
+  expect(previewOf({ bytes: Buffer.from(text), html })).toBe(expected);
 });
 
 test('flowed lines are joined, but not the signature’s separator', () => {

@@ -11,7 +11,7 @@ const styles =
 const rules: HtmlRules = {
   elements:
     `a abbr address b big blockquote br caption center cite code dd del div dl dt em font h1 h2 h3 h4 h5 h6 hr
-    i ins li ol p pre q s small span strike strong sub sup table tbody td tfoot th thead tr tt u ul`.split(
+    i img ins li ol p pre q s small span strike strong sub sup table tbody td tfoot th thead tr tt u ul`.split(
       /\s+/,
     ),
   attributes: {
@@ -19,6 +19,7 @@ const rules: HtmlRules = {
       ' ',
     ),
     a: ['href'],
+    img: ['alt', 'height'],
   },
   styles,
 };
@@ -42,10 +43,21 @@ export function renderSegments(segments: Segment[]): RenderedContent {
     return isKept ? ` href="zuvmail-link:${links.push(url.href) - 1}"` : null;
   };
 
+  let hasPictures = false;
+  /** Pictures would have to be loaded. What they say stands in their place. */
+  const describePictures = (safe: string) =>
+    safe.replace(/<img\b[^>]*>/g, (tag) => {
+      // One of a pixel or two only counts who reads the message.
+      if (/ (width|height)="[0-2](px)?"/.test(tag)) return '';
+      hasPictures = true;
+      const alt = / alt="([^"]*)"/.exec(tag)?.[1]?.trim();
+      return alt ? `<span class="mail-picture">${alt}</span>` : '';
+    });
+
   let elements = 0;
   const parts = segments.map((segment) => {
     const html = segment.html ? decodeTextPart(segment.html) : '';
-    const safe = sanitize(html, rules);
+    const safe = describePictures(sanitize(html, rules));
     const text = segment.text ? decodeTextPart(segment.text).replace(/\r\n?/g, '\n') : textOf(safe);
     const { count, depth } = measure(safe);
     if (!safe.trim() || depth > MOST_DEPTH || elements + count > MOST_ELEMENTS)
@@ -65,6 +77,7 @@ export function renderSegments(segments: Segment[]): RenderedContent {
     body,
     css: selectorSteps * elements > MOST_SELECTOR_TRIES ? '' : css,
     links,
+    hasPictures,
     text: parts.map(({ text }) => text).join('\n\n'),
   };
 }
@@ -87,10 +100,12 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, (char) => entities[cha
 const unescaped = (html: string) =>
   html.replace(/&\w+;/g, (found) => Object.entries(entities).find(([, one]) => one === found)?.[0] ?? found);
 
+/** A web address, or that of a mailbox. The look-behind keeps a long word from being tried at each letter. */
+const LINK = /(https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]|(?<![\w.+-])[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63})+)/;
+
 function plainBody(text: string, link: (address: string) => string | null): string {
-  const pieces = text.split(/(https?:\/\/[^\s<>"]*[^\s<>".,;:!?)])/);
-  const html = pieces.map((piece, index) => {
-    const href = index % 2 ? link(piece) : null;
+  const html = text.split(LINK).map((piece, index) => {
+    const href = index % 2 ? link(/^https?:/.test(piece) ? piece : `mailto:${piece}`) : null;
     return href ? `<a${href}>${escaped(piece)}</a>` : escaped(piece);
   });
   return `<div class="mail-plain">${html.join('')}</div>`;
@@ -112,7 +127,11 @@ const textOf = (safe: string) =>
 
 /** Keeps the plain rules of the style sheets, confined to the message's own block. */
 function cssOf(html: string): string {
-  const sheets = [...html.matchAll(/<style\b[^<>]*>([^<]*)/gi)].map(([, sheet]) => sheet).join('\n');
+  const sheets = html
+    .split(/<style\b[^<>]*>/i)
+    .slice(1)
+    .map((rest) => rest.split(/<\/style/i, 1)[0]!.replace(/<!--|-->/g, ''))
+    .join('\n');
   try {
     return parse(sheets, { map: false })
       .nodes.flatMap((rule) => {

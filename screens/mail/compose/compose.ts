@@ -55,6 +55,17 @@ const blank = (source: MailSource): Compose => ({
 
 export const newCompose = (source: MailSource): Compose => switchComposeSignature(blank(source), source);
 
+/** Starts the message that a "mailto:" link asks for. */
+export function composeTo(link: string, source: MailSource): Compose {
+  // Unlike in other links, a plus sign is no space here.
+  const [to, fields] = link.slice('mailto:'.length).replaceAll('+', '%2B').split('?');
+  const given = new URLSearchParams(`to=${to}&${fields ?? ''}`);
+  const of = (name: string) => given.getAll(name).filter(Boolean).join(', ');
+  const text = of('body').slice(0, mailLimits.text / 2);
+  const subject = of('subject').slice(0, mailLimits.subject);
+  return switchComposeSignature({ ...blank(source), to: of('to'), cc: of('cc'), subject, text }, source);
+}
+
 /** Starts an answer or a forward, or takes a stored draft up again. */
 export function composeFrom(mode: ReplyMode | 'draft', message: MessageDetail, source: MailSource): Compose {
   const place = { doctor: source.doctor, ref: message.ref };
@@ -89,11 +100,18 @@ export function composeFrom(mode: ReplyMode | 'draft', message: MessageDetail, s
     date: printedMoment(message.date ?? ''),
     sender: message.from ? fullAddress(message.from) : '',
   });
-  const quote = `\n\n${intro}\n${message.text.trimEnd().replace(/^/gm, '> ')}`;
+  const quote = `\n\n${intro}\n${quoted(message.text)}`;
   const rest = isForward
     ? carried
     : { replyTo: place, ...recipientsOf(message, source.account.email, mode === 'replyAll') };
   return switchComposeSignature({ ...blank(source), ...rest, subject, quote, text: quote }, source);
+}
+
+/** A message may be longer than what can be sent. Its end is then left out, and room for an answer stays. */
+function quoted(text: string): string {
+  const whole = text.trimEnd().replace(/^/gm, '> ');
+  const most = mailLimits.text / 2;
+  return whole.length > most ? `${whole.slice(0, most)} […]` : whole;
 }
 
 const typed = (list: readonly MailAddress[]) => list.map(({ address }) => address).join(', ');

@@ -12,7 +12,7 @@ import { makeRequest } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../../ui/states.tsx';
-import { type Compose, composeFrom, newCompose } from '../compose/compose.ts';
+import { type Compose, composeFrom, composeTo, newCompose } from '../compose/compose.ts';
 import { ComposeEditor } from '../compose/compose-editor.tsx';
 import { leaveCompose } from '../compose/submit.ts';
 import { MailFailure } from '../failure.tsx';
@@ -172,6 +172,7 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
               row={opened}
               moveTargets={(openedBox.folders ?? []).filter((folder) => actions.canMove([opened], folder))}
               onReply={(mode, message) => write(composeFrom(mode, message, openedBox.source))}
+              onMailTo={(link) => write(composeTo(link, openedBox.source))}
             />
           ) : (
             <Empty>{t('mail.selectMessage', 'Choisissez un message.')}</Empty>

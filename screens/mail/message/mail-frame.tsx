@@ -15,10 +15,12 @@ interface Props {
   header?: MailViewHeader;
   ref?: Ref<HTMLIFrameElement>;
   onReady?(): void;
+  /** Gets the "mailto:" link of an address that was clicked. */
+  onMailTo?(link: string): void;
 }
 
 /** A message's body in a frame that runs nothing and loads nothing. Its links ask before they open. */
-export function MailFrame({ content, header, ref, onReady }: Props) {
+export function MailFrame({ content, header, ref, onReady, onMailTo }: Props) {
   const { t } = useTranslation();
   const [hovered, setHovered] = useState<string | null>(null);
   const [clicked, setClicked] = useState<string | null>(null);
@@ -30,7 +32,10 @@ export function MailFrame({ content, header, ref, onReady }: Props) {
     for (const type of ['click', 'auxclick'])
       view.addEventListener(type, (event) => {
         event.preventDefault();
-        if (type === 'click') setClicked(urlOf(event));
+        if (type !== 'click') return;
+        const url = urlOf(event);
+        if (url?.startsWith('mailto:')) onMailTo?.(url);
+        else setClicked(url);
       });
     for (const type of ['mouseover', 'focusin'])
       view.addEventListener(type, (event) => setHovered(urlOf(event)));

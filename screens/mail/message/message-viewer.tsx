@@ -1,4 +1,4 @@
-import { ActionIcon, Alert, Anchor, Button, Group, Menu, Text, Title } from '@mantine/core';
+import { ActionIcon, Alert, Anchor, Button, Group, Menu, Text, Title, Tooltip } from '@mantine/core';
 import {
   IconArchive,
   IconArrowBackUp,
@@ -42,10 +42,11 @@ interface Props {
   actions: MessageActions;
   moveTargets: MailFolder[];
   onReply(mode: ReplyMode, message: MessageDetail): void;
+  onMailTo(link: string): void;
 }
 
 /** One message. Its header and actions come from the list, so one that can't be shown can still be deleted. */
-export function MessageViewer({ row, session, actions, moveTargets, onReply }: Props) {
+export function MessageViewer({ row, session, actions, moveTargets, onReply, onMailTo }: Props) {
   const { t } = useTranslation();
   const read = useAnswer(
     'mail-message',
@@ -136,7 +137,10 @@ export function MessageViewer({ row, session, actions, moveTargets, onReply }: P
           {subjectOf(row)}
         </Title>
         <Group justify="space-between" gap="xs">
-          <Text fw={500}>{row.from && fullAddress(row.from)}</Text>
+          <Group gap="xs" wrap="nowrap">
+            <Text fw={500}>{row.from && fullAddress(row.from)}</Text>
+            {message && !message.senderVerified && !message.senderChecked && <UncheckedSender />}
+          </Group>
           <Text c="dimmed">{printedMoment(row.date ?? '')}</Text>
         </Group>
         <Text c="dimmed" lineClamp={3}>
@@ -147,7 +151,7 @@ export function MessageViewer({ row, session, actions, moveTargets, onReply }: P
         )}
         <MessagePatients patients={patients} />
       </div>
-      {message && !message.senderVerified && (
+      {message && !message.senderVerified && message.senderChecked && (
         <Alert color="yellow" p="sm" flex="none" icon={<IconShieldQuestion />}>
           {t('mail.senderUnverified', 'Expéditeur non vérifié : ce message peut venir de quelqu’un d’autre.')}
         </Alert>
@@ -160,7 +164,12 @@ export function MessageViewer({ row, session, actions, moveTargets, onReply }: P
               attachments={message.attachments}
               patients={message.senderVerified ? patients : []}
             />
-            <MailFrame content={message} />
+            {message.hasPictures && (
+              <Text size="xs" c="dimmed">
+                {t('mail.picturesHidden', 'Les images de ce message ne sont pas affichées.')}
+              </Text>
+            )}
+            <MailFrame content={message} onMailTo={onMailTo} />
           </>
         ) : read.error ? (
           <MailFailure error={read.error} retry={read.refetch} />
@@ -173,6 +182,17 @@ export function MessageViewer({ row, session, actions, moveTargets, onReply }: P
         )}
       </WindowDoctor>
     </>
+  );
+}
+
+/** Some servers check no sender. A warning on each message would teach people to overlook the real ones. */
+function UncheckedSender() {
+  const { t } = useTranslation();
+  const label = t('mail.senderUnchecked', 'Cette messagerie ne vérifie pas les expéditeurs.');
+  return (
+    <Tooltip label={label} withArrow>
+      <IconShieldQuestion size={16} role="img" aria-label={label} color="var(--mantine-color-dimmed)" />
+    </Tooltip>
   );
 }
 

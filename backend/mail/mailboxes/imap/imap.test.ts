@@ -108,18 +108,20 @@ test('broken MIME and wrong encodings still show, and a header of the sender’s
   );
   deliver(rawMessage('unknown', 'été', `${from}\nContent-Type: text/plain; charset=x-none`));
   deliver(rawMessage('cut', '--b\n\nété', `${from}\nContent-Type: multipart/mixed; boundary=b`));
+  deliver(rawMessage('named', 'été', `${from}\nContent-Type: text/plain; charset=utf-8; name="mail.txt"`));
   const shown: Record<string, unknown> = {};
   for (const { ref, subject } of await list()) {
     const { message } = await ask('mail-message', { ref });
-    shown[subject] = [message.text.trim(), message.senderVerified];
+    shown[subject] = [message.text.trim(), message.senderVerified, message.senderChecked];
   }
-  const readable = ['été', false];
+  const readable = ['été', false, false];
   expect(shown).toEqual({
-    true: ['a', true],
-    forged: ['a', false],
+    true: ['a', true, true],
+    forged: ['a', false, false],
     latin: readable,
     unknown: readable,
     cut: readable,
+    named: readable,
   });
 });
 

@@ -22,7 +22,7 @@ export function planMessageParts(root: Node | undefined): BodyPlan {
       const own = !alternatives && hasRoom && node.type === 'multipart/alternative' ? {} : undefined;
       for (const child of node.childNodes ?? []) visit(child, alternatives ?? own);
       if (own && Object.keys(own).length) plan.segments.push(own);
-    } else if (isInlineText(node) && (alternatives || hasRoom)) {
+    } else if (isInlineText(node, plan, alternatives) && (alternatives || hasRoom)) {
       const segment = alternatives ?? {};
       if (node.type === 'text/html') segment.html = node;
       else segment.text ??= node;
@@ -35,8 +35,12 @@ export function planMessageParts(root: Node | undefined): BodyPlan {
 
 const nameOf = (node: Node) => node.dispositionParameters?.filename ?? node.parameters?.name;
 
-const isInlineText = (node: Node) =>
-  /^text\/(plain|html)$/.test(node.type) && node.disposition !== 'attachment' && !nameOf(node);
+function isInlineText(node: Node, { segments }: BodyPlan, alternatives?: Segment<Node>): boolean {
+  if (!/^text\/(plain|html)$/.test(node.type) || node.disposition === 'attachment') return false;
+  // Some programs name the message's own text. A named text after it is a file.
+  const before = alternatives ? alternatives[node.type === 'text/html' ? 'html' : 'text'] : segments[0];
+  return !nameOf(node) || !before;
+}
 
 /** A message of one part has no number in its structure. */
 export const partIdOf = (node: Node): string => node.part ?? '1';
