@@ -181,6 +181,11 @@ test('a text stays with its patient, and a killed back end loses at most the las
   await page.locator('button ::-p-text(Je sauvegarderai plus tard)').click();
   await page.waitForSelector('[data-patient-header="2"]');
   expect(await textOf(page, 'Diagnostic')).toBe('');
+  // His tab stays, says that something is left to do, and asks before it closes.
+  await page.waitForSelector('nav [title*=Müller] [aria-label="Saisie en cours"]');
+  await page.locator('nav button[aria-label="Fermer Müller Jean"]').click();
+  await see(page, 'gardé dans le dossier');
+  await page.locator('button ::-p-text(Continuer la saisie)').click();
 
   await page.focus(field('Traitement'));
   // Neither a pause nor a blur comes before the end.

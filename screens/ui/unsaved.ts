@@ -52,6 +52,8 @@ export function askBeforeClose(isUnsaved: () => boolean): () => void {
 interface Leaving {
   /** The window is closing, not only changing its page. */
   isClosing: boolean;
+  /** The patient's tab closes with the page, so nothing will remind the user of what he leaves for later. */
+  isTabClosing: boolean;
   /** Raises the window before a question, which may otherwise go unseen. */
   showWindow(): void;
 }
@@ -87,7 +89,7 @@ export async function discardForClose(showWindow: () => void): Promise<boolean> 
     showWindow();
     if (!(await askToGiveUp())) return false;
   }
-  return runGuards({ isClosing: true, showWindow });
+  return runGuards({ isClosing: true, isTabClosing: false, showWindow });
 }
 
 /** A reload asks only about forms, since drafts survive it. */
@@ -96,9 +98,9 @@ export const discardForReload = async (): Promise<boolean> => !unsaved.size || a
 let isCleared = false;
 
 /** For a step that must know before it navigates. After true, the navigation that follows at once isn't held back. */
-export async function mayLeavePage(): Promise<boolean> {
+export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boolean> {
   if (unsaved.size && !(await askToGiveUp())) return false;
-  if (!(await runGuards({ isClosing: false, showWindow: () => {} }))) return false;
+  if (!(await runGuards({ isClosing: false, isTabClosing, showWindow: () => {} }))) return false;
   unsaved.clear();
   isCleared = true;
   setTimeout(() => {

@@ -1,7 +1,7 @@
 import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
-import { hasDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
+import { hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { mayLeavePage } from '../../ui/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
@@ -18,7 +18,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   /** A stored pre-invoice ends the visit: the secretary takes over. */
   const leave = async () => {
     const { tabs } = patients.state;
-    if (tabs.length > 1 || tabs.some(hasDrafts) || !(await mayLeavePage())) return;
+    if (tabs.length > 1 || tabs.some(hasLosableDrafts) || !(await mayLeavePage())) return;
     await navigate('/');
     patients.closeAll();
   };

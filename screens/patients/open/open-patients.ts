@@ -17,6 +17,8 @@ export interface Draft {
   value: unknown;
   /** It only keeps a panel open, so discarding it loses nothing and asks nothing. */
   isDisposable?: boolean;
+  /** The patient's record keeps it, so closing the tab asks but loses nothing. */
+  isStored?: boolean;
 }
 
 interface State {
@@ -29,10 +31,13 @@ export const RECORD_PATH = '/patients/patient';
 /** In milliseconds. */
 const SAVE_DELAY = 100;
 
-export const unsavedDrafts = ({ drafts }: PatientTab): [key: string, draft: Draft][] =>
-  Object.entries(drafts).filter(([, { isDisposable }]) => !isDisposable);
+export const draftsOf = ({ drafts }: PatientTab): Draft[] =>
+  Object.values(drafts).filter(({ isDisposable }) => !isDisposable);
 
-export const hasDrafts = (tab: PatientTab): boolean => unsavedDrafts(tab).length > 0;
+export const hasDrafts = (tab: PatientTab): boolean => draftsOf(tab).length > 0;
+
+/** Whether closing the tab would lose something. */
+export const hasLosableDrafts = (tab: PatientTab): boolean => draftsOf(tab).some(({ isStored }) => !isStored);
 
 /**
  * The patients that one person has open at one doctor, with their drafts. They are persisted in the window's session

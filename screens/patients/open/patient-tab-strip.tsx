@@ -14,9 +14,11 @@ import { usePatient } from '../current-patient.ts';
 import { numberOf } from '../search/patient-line.tsx';
 import { useOpenHandedOverPatient } from './hand-over.ts';
 import {
+  draftsOf,
   hasDrafts,
+  hasLosableDrafts,
   type PatientTab,
-  unsavedDrafts,
+  RECORD_PATH,
   useOpenPatients,
   useOpenPatientsSlice,
 } from './open-patients.ts';
@@ -38,7 +40,7 @@ export function PatientTabStrip() {
     if (!isOnScreen(tab)) bufferTypeAhead();
     void switchTo(tab);
   };
-  useDraftGuards();
+  useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();
   useHotkeys(
     tabs
@@ -94,9 +96,10 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
   }, [isActive]);
 
   const close = async () => {
-    if (hasDraft && !(await confirmDiscard())) return;
+    const tab = patients.tabOf(patientId);
+    if (tab && isAsked(tab, isOnScreen) && !(await confirmClose(tab))) return;
     if (isOnScreen) {
-      if (!(await mayLeavePage())) return;
+      if (!(await mayLeavePage({ isTabClosing: true }))) return;
       const { tabs } = patients.state;
       const index = tabs.findIndex((tab) => tab.patientId === patientId);
       const next = tabs[index + 1] ?? tabs[index - 1];
@@ -105,20 +108,26 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
     patients.close(patientId);
     if (!patients.state.tabs.length) void makeRequest('set-current-patient', { patientId: null });
   };
-  const confirmDiscard = () =>
-    confirm({
+  const confirmClose = (tab: PatientTab) => {
+    const isLosing = hasLosableDrafts(tab);
+    return confirm({
       title: t('patientTabs.closeWithFormsTitle', 'Fermer cet onglet ?'),
       message: (
         <>
-          {t('patientTabs.closeWithFormsText', 'Ce qui est en cours pour {{patient}} sera perdu :', {
-            patient: name,
-          })}
-          <DraftList tabs={patients.state.tabs.filter((tab) => tab.patientId === patientId)} />
+          {isLosing &&
+            t('patientTabs.closeWithFormsText', 'Ce qui est en cours pour {{patient}} sera perdu :', {
+              patient: name,
+            })}
+          <DraftLists tabs={[tab]} />
         </>
       ),
-      yes: t('patientTabs.closeWithFormsConfirm', 'Fermer et abandonner'),
+      yes: isLosing
+        ? t('patientTabs.closeWithFormsConfirm', 'Fermer et abandonner')
+        : t('patientTabs.closeConfirm', 'Fermer l’onglet'),
       no: t('ui.keepEditing', 'Continuer la saisie'),
+      isHarmless: !isLosing,
     });
+  };
 
   return (
     <div ref={element} className={classes.tab} data-on-screen={isOnScreen} data-inline={!showMatricule}>
@@ -156,18 +165,28 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
   );
 });
 
+/** An open record asks about its visit itself, and can save it. */
+const isAsked = (tab: PatientTab, isOnScreen: boolean): boolean =>
+  isOnScreen && tab.page.path === RECORD_PATH ? hasLosableDrafts(tab) : hasDrafts(tab);
+
 /** Asks before the account or the window closes on drafts, and closes all patients with the account. */
-function useDraftGuards(): void {
+function useDraftGuards(isOnScreen: (tab: PatientTab) => boolean): void {
   const { t } = useTranslation();
   const patients = useOpenPatients();
-  useEffect(() => askBeforeClose(() => patients.state.tabs.some(hasDrafts)), [patients]);
+  useEffect(() => askBeforeClose(() => patients.state.tabs.some(hasLosableDrafts)), [patients]);
   useLeaveAccountGuard(async () => {
-    const unsaved = patients.state.tabs.filter(hasDrafts);
+    const unsaved = patients.state.tabs.filter((tab) => isAsked(tab, isOnScreen(tab)));
+    const isLosing = unsaved.some(hasLosableDrafts);
     const question = {
-      title: t('patientTabs.leaveTitle', 'Quitter ce compte et abandonner ces saisies ?'),
-      message: <DraftList tabs={unsaved} withNames />,
-      yes: t('patientTabs.leaveConfirm', 'Quitter et abandonner'),
+      title: isLosing
+        ? t('patientTabs.leaveTitle', 'Quitter ce compte et abandonner ces saisies ?')
+        : t('patientTabs.leaveTitleStored', 'Quitter ce compte ?'),
+      message: <DraftLists tabs={unsaved} withNames />,
+      yes: isLosing
+        ? t('patientTabs.leaveConfirm', 'Quitter et abandonner')
+        : t('patientTabs.leaveConfirmStored', 'Quitter'),
       no: t('ui.keepEditing', 'Continuer la saisie'),
+      isHarmless: !isLosing,
     };
     if (unsaved.length && !(await confirm(question))) return false;
     patients.closeAll();
@@ -176,19 +195,29 @@ function useDraftGuards(): void {
   });
 }
 
-function DraftList({ tabs, withNames = false }: { tabs: readonly PatientTab[]; withNames?: boolean }) {
+/** What would be lost, then what stays in the records. */
+function DraftLists({ tabs, withNames = false }: { tabs: readonly PatientTab[]; withNames?: boolean }) {
   const { t } = useTranslation();
-  return (
-    <List mt="xs">
-      {tabs.flatMap((tab) =>
-        unsavedDrafts(tab).map(([key, { label }]) => (
-          <List.Item key={`${tab.patientId} ${key}`}>
+  const listOf = (isStored: boolean) => {
+    const items = tabs.flatMap((tab) =>
+      draftsOf(tab)
+        .filter((draft) => !draft.isStored !== isStored)
+        .map(({ label }) => (
+          <List.Item key={`${tab.patientId} ${label.key}`}>
             {t(label.key, label.french)}
             {withNames && <DraftOwner patientId={tab.patientId} />}
           </List.Item>
         )),
-      )}
-    </List>
+    );
+    return items.length > 0 && <List my="xs">{items}</List>;
+  };
+  const stored = listOf(true);
+  return (
+    <>
+      {listOf(false)}
+      {stored && t('patientTabs.storedDrafts', 'Pas encore enregistré, mais gardé dans le dossier :')}
+      {stored}
+    </>
   );
 }
 

@@ -8,7 +8,7 @@ import { useLeaveGuard } from '../../ui/unsaved.ts';
 
 export interface UnsavedConsultation {
   /** Whether the user has written text that isn't saved as a consultation. */
-  hasUnsaved(): boolean;
+  hasUnsaved(isTabClosing: boolean): boolean;
   /** Saves the visit. Rejects on failure. */
   save(): Promise<unknown>;
   /** "Later": stores the text as a draft. Rejects on failure. */
@@ -20,9 +20,9 @@ export interface UnsavedConsultation {
 
 /** Saves the record, or asks about it, before any way off the page: a link, another patient, closing the window. */
 export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
-  useLeaveGuard(async ({ isClosing, showWindow }) => {
+  useLeaveGuard(async ({ isClosing, isTabClosing, showWindow }) => {
     if (!(await record.saveFixedData())) return false;
-    if (!record.hasUnsaved()) return true;
+    if (!record.hasUnsaved(isTabClosing)) return true;
     if (record.saveWithoutAsking && (await succeeds(record.save))) return true;
     showWindow();
     return new Promise((resolve) => {
@@ -92,10 +92,21 @@ function Question(props: { record: UnsavedConsultation; canDiscard: boolean; onL
             {t('unsavedConsultationGuard.discard', 'Fermer sans enregistrer')}
           </Button>
         )}
-        <Button variant="default" loading={running === 'skip'} onClick={() => run('skip')}>
+        {/* Half a note must not become a visit by a stray Enter. */}
+        <Button
+          data-autofocus={!record.saveWithoutAsking || undefined}
+          variant="default"
+          loading={running === 'skip'}
+          onClick={() => run('skip')}
+        >
           {t('unsavedConsultationGuard.skip', 'Je sauvegarderai plus tard')}
         </Button>
-        <Button data-autofocus loading={running === 'save'} onClick={() => run('save')}>
+        <Button
+          data-autofocus={record.saveWithoutAsking || undefined}
+          variant={hasFailed ? 'filled' : 'default'}
+          loading={running === 'save'}
+          onClick={() => run('save')}
+        >
           {hasFailed
             ? t('unsavedConsultationGuard.tryAgain', 'Réessayer')
             : t('unsavedConsultationGuard.save', 'Oui')}

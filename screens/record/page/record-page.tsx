@@ -20,6 +20,7 @@ import { FirstLayoutChoice } from '../layout/template-picker.tsx';
 import { PatientNotesButton } from '../memos/patient-notes.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useRecordData, useRecordStore } from '../store/record.ts';
+import { useVisitMark } from '../store/visit-mark.ts';
 import { Columns } from './columns.tsx';
 import { CopyPatientButton } from './copy-button.tsx';
 import { RecordFailures } from './record-failures.tsx';
@@ -92,9 +93,10 @@ function PrefetchHistory({ patientId }: { patientId: number }) {
 function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   const store = useRecordStore(patient.id);
   const { visit, fixed } = store;
+  const isLeftForLater = useVisitMark(patient.id);
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
-    hasUnsaved: () => visit.isEdited,
+    hasUnsaved: (isTabClosing) => visit.isEdited || (isTabClosing && isLeftForLater()),
     save: () => visit.save(),
     skip: () => visit.drafts.flush(),
     saveWithoutAsking,
