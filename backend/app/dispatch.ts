@@ -16,7 +16,7 @@ import {
 import { asColleaguesRefusal, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
-import { isDiskFull } from '../db/database-file.ts';
+import { refusalDuringCall } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { authorise } from './authorise.ts';
@@ -71,17 +71,17 @@ export async function runOperation<Answer>(
   input: unknown,
   caller: Caller,
 ): Promise<Answer> {
-  const user = await authorise(
-    operation,
-    caller,
-    (doctor, password) =>
-      runCall(
-        operations['get-signed-in-user'],
-        {},
-        { ...caller, doctor, password, key: undefined, transfer: undefined },
-      ) as Promise<RequestUser | null>,
-  );
   try {
+    const user = await authorise(
+      operation,
+      caller,
+      (doctor, password) =>
+        runCall(
+          operations['get-signed-in-user'],
+          {},
+          { ...caller, doctor, password, key: undefined, transfer: undefined },
+        ) as Promise<RequestUser | null>,
+    );
     const parsed = readInput(operation, input);
     const answer = await withUpload(operation.upload, caller.transfer, (upload) =>
       operation.run(parsed, callOf(caller, { operation, input, user, upload })),
@@ -90,7 +90,12 @@ export async function runOperation<Answer>(
     await flushActivityLog();
     return answer;
   } catch (error) {
-    throw isDiskFull(error) ? new Refusal('disk_full') : error;
+    const refusal = refusalDuringCall(error);
+    if (refusal?.code === 'database_damaged') {
+      console.error(`[call] ${operation.route} met a damaged database:`, error);
+      reportError(error, 'database-damaged', caller.doctor);
+    }
+    throw refusal ?? error;
   }
 }
 

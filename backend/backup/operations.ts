@@ -62,6 +62,14 @@ export const backupOperations = {
     }),
   }),
 
+  /** Why nothing can be saved for now, or null. */
+  'get-read-only-state': operation('GET settings/database/read-only', {
+    needs: 'user',
+    reads: 'databases',
+    run: (_, { db: { readOnly } }) =>
+      readOnly && { code: readOnly.code, savedAs: readOnly.detail.savedAs as string | undefined },
+  }),
+
   /** What everybody is warned of. */
   'get-backup-alerts': operation('GET settings/backups/alerts', {
     needs: 'user',

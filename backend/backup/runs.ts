@@ -17,7 +17,7 @@ import {
 } from '../core/installation.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
-import { databaseOf } from '../db/doctor-databases.ts';
+import { checkDatabaseFiles, databaseOf } from '../db/doctor-databases.ts';
 import { backupIdOf } from './destinations/space.ts';
 import { listBackupDrives } from './drives.ts';
 import { deriveBackupKeys } from './keys.ts';
@@ -112,7 +112,13 @@ export async function backUpAllDoctors(kind: RunKind): Promise<void> {
 }
 
 export const backUp = (doctor: DoctorCode, kind: RunKind): Promise<void> =>
-  runs.run(doctor, () => runBackup({ doctor, db: databaseOf(doctor) }, kind));
+  runs.run(doctor, async () => {
+    await checkDatabaseFiles();
+    const db = databaseOf(doctor);
+    // The file at its path is another one, and must not push the good backups out.
+    if (db.readOnly?.code === 'database_replaced') throw db.readOnly;
+    await runBackup({ doctor, db }, kind);
+  });
 
 async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
   const { db, doctor } = data;

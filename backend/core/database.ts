@@ -1,5 +1,6 @@
 import { withAfterCommit } from './after-commit.ts';
 import type { DoctorCode } from './doctor-code.ts';
+import type { Refusal } from './refusal.ts';
 import { Connection, type ConnectionOptions, type Statement } from './sqlite.ts';
 
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -63,6 +64,8 @@ export class Database {
   readonly #connection: Connection;
   readonly #statements = new Map<string, Statement>();
 
+  #readOnly: Refusal | null = null;
+
   readonly file: string;
 
   /** `source` is a file, ":memory:", or the serialised bytes of an in-memory database. */
@@ -74,6 +77,17 @@ export class Database {
   /** The driver's own connection, for backups and SQL functions. */
   get connection(): Connection {
     return this.#connection;
+  }
+
+  /** Why the database can only be read for now, or null. */
+  get readOnly(): Refusal | null {
+    return this.#readOnly;
+  }
+
+  /** From now on, writes throw this refusal. Null permits them again. */
+  setReadOnly(because: Refusal | null): void {
+    this.#readOnly = because;
+    this.script(`PRAGMA query_only = ${because ? 'ON' : 'OFF'}`);
   }
 
   all<Row>(strings: Template, ...parts: readonly (Value | Sql)[]): Row[] {
@@ -94,6 +108,7 @@ export class Database {
   }
 
   run(strings: Template, ...parts: readonly (Value | Sql)[]): { changes: number; id: number } {
+    if (this.#readOnly) throw this.#readOnly;
     const { text, values } = sql(strings, ...parts);
     const { changes, lastInsertRowid } = this.#prepare(text).run(...values.map(bindable));
     return { changes, id: lastInsertRowid };
@@ -106,6 +121,7 @@ export class Database {
 
   /** All or nothing. Calls nest: an inner transaction is a savepoint of the outer one. */
   transaction<Result>(work: () => Result): Result {
+    if (this.#readOnly) throw this.#readOnly;
     return withAfterCommit(this.#connection.inTransaction, () => this.#connection.transaction(work));
   }
 

@@ -12,6 +12,8 @@ export interface Changes {
   installation: undefined;
   /** A row of a doctor's settings table. */
   settings: { key: string };
+  /** A database can only be read for now, or can be written again. */
+  databases: undefined;
   /** Long work started, progressed, ended or failed. */
   work: { key: string };
   /** An outbox entry got stuck, or a stuck one went through. */

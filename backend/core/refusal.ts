@@ -17,6 +17,7 @@ export interface Refusals {
     | 'database_newer'
     | 'database_not_prepared'
     | 'database_read_only'
+    | 'database_replaced'
     | 'disk_full'
     | 'documents_disk_mismatch'
     | 'invalid_input'

@@ -53,8 +53,15 @@ export function asRefusal(error: unknown, file: string): unknown {
   return refusal ? new Refusal(refusal, { file }) : error;
 }
 
-/** A write that hit a full disk was rolled back, so the caller can retry it. */
-export const isDiskFull = (error: unknown): boolean => refusalOf(error) === 'disk_full';
+/**
+ * The same for what fails in the middle of a call. An EACCES, for example, concerns another file there. A write that
+ * hit a full disk was rolled back, so the caller can retry it.
+ */
+export function refusalDuringCall(error: unknown): Refusal | null {
+  const refusal = refusalOf(error);
+  const isOfDatabase = /^(SQLITE_|ENOSPC$)/.test(String(Object(error).code));
+  return refusal && isOfDatabase ? new Refusal(refusal) : null;
+}
 
 function refusalOf(error: unknown): RefusalCode | undefined {
   const code = String((error as { code?: unknown } | null)?.code);

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { areColleagues } from '#backend/core/demo-practice.ts';
-import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import { DoctorCode } from '#backend/core/doctor-code.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { Refusal, refuse } from '#backend/core/refusal.ts';
@@ -11,6 +11,7 @@ import { initDatabaseSchema } from './base-schema.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
+import { checkFile, rememberFile } from './replaced-files.ts';
 import type { MigrationContext } from './steps/makers.ts';
 
 /** The open databases by doctor code. They stay open until shutdown. */
@@ -43,9 +44,17 @@ export function ensureDoctorDatabase(doctor: string, folder: string, context: Mi
 
 /** Opens a doctor's database without migrating it, once per process. */
 export function openDoctorDatabase(doctor: string, folder: string): Database {
-  const db = open.get(doctor) ?? openDatabaseFile(join(folder, 'db.db'));
+  const known = open.get(doctor);
+  if (known) return known;
+  const db = openDatabaseFile(join(folder, 'db.db'));
+  rememberFile(db);
   open.set(doctor, db);
   return db;
+}
+
+/** Run by the clock, and before each backup. */
+export async function checkDatabaseFiles(): Promise<void> {
+  for (const [doctor, db] of open) await checkFile(DoctorCode.from(doctor), db);
 }
 
 export function getDatabase(doctor: string): Database | undefined {

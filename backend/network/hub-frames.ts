@@ -5,7 +5,7 @@ import { announce, type ChangeKind } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 
 /** The kinds that belong to no feature. "installation" is missing on purpose: no other computer changes ours. */
-const coreKinds: ChangeKind[] = ['settings', 'work', 'outbox'];
+const coreKinds: ChangeKind[] = ['settings', 'databases', 'work', 'outbox'];
 
 const frame = z.object({
   event: z.string(),

@@ -65,6 +65,9 @@ export const backup = defineFeature({
       load: async () => (await import('./backup-alert.tsx')).BackupAlert,
     }),
     headerItems.add({
+      load: async () => (await import('./read-only-notice.tsx')).ReadOnlyNotice,
+    }),
+    headerItems.add({
       load: async () => (await import('./files-restore-indicator.tsx')).FilesRestoreIndicator,
     }),
     demoSteps.add({ step: 'backups', label: title }),

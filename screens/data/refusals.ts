@@ -25,7 +25,11 @@ export const commonRefusals = {
   ),
   database_damaged: text(
     'refusals.databaseDamaged',
-    'Le fichier des données de ce médecin est endommagé. Il n’a pas été modifié. Restaurez une sauvegarde.',
+    'Le fichier des données de ce médecin est endommagé. Restaurez une sauvegarde.',
+  ),
+  database_replaced: text(
+    'refusals.databaseReplaced',
+    'Le fichier des données de ce médecin a été supprimé, déplacé ou remplacé pendant que Vuzo l’utilisait. Plus rien n’est enregistré. Remettez-le à sa place ; sinon, redémarrez Vuzo et restaurez une sauvegarde.',
   ),
   database_read_only: text(
     'refusals.databaseReadOnly',

@@ -3,6 +3,8 @@ import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { Refusal } from '../data/bridge.ts';
 import { errorText } from '../data/refusals.ts';
 import { useDelayElapsed } from './delay-elapsed.ts';
 import classes from './states.module.css';
@@ -62,17 +64,23 @@ export function Failed({
           <Text fw={600}>{t('ui.failed', 'Cela n’a pas fonctionné')}</Text>
           <Text>{errorText(error)}</Text>
         </div>
-        {retry && (
-          <Button
-            variant="default"
-            flex="none"
-            leftSection={<IconRefresh size={16} />}
-            loading={retrying}
-            onClick={() => retry()}
-          >
-            {t('ui.retry', 'Réessayer')}
-          </Button>
-        )}
+        <Group gap="sm" flex="none">
+          {error instanceof Refusal && error.code === 'database_damaged' && (
+            <Button variant="default" component={Link} to="/settings/restore-from-backup">
+              {t('restoreFromSeed.title', 'Restaurer une sauvegarde')}
+            </Button>
+          )}
+          {retry && (
+            <Button
+              variant="default"
+              leftSection={<IconRefresh size={16} />}
+              loading={retrying}
+              onClick={() => retry()}
+            >
+              {t('ui.retry', 'Réessayer')}
+            </Button>
+          )}
+        </Group>
       </Group>
     </Alert>
   );

@@ -1,0 +1,64 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testPractice } from '../app/testing.ts';
+import { Database } from '../core/database.ts';
+import { checkDatabaseFiles, closeAllDatabases } from './doctor-databases.ts';
+
+const write = 'set-backup-switch';
+const change = { name: 'isLocalBackupsEnabled', value: true } as const;
+
+test.each([
+  ['deleted', (file: string) => rmSync(file)],
+  [
+    'replaced',
+    (file: string) => {
+      renameSync(file, `${file}.old`);
+      writeFileSync(file, 'another database');
+    },
+  ],
+  ['gone with its folder', (file: string) => rmSync(dirname(file), { recursive: true })],
+])(
+  'a database that is %s while it is open takes no more writes, and what it held is saved',
+  async (_, lose) => {
+    const { ask, db } = testPractice();
+    await checkDatabaseFiles();
+    lose(db.file);
+    // Acknowledged before anybody could notice.
+    db.run`UPDATE doctors SET name = 'Typed after the loss'`;
+    await expect(ask('back-up-now')).rejects.toThrow('database_replaced');
+    await expect(ask(write, change)).rejects.toThrow('database_replaced');
+
+    expect(await ask('get-doctor')).toMatchObject({ name: 'Typed after the loss' });
+    const { savedAs } = (await ask('get-read-only-state')) as unknown as { savedAs: string };
+    const saved = new Database(savedAs, { readonly: true });
+    expect(saved.value`SELECT name FROM doctors`).toBe('Typed after the loss');
+    saved.close();
+  },
+);
+
+test('writes go on once the file is back', async () => {
+  const { ask, db } = testPractice();
+  const folder = dirname(db.file);
+  renameSync(folder, `${folder}0`);
+  await checkDatabaseFiles();
+  await expect(ask(write, change)).rejects.toThrow('database_replaced');
+  renameSync(`${folder}0`, folder);
+  await checkDatabaseFiles();
+  await ask(write, change);
+  expect(await ask('get-read-only-state')).toBeNull();
+});
+
+test.each(['patients', 'users'])('damage to the table "%s" is called by its name', async (table) => {
+  const { ask, db } = testPractice();
+  const { file } = db;
+  const pages = db.all<{ at: number }>`
+    SELECT rootpage - 1 AS at FROM sqlite_schema WHERE tbl_name = ${table} AND rootpage`;
+  const size = db.value<number>`PRAGMA page_size`!;
+  closeAllDatabases();
+  const bytes = readFileSync(file);
+  for (const { at } of pages) bytes.fill(7, at * size, (at + 1) * size);
+  writeFileSync(file, bytes);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await expect(ask('search-patients', { q: 'Weber' })).rejects.toThrow('database_damaged');
+});

@@ -1,0 +1,43 @@
+import { mkdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Database } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import { userDataFile } from '../core/installation.ts';
+import { Refusal } from '../core/refusal.ts';
+import { reportError } from '../core/reports.ts';
+
+const identities = new WeakMap<Database, string | null>();
+
+export function rememberFile(db: Database): void {
+  identities.set(db, identityOf(db.file));
+}
+
+/**
+ * Refuses further writes if the file of an open database was deleted, moved or replaced: SQLite would go on with the
+ * old one, and lose what it acknowledges. What it holds is saved under another name. Writes go on once the file is back.
+ */
+export async function checkFile(doctor: DoctorCode, db: Database): Promise<void> {
+  const isReplaced = identityOf(db.file) !== identities.get(db);
+  if (isReplaced === (db.readOnly?.code === 'database_replaced')) return;
+  db.setReadOnly(isReplaced ? new Refusal('database_replaced') : null);
+  announce('databases', doctor);
+  if (!isReplaced) return;
+  const folder = userDataFile('rescued', doctor);
+  const savedAs = join(folder, `${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}.db`);
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    await db.connection.backup(savedAs);
+    if (db.readOnly) db.setReadOnly(new Refusal('database_replaced', { savedAs }));
+    announce('databases', doctor);
+  } catch (error) {
+    console.error(`[db] the open database of doctor ${doctor} could not be saved:`, error);
+    reportError(error, 'database-replaced', doctor);
+  }
+}
+
+/** Null if there is no such file. */
+function identityOf(file: string): string | null {
+  const found = statSync(file, { bigint: true, throwIfNoEntry: false });
+  return found ? `${found.dev}:${found.ino}` : null;
+}

@@ -1,0 +1,57 @@
+import { Button, Group, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { notifyWarning } from '../data/notifications.ts';
+import { useAnswer } from '../data/operations.ts';
+import { refusalText } from '../data/refusals.ts';
+import { useInstallation } from '../shell/context.ts';
+import { Dialog } from '../ui/dialog.tsx';
+
+/** Says in every window that nothing can be saved for now, and why. */
+export function ReadOnlyNotice() {
+  const { t } = useTranslation();
+  const { isClient } = useInstallation();
+  const [isOpen, setOpen] = useState(false);
+  const { data: state } = useAnswer('get-read-only-state', {});
+  const reason = state && refusalText(state.code);
+  useEffect(() => {
+    if (reason) notifyWarning(reason);
+  }, [reason]);
+
+  if (!reason) return null;
+  const title = t('database.readOnly', 'Lecture seule');
+  return (
+    <>
+      <Button
+        size="compact-sm"
+        color="red"
+        leftSection={<IconAlertTriangle size={16} />}
+        onClick={() => setOpen(true)}
+      >
+        {title}
+      </Button>
+      <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>
+        <Text>{reason}</Text>
+        {state.savedAs && (
+          <Text mt="sm" style={{ overflowWrap: 'anywhere' }}>
+            {t('database.savedAs', 'Tout ce qui était enregistré est gardé dans {{savedAs}}', state)}
+          </Text>
+        )}
+        {state.savedAs && !isClient && (
+          <Group justify="end" mt="lg">
+            <Button
+              variant="default"
+              component={Link}
+              to="/settings/restore-from-backup"
+              onClick={() => setOpen(false)}
+            >
+              {t('restoreFromSeed.title', 'Restaurer une sauvegarde')}
+            </Button>
+          </Group>
+        )}
+      </Dialog>
+    </>
+  );
+}
