@@ -10,6 +10,7 @@ import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
+import { healthnet } from './healthnet/feature.ts';
 import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
@@ -49,6 +50,7 @@ export const features = [
   agenda,
   invitations,
   mail,
+  healthnet,
   esante,
   backup,
   demo,

@@ -61,6 +61,22 @@ export function addDays(day: string, days: number): string {
   return date.toISOString().slice(0, 10);
 }
 
+/** Moves a day by calendar months; a day that the month lacks becomes its last. */
+export function addMonths(day: string, months: number): string {
+  const date = new Date(`${day.slice(0, 8)}01T12:00:00Z`);
+  date.setUTCMonth(date.getUTCMonth() + months);
+  const first = date.toISOString().slice(0, 10);
+  const last = lastDayOfMonth(first);
+  const moved = `${first.slice(0, 8)}${day.slice(8)}`;
+  return moved < last ? moved : last;
+}
+
+/** The last day of a day's month, or of "2026-02". */
+export function lastDayOfMonth(day: string): string {
+  const [year, month] = day.split('-').map(Number) as [number, number];
+  return new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10);
+}
+
 /** Whole days from one day to another. */
 export function daysBetween(from: string, to: string): number {
   return Math.round((Date.parse(`${to}T12:00:00Z`) - Date.parse(`${from}T12:00:00Z`)) / 86_400_000);

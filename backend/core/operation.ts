@@ -6,6 +6,7 @@ import type { Permission } from '#shared/permissions.ts';
 import type { Database } from './database.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import type { ChangeKind } from './events.ts';
+import type { Refusal } from './refusal.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -131,7 +132,9 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
    */
   others?: true;
   /** The HTTP status and body of refusals that other programs expect in a fixed form. */
-  refusals?: Readonly<Record<string, readonly [status: number, body: object]>>;
+  refusals?:
+    | Readonly<Record<string, readonly [status: number, body: object]>>
+    | ((refusal: Refusal) => readonly [status: number, body: object] | undefined);
   /** The HTTP status of success, where other programs expect one other than 200. 204 sends no body. */
   status?: 201 | 204;
   /** The call carries a file, which `run` reads from `call.upload`. A larger one is refused as "too_large". */

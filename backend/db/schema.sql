@@ -564,6 +564,14 @@ CREATE TABLE cns_codes_templates (
   codes TEXT
 );
 
+CREATE TABLE cns_file_memos (
+  file_id INTEGER NOT NULL,
+  number INTEGER NOT NULL,
+  results TEXT
+);
+CREATE INDEX idx_cns_file_memos_file ON cns_file_memos (file_id);
+CREATE INDEX idx_cns_file_memos_number ON cns_file_memos (number);
+
 CREATE TABLE cns_files (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   kind TEXT NOT NULL,
@@ -581,7 +589,11 @@ CREATE TABLE cns_files (
   extras TEXT,
   content BLOB,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
-  updated_at DATETIME
+  updated_at DATETIME,
+  send TEXT,
+  final_at DATETIME,
+  last_piece_at DATETIME,
+  indexed_at DATETIME
 );
 CREATE INDEX idx_cns_files_name ON cns_files (name);
 CREATE INDEX idx_cns_files_reference ON cns_files (reference);
@@ -652,6 +664,7 @@ CREATE TABLE cns_memos (
   updated_at DATETIME,
   deleted_at DATETIME
 );
+CREATE INDEX idx_cns_memos_file ON cns_memos (file_id) WHERE file_id IS NOT NULL;
 CREATE INDEX idx_cns_memos_number ON cns_memos (number);
 CREATE INDEX idx_cns_memos_patient ON cns_memos (patient_id);
 
@@ -731,9 +744,11 @@ CREATE TABLE cns_sessions (
   private_invoice_id INTEGER,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   updated_at DATETIME,
-  deleted_at DATETIME
+  deleted_at DATETIME,
+  is_from_visit INTEGER NOT NULL DEFAULT 0
 );
 CREATE INDEX idx_cns_sessions_consultation ON cns_sessions (consultation_data_id);
+CREATE INDEX idx_cns_sessions_invoice ON cns_sessions (private_invoice_id) WHERE private_invoice_id IS NOT NULL;
 CREATE INDEX idx_cns_sessions_ordonnance ON cns_sessions (ordonnance_id);
 CREATE INDEX idx_cns_sessions_patient_date ON cns_sessions (patient_id, session_date);
 
@@ -1263,7 +1278,8 @@ CREATE TABLE healthnet_connections (
   association_code TEXT,
   last_ok_at DATETIME,
   last_error TEXT,
-  updated_at DATETIME
+  updated_at DATETIME,
+  trusted_key TEXT
 );
 
 CREATE TABLE ics_visit_marks (

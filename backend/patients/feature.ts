@@ -17,9 +17,6 @@ const tables: PatientTable[] = [
   { table: 'task_moved_exams', category: null },
   { table: 'adult_patient_summary', category: 'other', title: 'Résumé patient' },
   { table: 'dossier_document_emails', category: null },
-  { table: 'cns_ordonnances', category: 'other', title: 'Ordonnance paramédicale' },
-  { table: 'cns_sessions', category: 'other', title: 'Séance' },
-  { table: 'cns_memos', category: 'other', title: 'Mémoire paramédical' },
 ];
 
 export const patients = defineFeature({

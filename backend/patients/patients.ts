@@ -52,7 +52,6 @@ export {
   setPatientRemoteTempId,
   updateAppointmentPatient,
 } from './matching/appointments.ts';
-export { readCnsSessionsOfDay } from './matching/course-sessions.ts';
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';

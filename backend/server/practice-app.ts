@@ -120,7 +120,8 @@ function refuseCall(
   const { code, detail } = refusal;
   if (detail.retryAfter) reply.header('Retry-After', detail.retryAfter);
   const operation = request.routeOptions.config.operation;
-  const ownForm = operation?.refusals?.[code];
+  const { refusals } = operation ?? {};
+  const ownForm = typeof refusals === 'function' ? refusals(refusal) : refusals?.[code];
   if (ownForm) return reply.code(ownForm[0]).send(ownForm[1]);
   if (isAuthError(code)) return refuseRequest(request, reply, code, detail);
   if (code === 'too_many_attempts') return reply.code(429).send({ authError: code });

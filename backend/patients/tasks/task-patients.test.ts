@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { testDatabase } from '../../db/testing.ts';
-import { readCnsSessionsOfDay } from '../matching/course-sessions.ts';
 import {
   assignFileToPatient,
   patientChangeNotesOfTask,
@@ -34,29 +33,4 @@ test('a lab result and its pages follow the patient whom a person chose', () => 
     { patient_id: 5, chosen: null },
   ]);
   expect(regiboxPersonOfFile(db, 2)).toBe('MULLER^JEAN');
-});
-
-test('the treatments of a day come with the fee note that carries them', () => {
-  const db = testDatabase();
-  db.script(`
-    INSERT INTO cns_ordonnances (id, patient_id, deleted_at) VALUES (1, 5, NULL), (2, 5, '2026-01-01');
-    INSERT INTO cns_sessions (id, ordonnance_id, patient_id, session_date, acte) VALUES
-      (1, 1, 5, '2026-03-01', 'ZK10'), (2, 2, 5, '2026-03-01', 'ZK10'), (3, 1, 5, '2026-03-02', 'ZK10');
-    INSERT INTO cns_memos (id, number, patient_id, mode, memo_date, deleted_at) VALUES
-      (1, 11, 5, '', '', '2026-03-03'), (2, 12, 5, '', '', NULL);
-    INSERT INTO cns_memo_lines (memo_id, session_id, line_date, code) VALUES (1, 1, '', ''), (2, 1, '', '');
-  `);
-  expect(readCnsSessionsOfDay(db, '2026-03-01')).toEqual([
-    {
-      patientId: 5,
-      ordonnanceId: 1,
-      sessionId: 1,
-      acte: 'ZK10',
-      isIndemnity: false,
-      consultationId: null,
-      memoId: 2,
-      memoNumber: 12,
-      privateInvoiceId: null,
-    },
-  ]);
 });

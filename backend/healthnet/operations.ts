@@ -1,0 +1,92 @@
+import { z } from 'zod';
+import { sql } from '../core/database.ts';
+import { listOf, rowId, shortText } from '../core/fields.ts';
+import { searchPatientCards } from '../patients/patients.ts';
+import { getCnsAddresses } from '../printing/printing.ts';
+import { healthNetConfig } from './config.ts';
+import { courseOperations } from './courses/operations.ts';
+import { saveHealthNetConnection } from './exchange/connection.ts';
+import { healthNetOperation, refuseHealthNet } from './healthnet-operation.ts';
+import { queryCnsFiles } from './records/files.ts';
+import { queryCnsMemos } from './records/memos.ts';
+import { activeProblemsOf, healthNetOverview, loadHealthNetPatient } from './records/overview.ts';
+import { loadPatientsById } from './records/people.ts';
+import { listPrescribers } from './records/prescribers.ts';
+
+const reads = ['healthnet', 'patients', 'invoices', 'record'] as const;
+
+const readOperations = {
+  /** The rules of the profession, and where the CNS's forms and people are found. */
+  'get-healthnet-config': healthNetOperation('config', {
+    needs: 'user',
+    run: () => ({ config: healthNetConfig(), addresses: healthNetAddresses() }),
+  }),
+  'get-healthnet-patient': healthNetOperation('patient', {
+    reads: [...reads, 'fixedData'],
+    input: { patientId: rowId },
+    run: async ({ patientId }, call) => ({
+      ...loadHealthNetPatient(call.db, patientId),
+      problems: await activeProblemsOf(call, patientId),
+    }),
+  }),
+  /** The same for the patients of a day, by their ids. */
+  'get-healthnet-patients': healthNetOperation('patients', {
+    reads,
+    input: { patientIds: listOf(rowId, 1000) },
+    run: ({ patientIds }, { db }) =>
+      Object.fromEntries(patientIds.map((patientId) => [patientId, loadHealthNetPatient(db, patientId)])),
+  }),
+  'search-healthnet-patients': healthNetOperation('patient-search', {
+    reads: 'patients',
+    input: { query: shortText },
+    run: ({ query }, { db }) => searchPatientCards(db, query).map(({ id, value }) => ({ id, label: value })),
+  }),
+  'get-healthnet-overview': healthNetOperation('overview', {
+    reads,
+    seconds: 120,
+    run: (_, { db }) => healthNetOverview(db),
+  }),
+  'get-healthnet-prescribers': healthNetOperation('prescribers', {
+    reads: 'healthnet',
+    run: (_, { db }) => listPrescribers(db),
+  }),
+  'get-healthnet-file': healthNetOperation('file-detail', {
+    reads,
+    input: { fileId: rowId },
+    run({ fileId }, { db }) {
+      const [file = refuseHealthNet('notFound')] = queryCnsFiles(db, sql`file.id = ${fileId}`);
+      const memos = queryCnsMemos(db, sql`(file_id = ${fileId} OR rejected_file_id = ${fileId})`);
+      return {
+        file,
+        memos,
+        patients: loadPatientsById(
+          db,
+          memos.map(({ patientId }) => patientId),
+        ),
+      };
+    },
+  }),
+};
+
+/** Until they are entered, the links lead to the CNS's site, and nobody is named. */
+function healthNetAddresses() {
+  const { web, healthNet } = getCnsAddresses();
+  const links = { servicesForm: web, vpn: web, accessForm: web };
+  return { ...links, accessContact: '', billingContact: '', ...healthNet };
+}
+
+const connectionOperations = {
+  /** An empty password keeps the stored one, unless the server is another one. */
+  'save-healthnet-connection': healthNetOperation('connection-save', {
+    needs: 'settings.access',
+    input: {
+      server: z.string().max(10_000).default(''),
+      username: z.string().max(10_000).default(''),
+      associationCode: shortText.nullish().transform((code) => code ?? ''),
+      password: shortText.default(''),
+    },
+    run: (typed, call) => saveHealthNetConnection(call, typed),
+  }),
+};
+
+export const healthNetOperations = { ...readOperations, ...courseOperations, ...connectionOperations };

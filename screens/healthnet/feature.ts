@@ -1,0 +1,80 @@
+import { text } from '../data/text.ts';
+import { defineFeature } from '../shell/feature.ts';
+
+export const healthnet = defineFeature({
+  refusals: {
+    'healthnet:locked': text(
+      'healthNet.errors.locked',
+      'C’est déjà parti ou facturé, et ne peut plus être modifié.',
+    ),
+    'healthnet:incomplete': text('healthNet.errors.incomplete', 'L’ordonnance n’est pas complète.'),
+    'healthnet:scan': text('healthNet.errors.scan', 'Il manque le scan de l’ordonnance.'),
+    'healthnet:pdfa': text(
+      'healthNet.errors.pdfa',
+      'Ce document n’a pas pu être converti pour la CNS. Scannez l’ordonnance à nouveau.',
+    ),
+    'healthnet:sessionNotAllowed': text(
+      'healthNet.errors.sessionNotAllowed',
+      'Le patient a déjà une séance ce jour-là.',
+    ),
+    'healthnet:indemnityNotAllowed': text(
+      'healthNet.errors.indemnityNotAllowed',
+      'Cette indemnité existe déjà ce jour-là, ou il n’y a pas de séance ce jour-là.',
+    ),
+    'healthnet:memoBlocked': text(
+      'healthNet.errors.memoBlocked',
+      'Ces séances ne peuvent pas être facturées ainsi : vérifiez leurs dates et leur ordre.',
+    ),
+    'healthnet:memoMode': text(
+      'healthNet.errors.memoMode',
+      'Ces séances ne peuvent pas être facturées de cette façon.',
+    ),
+    'healthnet:memoSessions': text(
+      'healthNet.errors.memoSessions',
+      'Une de ces séances est déjà facturée ou n’existe plus.',
+    ),
+    'healthnet:price': text('healthNet.errors.price', 'Le tarif de cet acte n’est pas connu à cette date.'),
+    'healthnet:facLimit': text(
+      'healthNet.errors.facLimit',
+      'Le décompte de ce mois est déjà parti. Attendez la réponse de la CNS ou le mois prochain.',
+    ),
+    'healthnet:facEmpty': text('healthNet.errors.facEmpty', 'Aucun mémoire n’est prêt à être envoyé.'),
+    'healthnet:titre': text(
+      'healthNet.errors.titre',
+      'Le numéro de titre commence par DIE, suivi de 8 chiffres et de 4 chiffres ou lettres.',
+    ),
+    'healthnet:titreDates': text(
+      'healthNet.errors.titreDates',
+      'Indiquez la fin de validité du titre ; elle suit son début.',
+    ),
+    'healthnet:actes': text('healthNet.errors.actes', 'Indiquez au moins un acte.'),
+    'healthnet:date': text(
+      'healthNet.errors.date',
+      'Cette date n’est pas possible : elle est dans le futur, avant l’ordonnance ou après la fin du titre.',
+    ),
+    'healthnet:billerCode': text(
+      'healthNet.errors.billerCode',
+      'Le code sous lequel vous facturez doit avoir 8 chiffres.',
+    ),
+    'healthnet:notFound': text('healthNet.errors.notFound', 'Cet élément n’existe plus.'),
+    'healthnet:matricule': text(
+      'healthNet.errors.matricule',
+      'Le matricule du patient doit avoir 13 chiffres. {{detail}}',
+    ),
+    'healthnet:executantCode': text(
+      'healthNet.errors.executantCode',
+      'Votre code prestataire doit avoir 8 chiffres.',
+    ),
+    'healthnet:doctor': text('healthNet.errors.doctor', 'La fiche du praticien est incomplète.'),
+    'healthnet:invalid': text('healthNet.errors.invalid', 'Une des valeurs n’est pas valable.'),
+    'healthnet:associationShared': text(
+      'healthNet.errors.associationShared',
+      'Un autre praticien de ce cabinet utilise déjà ce code d’association. Leurs décomptes se mélangeraient.',
+    ),
+    'healthnet:prescriberCode': text(
+      'healthNet.errors.prescriberCode',
+      'Le code du prescripteur n’est pas valable.',
+    ),
+    'healthnet:server': text('healthNet.errors.server', 'L’adresse du serveur n’est pas valable.'),
+  },
+});
