@@ -37,6 +37,7 @@ export interface Refusals {
     | 'target_doctor_unauthorized'
     | 'too_large'
     | 'too_many_attempts'
+    | 'unavailable'
     | 'unknown_operation';
 }
 export type RefusalCode = Refusals[keyof Refusals];

@@ -1,3 +1,4 @@
+import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
@@ -6,7 +7,7 @@ import { copyOperations, removeTemporaryCopies } from './copies.ts';
 import { seedDemo } from './demo/demo.ts';
 import type { FileRow } from './file-rows.ts';
 import { incomingOperations } from './incoming/operations.ts';
-import { copyLabelsToNewDoctor, labelOperations } from './labels.ts';
+import { copySettingsToNewDoctor, labelOperations } from './labels.ts';
 import { mobileCategoryOperations } from './mobile-categories.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
 import { storedFiles } from './patient-documents.ts';
@@ -22,7 +23,7 @@ export const files = defineFeature({
     ...mobileCategoryOperations,
   },
   changes: ['files', 'notices', 'file-labels'],
-  hooks: [copyLabelsToNewDoctor],
+  hooks: [copySettingsToNewDoctor],
   extensions: [patientDocuments.add(storedFiles)],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
   async prepare() {
@@ -44,6 +45,12 @@ declare module '../core/hooks.ts' {
   interface Hooks {
     /** A document was stored, got new bytes or went to another patient. One that comes from an import is no news. */
     'file-filed': { doctor: DoctorCode; fileId: number; isImport?: boolean };
+    /** A database got another version of the practice's settings. `before` is what it held. */
+    'task-settings-changed': {
+      doctor: DoctorCode;
+      settings: PracticeTaskSettings;
+      before: PracticeTaskSettings | null;
+    };
     /** A document is about to be deleted, with its twins. */
     'files-removing': { doctor: DoctorCode; files: FileRow[] };
   }

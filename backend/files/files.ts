@@ -9,6 +9,7 @@ export {
   readDocument,
   updateFileData,
 } from './file-rows.ts';
+export { listFileLabels } from './labels.ts';
 export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
 export { createFileNotification } from './notices.ts';
 export { previewSources } from './preview-sources.ts';
@@ -20,3 +21,4 @@ export {
   resolveStoredFile,
   storedFilePath,
 } from './stored-bytes.ts';
+export { changeTaskSettings, findTaskSettings, readTaskSettings } from './task-settings.ts';

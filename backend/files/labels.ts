@@ -1,15 +1,10 @@
 import { z } from 'zod';
-import { utcMoment } from '#shared/dates.ts';
-import { type FileLabel, isBuiltInLabel } from '#shared/files/labels.ts';
-import type { Database, DoctorData } from '../core/database.ts';
-import { announce } from '../core/events.ts';
+import type { FileLabel } from '#shared/files/labels.ts';
+import type { Database } from '../core/database.ts';
 import { rowId } from '../core/fields.ts';
 import { onHook } from '../core/hooks.ts';
 import { operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
-import { otherDoctors } from '../db/doctor-databases.ts';
-
-type LabelRow = FileLabel & { deleted_at: string | null };
+import { changeTaskSettings, findTaskSettings } from './task-settings.ts';
 
 const fields = z.object({
   name: z.string().trim().min(1).max(100),
@@ -20,6 +15,7 @@ const fields = z.object({
 const needs = 'settings.access';
 const refusals = { invalid_input: [400, { error: 'fileType' }] } as const;
 
+/** The labels are document types of the practice's settings, so that an id means the same at every doctor. */
 export const labelOperations = {
   'get-file-labels': operation('GET file-labels', {
     needs: 'user',
@@ -32,12 +28,14 @@ export const labelOperations = {
     once: true,
     refusals,
     input: fields.shape,
-    run: (label, call) =>
+    run: ({ sort_order: sortOrder, ...label }, call) =>
       call.once(() => {
-        const practice = [call, ...otherDoctors(call.doctor)];
-        const id = Math.max(3, ...practice.flatMap(({ db }) => allRows(db).map((row) => row.id))) + 1;
-        writeEverywhere(call, { ...label, id, deleted_at: null });
-        return { id };
+        const { created } = changeTaskSettings(
+          call,
+          { kind: 'file-type-add', ...label, sortOrder },
+          'fileType',
+        );
+        return { id: Number(created) };
       }),
   }),
 
@@ -45,15 +43,17 @@ export const labelOperations = {
     needs,
     refusals,
     input: { id: rowId, ...fields.partial().shape },
-    run: ({ id, ...changes }, call) => writeEverywhere(call, { ...requireLabel(call.db, id), ...changes }),
+    run({ id: fileTypeId, sort_order: sortOrder, ...label }, call) {
+      const changes = { ...label, ...(sortOrder !== undefined && { sortOrder }) };
+      changeTaskSettings(call, { kind: 'file-type-update', fileTypeId, ...changes }, 'fileType');
+    },
   }),
 
   'delete-file-label': operation('DELETE file-labels/:id', {
     needs,
     input: { id: rowId },
-    run({ id }, call) {
-      if (isBuiltInLabel(id)) refuse('fileType');
-      writeEverywhere(call, { ...requireLabel(call.db, id), deleted_at: utcMoment() });
+    run({ id: fileTypeId }, call) {
+      changeTaskSettings(call, { kind: 'file-type-delete', fileTypeId }, 'fileType');
     },
   }),
 };
@@ -61,28 +61,6 @@ export const labelOperations = {
 export const listFileLabels = (db: Database): FileLabel[] =>
   db.all`SELECT id, name, icon, color, sort_order FROM file_labels WHERE deleted_at IS NULL ORDER BY sort_order, id`;
 
-export const copyLabelsToNewDoctor = onHook('doctor-created', (db, { doctor }) => {
-  const [colleague] = otherDoctors(doctor);
-  for (const row of colleague ? allRows(colleague.db) : []) writeRow(db, row);
+export const copySettingsToNewDoctor = onHook('doctor-created', (db, { doctor }) => {
+  findTaskSettings({ doctor, db });
 });
-
-const allRows = (db: Database): LabelRow[] => db.all`SELECT * FROM file_labels`;
-
-const requireLabel = (db: Database, id: number): LabelRow =>
-  db.get<LabelRow>`SELECT * FROM file_labels WHERE id = ${id} AND deleted_at IS NULL` ?? refuse('fileType');
-
-/** An id means the same label at every doctor. A database that missed a new label gets it with the next change. */
-function writeEverywhere(own: DoctorData, changed: LabelRow): void {
-  const rows = allRows(own.db);
-  for (const { db, doctor } of [own, ...otherDoctors(own.doctor)]) {
-    const known = new Set(allRows(db).map(({ id }) => id));
-    db.transaction(() => {
-      for (const row of [...rows.filter(({ id }) => !known.has(id)), changed]) writeRow(db, row);
-      announce('file-labels', doctor);
-    });
-  }
-}
-
-const writeRow = (db: Database, { id, name, icon, color, sort_order, deleted_at }: LabelRow) =>
-  db.run`INSERT OR REPLACE INTO file_labels (id, name, icon, color, sort_order, deleted_at)
-    VALUES (${id}, ${name}, ${icon}, ${color}, ${sort_order}, ${deleted_at})`;

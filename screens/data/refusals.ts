@@ -55,6 +55,10 @@ export const commonRefusals = {
     'refusals.keyringSilent',
     'Le trousseau de cet ordinateur, qui garde les mots de passe, ne répond pas. Déverrouillez-le, puis réessayez.',
   ),
+  unavailable: text(
+    'refusals.unavailable',
+    'Les réglages communs du cabinet ne peuvent pas être lus pour le moment. Rien n’a été modifié.',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',

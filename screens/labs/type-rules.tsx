@@ -20,8 +20,8 @@ type Change = InputOf<'change-regibox-type-rules'>['change'];
 /** The practice's rules that give a delivery its label by the names of its folders. */
 export function RegiboxTypeRules({ readOnly }: { readOnly: boolean }) {
   const { t } = useTranslation();
-  const answer = useAnswer('get-regibox-type-rules', {}, { staleTime: 0 });
-  const save = useAction('change-regibox-type-rules', { onSettled: () => answer.refetch() });
+  const answer = useAnswer('get-regibox-type-rules', {});
+  const save = useAction('change-regibox-type-rules');
   const button = (label: string, icon: ReactNode, change: Change, isPossible = true) => (
     <ActionIcon
       aria-label={label}
@@ -97,7 +97,7 @@ export function RegiboxTypeRules({ readOnly }: { readOnly: boolean }) {
 function Rule({ condition, labels, labelId }: { condition: string; labels: Label[]; labelId: number }) {
   const { t } = useTranslation();
   const label = labels.find(({ id }) => id === labelId);
-  const isRemoved = !label || label.deleted_at !== null;
+  const isRemoved = !label || label.deleted;
   return (
     <Tooltip
       label={t('regiboxPage.typeRules.deletedType', 'Ce type est supprimé : la règle ne s’applique plus.')}
@@ -147,7 +147,7 @@ function NewRule({
           label={t('regiboxPage.typeRules.type', 'Type')}
           flex={3}
           data={labels
-            .filter((label) => !label.deleted_at)
+            .filter((label) => !label.deleted)
             .map((label) => ({ value: String(label.id), label: withShownName(label, t).name }))}
           value={labelId}
           onChange={setLabelId}

@@ -1,4 +1,4 @@
-import type { PracticeTaskSettings, TaskLabel } from './settings.ts';
+import type { FileType, PracticeTaskSettings, TaskLabel } from './settings.ts';
 
 /** Where a task stands whose own board is gone, and where new tasks begin. */
 export const DEFAULT_BOARD = '598e740e-380b-436c-b5a0-62b6d5b01691';
@@ -22,9 +22,23 @@ export const demoPlaces = {
   inWork: { boardUuid: PRACTICE_BOARD, columnUuid: PRACTICE_IN_WORK },
 } as const;
 
-/** The task board of a practice that hasn't changed anything yet. */
+/** The types of documents that every database begins with. */
+export const builtInFileTypes: readonly FileType[] = [
+  { id: 1, name: 'Analyses', icon: 'IconTestPipe', color: '#ff8787', sortOrder: 10, deleted: false },
+  {
+    id: 2,
+    name: 'Medical imaging',
+    icon: 'IconRadioactive',
+    color: '#94d82d',
+    sortOrder: 20,
+    deleted: false,
+  },
+  { id: 3, name: 'Medical reports', icon: 'IconMail', color: '#3b82f6', sortOrder: 30, deleted: false },
+];
+
+/** The settings of a practice that hasn't changed anything yet. */
 export const defaultTaskSettings = (
-  own: Pick<PracticeTaskSettings, 'mark' | 'enabled' | 'fileTypes' | 'nextFileTypeId' | 'regiboxTypeRules'>,
+  own: Pick<PracticeTaskSettings, 'mark' | 'enabled'>,
 ): PracticeTaskSettings => ({
   ...own,
   version: 1,
@@ -49,6 +63,9 @@ export const defaultTaskSettings = (
   ],
   instructions: [],
   executors: [{ kind: 'mcp', uuid: MAIN_EXECUTOR, name: null, nameKey: 'tasks.defaults.executors.main' }],
+  fileTypes: [...builtInFileTypes],
+  nextFileTypeId: 4,
+  regiboxTypeRules: [],
   aiSeenAt: null,
 });
 
