@@ -26,6 +26,19 @@ test('the demo’s mailbox works without a server', async () => {
   await expect(ask('mail-move', { refs: [first!.ref], toFolder: 'Sent' })).rejects.toThrow('mail_invalid');
 });
 
+test('a draft keeps the files that its writer attached, whatever they are', async () => {
+  await mailPractice();
+  const ask = await addDoctor(demoDoctors[0]).userWithout();
+  const accountId = (await ask('mail-accounts')).accounts[0]!.id;
+  const files = [{ name: 'page.html', data: btoa('<p>Bonjour</p>') }];
+  const { ref: first } = await ask('mail-draft-save', { accountId, files });
+  const carried = [{ ref: first!, partId: '1' }];
+  await expect(ask('mail-draft-save', { accountId, carried })).rejects.toThrow('mail_blocked');
+  const { ref } = await ask('mail-draft-save', { accountId, carried, draft: first });
+  const { message } = await ask('mail-message', { ref: ref! });
+  expect(message.attachments).toMatchObject([{ name: 'page.html' }]);
+});
+
 test('an address leads to its patient and to the family', async () => {
   const { ask, db } = await mailPractice();
   db.script(`INSERT INTO patient_contacts (id, name, email) VALUES (1, 'Anne Thill', 'anne@example.org');

@@ -26,11 +26,11 @@ export async function mailPractice() {
 let users = 0;
 
 /** Runs an IMAP and an SMTP server for a test file. The returned function makes a practice with a new mailbox there. */
-export function withMailServers(capabilities?: string) {
+export function withMailServers(options: { capabilities?: string; hasOnlyInbox?: boolean } = {}) {
   let imap: Awaited<ReturnType<typeof startDovecot>>;
   let smtp: Awaited<ReturnType<typeof startSmtp>>;
   beforeAll(async () => {
-    [imap, smtp] = await Promise.all([startDovecot({ ...identity, capabilities }), startSmtp(identity)]);
+    [imap, smtp] = await Promise.all([startDovecot({ ...identity, ...options }), startSmtp(identity)]);
   });
   afterAll(() => Promise.all([imap.close(), smtp.close()]));
 

@@ -73,7 +73,7 @@ test('a run goes on after a refusal, and ends unconfirmed when the connection is
   expect([types, interruption]).toEqual([['sent', 'failed', 'unconfirmed', 'notAttempted'], lost]);
 });
 
-test('an answer to all leaves out one’s own address, and a signature is exchanged outside the quote', () => {
+test('an answer to all leaves out one’s own address, its signature stays outside the quote, and a draft keeps its files', () => {
   const source = (signature: string) => ({ account: { email: 'Me@x.lu', signature } }) as MailSource;
   const [a, b, me] = ['a@x.lu', 'b@x.lu', 'me@x.lu'].map((address) => ({ name: '', address }));
   const message = {
@@ -88,6 +88,11 @@ test('an answer to all leaves out one’s own address, and a signature is exchan
   const reply = composeFrom('replyAll', message as unknown as MessageDetail, source('Dr A'));
   expect(reply).toMatchObject({ to: 'a@x.lu', cc: 'b@x.lu', subject: 'Re: x' });
   expect(switchComposeSignature(reply, source('Dr B')).text).toMatch(/^\n\nDr B\n\n.*\n> Dr A$/);
+  const draft = { ...message, bcc: [], attachments: [{ kind: 'blocked', name: 'page.html', partId: '2' }] };
+  expect(composeFrom('draft', draft as unknown as MessageDetail, source(''))).toMatchObject({
+    attachments: [{ name: 'page.html', partId: '2' }],
+    leftOut: [],
+  });
   const long = { ...message, text: 'a\n'.repeat(mailLimits.text) } as unknown as MessageDetail;
   expect(composeFrom('reply', long, source('')).text.length).toBeLessThan(mailLimits.text);
 });

@@ -23,10 +23,12 @@ interface Options {
   cert: string;
   /** Replaces the capabilities that the server announces, to play an older one. */
   capabilities?: string;
+  /** Starts each mailbox with nothing but its inbox. */
+  hasOnlyInbox?: boolean;
 }
 
 /** A real IMAP server in a temporary folder. Any user name with `MAIL_PASSWORD` has a mailbox. */
-export async function startDovecot({ key, cert, capabilities }: Options) {
+export async function startDovecot({ key, cert, capabilities, hasOnlyInbox }: Options) {
   // Not the tests' own temporary folder: the server's unprivileged user must reach it.
   const folder = mkdtempSync('/tmp/vuzo-imap-');
   chmodSync(folder, 0o755);
@@ -42,9 +44,8 @@ export async function startDovecot({ key, cert, capabilities }: Options) {
     return join(folder, ...names);
   };
   const [port, startTlsPort] = await freePorts();
-  const special = ['Drafts', 'Sent', 'Archive', 'Junk', 'Trash'].map(
-    (name) => `mailbox ${name} {\nauto = create\nspecial_use = \\${name}\n}`,
-  );
+  const names = hasOnlyInbox ? [] : ['Drafts', 'Sent', 'Archive', 'Junk', 'Trash'];
+  const special = names.map((name) => `mailbox ${name} {\nauto = create\nspecial_use = \\${name}\n}`);
   writeFileSync(join(folder, 'key.pem'), key);
   writeFileSync(join(folder, 'cert.pem'), cert);
   writeFileSync(

@@ -12,13 +12,13 @@ export interface GraphItem {
   [property: string]: unknown;
 }
 
-const folders = ['outbox', 'deleteditems', 'drafts', 'inbox', 'sentitems'];
 const MOST_REQUEST_BYTES = 4 * 1024 * 1024;
 const refused = (status: number, message: string) => ({ ...json({ error: { message } }), status });
 
 /** The mail part of Microsoft Graph for one user. A folder's id is its well-known name. Serve it over HTTPS. */
 export function graphMailbox(accessTokens: Set<string>) {
   const items: GraphItem[] = [];
+  const folders = ['outbox', 'deleteditems', 'drafts', 'inbox', 'sentitems'];
   /** Set `cutsSend` to drop the connection after sending. */
   const options = { cutsSend: false };
   const shown = ({ files, ...item }: GraphItem) => ({ ...item, hasAttachments: files.length > 0 });
@@ -92,6 +92,12 @@ export function graphMailbox(accessTokens: Set<string>) {
 
     const [collection, id, ...rest] = url.pathname.replace('/v1.0/me/', '').split('/');
     if (collection === 'mailFolders') {
+      if (!id && method === 'POST') {
+        const name: string = JSON.parse(body.toString()).displayName;
+        if (folders.includes(name)) return refused(409, 'A folder with the specified name already exists');
+        folders.push(name);
+        return json(folderOf(name));
+      }
       if (!id) return json({ value: folders.map(folderOf) });
       if (!folders.includes(id)) return;
       return rest[0] === 'messages' ? list(url, id) : json(folderOf(id));

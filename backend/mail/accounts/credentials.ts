@@ -1,4 +1,4 @@
-import { rootCertificates } from 'node:tls';
+import { type ConnectionOptions, rootCertificates } from 'node:tls';
 import { SerialQueue } from '../../core/queue.ts';
 import { isSealedElsewhere, unseal } from '../../core/sealed.ts';
 import { fail, MailError, type MailErrorCode } from '../mail-error.ts';
@@ -22,6 +22,10 @@ export async function loginOf(
 /** A practice's own mail server may have a certificate of a private authority. */
 export const trustedAuthorities = (): { ca?: string[] } =>
   process.env.VUZO_MAIL_CA ? { ca: [...rootCertificates, process.env.VUZO_MAIL_CA] } : {};
+
+/** A mail program on this very computer signs its certificate itself. No other computer may do so. */
+export const tlsFor = (host: string): ConnectionOptions =>
+  /^(localhost|127(\.\d{1,3}){3}|::1)$/i.test(host) ? { rejectUnauthorized: false } : trustedAuthorities();
 
 const RENEW_BEFORE_MS = 60_000;
 const refreshes = new SerialQueue<AccountState>();

@@ -1,4 +1,5 @@
 import type {
+  FolderRole,
   GmailCategory,
   MailAddress,
   MailFolder,
@@ -16,6 +17,8 @@ export interface Mailbox {
   /** Counts the unread messages of the inbox, and announces its changes from then on. */
   unread(): Promise<number>;
   folders(): Promise<MailFolder[]>;
+  /** Makes the folder that a mailbox lacks for a role, and returns its id. */
+  createFolder(role: FolderRole): Promise<string>;
   page(request: PageRequest): Promise<MessagePage>;
   previews(folder: string, ids: string[]): Promise<Record<string, string>>;
   flags(folder: string, ids: string[]): Promise<Record<string, MessageFlags>>;
@@ -107,6 +110,16 @@ export interface OutgoingMail {
   inReplyTo?: string;
   references?: string[];
 }
+
+/** The names under which missing folders are made, which every mail program understands. */
+export const folderNames: Record<FolderRole, string> = {
+  inbox: 'INBOX',
+  drafts: 'Drafts',
+  sent: 'Sent',
+  archive: 'Archive',
+  junk: 'Junk',
+  trash: 'Trash',
+};
 
 export const recipientsOf = ({ to, cc = [], bcc = [] }: OutgoingMail): string[] => [
   ...new Set([...to, ...cc, ...bcc]),

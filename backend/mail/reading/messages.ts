@@ -1,4 +1,10 @@
-import type { MessageDetail, MessageRef, UnreadCount } from '#shared/mail/mail.ts';
+import {
+  type FolderRole,
+  folderRoles,
+  type MessageDetail,
+  type MessageRef,
+  type UnreadCount,
+} from '#shared/mail/mail.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { fail, failedWith } from '../mail-error.ts';
 import type { Mailbox } from '../mailboxes/mailbox.ts';
@@ -84,20 +90,26 @@ export async function moveMailMessages(
   { toRole, toFolder }: { toRole?: string | null; toFolder?: string | null },
 ): Promise<void> {
   const isOneAccount = refs.every(({ accountId }) => accountId === refs[0]!.accountId);
-  if (toFolder ? !isOneAccount : !toRole || isOwnFolder(toRole)) fail('invalid');
+  const role = folderRoles.find((each) => each === toRole && !isOwnFolder(each));
+  if (toFolder ? !isOneAccount : !role) fail('invalid');
   await forEachFolder(data, refs, async (mailbox, folder, ids) => {
-    const folders = await mailbox.folders();
-    const target = folders.find(({ id, role }) => (toFolder ? id === toFolder : role === toRole));
-    if (!target) fail('not_found');
-    if (isOwnFolder(target.role)) fail('invalid');
-    if (target.id !== folder) await mailbox.move(folder, ids, target.id);
+    const target = toFolder ? await givenFolder(mailbox, toFolder) : await folderFor(mailbox, role!);
+    if (target !== folder) await mailbox.move(folder, ids, target);
   });
 }
+
+async function givenFolder(mailbox: Mailbox, wanted: string): Promise<string> {
+  const found = (await mailbox.folders()).find(({ id }) => id === wanted) ?? fail('not_found');
+  return isOwnFolder(found.role) ? fail('invalid') : found.id;
+}
+
+/** A mailbox gets its archive and its trash when they are first needed. */
+const folderFor = async (mailbox: Mailbox, wanted: FolderRole): Promise<string> =>
+  (await mailbox.folders()).find(({ role }) => role === wanted)?.id ?? mailbox.createFolder(wanted);
 
 /** Only what is in the trash is deleted for good. */
 export const deleteMailMessages = (data: DoctorData, refs: MessageRef[]): Promise<void> =>
   forEachFolder(data, refs, async (mailbox, folder, ids) => {
-    const trash = (await mailbox.folders()).find(({ role }) => role === 'trash');
-    if (!trash) fail('mailbox', 'The mailbox has no trash folder');
-    await (folder === trash.id ? mailbox.remove(folder, ids) : mailbox.move(folder, ids, trash.id));
+    const trash = await folderFor(mailbox, 'trash');
+    await (folder === trash ? mailbox.remove(folder, ids) : mailbox.move(folder, ids, trash));
   });

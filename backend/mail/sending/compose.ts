@@ -127,7 +127,7 @@ async function collectSendAttachments(data: Call, request: MailSendRequest): Pro
   };
   const sizes = request.files.flatMap((file) => file.size ?? []);
   const uploaded = sizes.length ? await splitUpload(data.upload, sizes) : [];
-  for (const { ref, partId } of request.carried) add(await readMailAttachment(data, ref, partId));
+  for (const { ref, partId } of request.carried) add(await carriedFile(data, request, ref, partId));
   for (const file of request.files) {
     const filename = cleanAttachmentName(file.name);
     const content =
@@ -136,6 +136,14 @@ async function collectSendAttachments(data: Call, request: MailSendRequest): Pro
   }
   for (const mark of request.recordDocuments) add(await buildPatientDocumentFile(data, mark));
   return files;
+}
+
+/** What the user attached himself stays with his draft, even if it would be blocked in a received message. */
+async function carriedFile(data: DoctorData, { draft }: MailSendRequest, ref: MessageRef, partId: string) {
+  const { mailbox } = await mailboxOf(data, ref.accountId);
+  const isOwn =
+    draft?.id === ref.id && draft.folder === ref.folder && (await mailbox.read(ref)).envelope.draft;
+  return isOwn ? mailbox.attachment(ref, partId) : readMailAttachment(data, ref, partId);
 }
 
 async function replyThreadHeaders(data: DoctorData, { replyTo, draft }: MailSendRequest) {

@@ -1,7 +1,13 @@
 import i18next from 'i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
-import { type MailAddress, type MessageDetail, mailLimits, type RecordMark } from '#shared/mail/mail.ts';
+import {
+  type MailAddress,
+  type MailAttachment,
+  type MessageDetail,
+  mailLimits,
+  type RecordMark,
+} from '#shared/mail/mail.ts';
 import type { MessagePlace } from '../bytes.ts';
 import { fullAddress } from '../format.ts';
 import type { MailSource } from '../scope.ts';
@@ -69,11 +75,13 @@ export function composeTo(link: string, source: MailSource): Compose {
 /** Starts an answer or a forward, or takes a stored draft up again. */
 export function composeFrom(mode: ReplyMode | 'draft', message: MessageDetail, source: MailSource): Compose {
   const place = { doctor: source.doctor, ref: message.ref };
+  // What is in a draft, the user has put there himself.
+  const isLeftOut = ({ kind }: MailAttachment) => kind === 'blocked' && mode !== 'draft';
   const carried = {
-    attachments: message.attachments.flatMap(({ kind, name, partId }): ComposeAttachment[] =>
-      kind === 'blocked' ? [] : [{ kind: 'carried', name, partId, message: place }],
+    attachments: message.attachments.flatMap((file): ComposeAttachment[] =>
+      isLeftOut(file) ? [] : [{ kind: 'carried', name: file.name, partId: file.partId, message: place }],
     ),
-    leftOut: message.attachments.flatMap(({ kind, name }) => (kind === 'blocked' ? name : [])),
+    leftOut: message.attachments.filter(isLeftOut).map(({ name }) => name),
   };
   if (mode === 'draft') {
     const { to, cc, bcc, subject, text } = message;

@@ -13,6 +13,7 @@ import { fail } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 import {
   type FlagChange,
+  folderNames,
   type Mailbox,
   type MailFile,
   type OutgoingMail,
@@ -22,15 +23,6 @@ import {
 } from '../mailbox.ts';
 import { buildRawMessage } from '../raw-message.ts';
 import { type DemoMessage, seedMessages } from './seed.ts';
-
-const folders: Record<FolderRole, string> = {
-  inbox: 'INBOX',
-  drafts: 'Drafts',
-  sent: 'Sent',
-  archive: 'Archive',
-  junk: 'Junk',
-  trash: 'Trash',
-};
 
 /** A mailbox in a JSON file. What it sends only reaches its own sent folder. */
 export class DemoMailbox implements Mailbox {
@@ -51,13 +43,17 @@ export class DemoMailbox implements Mailbox {
 
   async folders() {
     const unseen = (await this.#all()).filter(({ seen }) => !seen);
-    return Object.entries(folders).map(([role, id]) => ({
+    return Object.entries(folderNames).map(([role, id]) => ({
       id,
       role: role as FolderRole,
       name: id,
       depth: 0,
       unread: unseen.filter(({ folder }) => folder === id).length,
     }));
+  }
+
+  async createFolder(role: FolderRole) {
+    return folderNames[role];
   }
 
   async page({ folder, cursor, query = '', unread, flagged }: PageRequest) {
@@ -141,12 +137,12 @@ export class DemoMailbox implements Mailbox {
   }
 
   async send(mail: OutgoingMail) {
-    await this.#add(folders.sent, mail);
+    await this.#add(folderNames.sent, mail);
     return { rejected: [], rejectedReason: null };
   }
 
   saveDraft(mail: OutgoingMail) {
-    return this.#add(folders.drafts, mail);
+    return this.#add(folderNames.drafts, mail);
   }
 
   close() {}
@@ -201,7 +197,7 @@ export class DemoMailbox implements Mailbox {
     return {
       ref: { accountId: this.state.account.id, folder, id },
       ...{ date, subject, from, to, cc, seen, flagged },
-      draft: folder === folders.drafts,
+      draft: folder === folderNames.drafts,
       hasAttachments: Boolean(attachments?.length),
       preview: text.replace(/\s+/g, ' ').slice(0, 200),
     };

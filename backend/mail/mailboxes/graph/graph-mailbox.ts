@@ -10,6 +10,7 @@ import { fail, failedWith, logFailure } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 import {
   type FlagChange,
+  folderNames,
   type Mailbox,
   type MailFile,
   messageIdsIn,
@@ -88,12 +89,15 @@ export class GraphMailbox implements Mailbox {
 
   async folders() {
     const roles = await this.#folderRoles();
+    /** A folder that was made for a role isn't one of Outlook's own. */
+    const roleOfName = (name: string) =>
+      folderRoles.find((role) => folderNames[role] === name && ![...roles.values()].includes(role));
     const walk = async (path: string, depth: number): Promise<MailFolder[]> => {
       const query = { $top: '100', $select: 'id,displayName,unreadItemCount,childFolderCount' };
       const folders: MailFolder[] = [];
       for (const folder of (await this.#graph.json<GraphList<GraphFolder>>(path, { query })).value ?? []) {
         const { id, displayName: name = '', unreadItemCount: unread = 0 } = folder;
-        const role = roles.get(id) ?? null;
+        const role = roles.get(id) ?? (depth ? null : (roleOfName(name) ?? null));
         if (role === 'hidden') continue;
         folders.push({ id, role, name, depth, unread });
         if (!role && folder.childFolderCount && depth < 2)
@@ -103,6 +107,11 @@ export class GraphMailbox implements Mailbox {
     };
     const rank = ({ role }: MailFolder) => (role ? folderRoles.indexOf(role) : folderRoles.length);
     return (await walk('mailFolders', 0)).sort((one, other) => rank(one) - rank(other));
+  }
+
+  async createFolder(role: FolderRole) {
+    const json = { displayName: folderNames[role] };
+    return (await this.#graph.json<GraphFolder>('mailFolders', { method: 'POST', json })).id;
   }
 
   async page(request: PageRequest) {

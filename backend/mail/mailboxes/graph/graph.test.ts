@@ -74,7 +74,10 @@ test('paging ends even when many messages have the same time, and a search leave
   expect((await list({ folder: ALL_FOLDERS, query: 'Old' })).items).toHaveLength(1);
   const { flags } = await ask('mail-list-flags', { accountId, folder: 'inbox', ids: ['m0', 'old', 'gone'] });
   expect(Object.entries(flags).map(([id, { seen }]) => `${id} ${seen}`)).toEqual(['m0 false', 'old true']);
-  await ask('mail-delete', { refs: [ref] });
+  await ask('mail-move', { refs: [ref], toRole: 'archive' });
+  const { folders } = await ask('mail-folders', { accountId });
+  expect(folders.filter(({ role }) => role === 'archive')).toHaveLength(1);
+  await ask('mail-delete', { refs: [{ ...ref, folder: 'Archive' }] });
   expect((await list({ folder: ALL_FOLDERS, query: 'Old' })).items).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import { ImapFlow } from 'imapflow';
 import { isKeyringSilent } from '../../../core/sealed.ts';
-import { loginOf, trustedAuthorities } from '../../accounts/credentials.ts';
+import { loginOf, tlsFor } from '../../accounts/credentials.ts';
 import { fail, failedWith, MailError } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 
@@ -113,7 +113,7 @@ async function connectImap(state: AccountState): Promise<ImapFlow> {
     const client = new ImapFlow({
       ...{ host, port, auth, secure },
       doSTARTTLS: secure ? undefined : true,
-      tls: trustedAuthorities(),
+      tls: tlsFor(host),
       logger: false,
       autoIdleDelay: 250,
       connectionTimeout: 15_000,

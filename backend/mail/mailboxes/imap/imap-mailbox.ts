@@ -14,6 +14,7 @@ import { resultsAboveReceipt } from '../../reading/sender-trust.ts';
 import type { AccountState } from '../account-state.ts';
 import {
   type FlagChange,
+  folderNames,
   type Mailbox,
   messageIdsIn,
   type OutgoingMail,
@@ -97,6 +98,11 @@ export class ImapMailbox implements Mailbox {
       }));
       return [inbox, ...tabs, ...others];
     });
+  }
+
+  async createFolder(role: FolderRole) {
+    this.#folders = undefined;
+    return (await this.#connections.use('main', (client) => client.mailboxCreate(folderNames[role]))).path;
   }
 
   async page(request: PageRequest) {
@@ -231,7 +237,7 @@ export class ImapMailbox implements Mailbox {
   async saveDraft(mail: OutgoingMail) {
     const messageId = newMessageId(mail);
     const raw = await buildRawMessage(mail, { keepBcc: true, messageId });
-    return this.#change(await this.#ownFolder('drafts', 'Drafts'), async ({ client, path, idOf }) => {
+    return this.#change(await this.#ownFolder('drafts'), async ({ client, path, idOf }) => {
       const appended = completed(await client.append(path, raw, ['\\Draft', '\\Seen']));
       const uid = appended.uid ?? (await findByMessageId(client, messageId));
       return uid ? { accountId: this.state.account.id, folder: path, id: idOf(uid) } : null;
@@ -246,7 +252,7 @@ export class ImapMailbox implements Mailbox {
   async #fileSentCopy(mail: OutgoingMail, messageId: string) {
     const raw = await buildRawMessage(mail, { keepBcc: true, messageId });
     // Safe to repeat after a lost connection, since it looks first.
-    await this.#in('main', await this.#ownFolder('sent', 'Sent'), async ({ client, path }) => {
+    await this.#in('main', await this.#ownFolder('sent'), async ({ client, path }) => {
       if (!(await findByMessageId(client, messageId))) completed(await client.append(path, raw, ['\\Seen']));
     }).finally(() => this.state.changed('content'));
   }
@@ -255,13 +261,7 @@ export class ImapMailbox implements Mailbox {
     return (this.#folders ?? (await this.folders())).find((folder) => folder.role === role)?.id;
   }
 
-  /** A new mailbox may not have the folder yet. */
-  async #ownFolder(role: FolderRole, name: string): Promise<string> {
-    const known = await this.#pathOf(role);
-    if (known) return known;
-    this.#folders = undefined;
-    return (await this.#connections.use('main', (client) => client.mailboxCreate(name))).path;
-  }
+  #ownFolder = async (role: FolderRole) => (await this.#pathOf(role)) ?? this.createFolder(role);
 
   async #listing() {
     return { accountId: this.state.account.id, draftsFolder: await this.#pathOf('drafts') };

@@ -4,6 +4,7 @@ import { ImapFlow } from 'imapflow';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ALL_FOLDERS } from '#shared/mail/mail.ts';
 import { onChange } from '../../../core/events.ts';
+import { tlsFor } from '../../accounts/credentials.ts';
 import { identity, rawMessage, rawWithFiles, withMailServers } from '../../testing.ts';
 
 const open = withMailServers();
@@ -43,6 +44,14 @@ test('an account keeps its password secret, and only for the servers that it was
   const secretary = await userWithout('email.access', 'settings.access');
   await expect(secretary('mail-accounts')).rejects.toThrow('permission_denied');
   await expect(secretary('delete-email-account', { id: account.id })).rejects.toThrow('permission_denied');
+});
+
+test('a mail program on this computer may sign its own certificate, and no other server', async () => {
+  const { ask, account, form, imap } = await open();
+  vi.stubEnv('VUZO_MAIL_CA', '');
+  const bridge = { ...form, id: account.id, imap_port: imap.startTlsPort };
+  expect(await ask('update-imap-email-account', bridge)).toMatchObject({ last_status: 'ok' });
+  expect(['127.0.0.1.example.org', '10.0.0.1'].map(tlsFor)).toEqual([{}, {}]);
 });
 
 test('pages and searches reach every message once, and a patient’s name finds her mail', async () => {
@@ -183,31 +192,36 @@ test('the eSanté code is that of the mail after the mark, and no other mail can
   await expect(ask('delete-esante-code', { id, ref })).rejects.toThrow('mail_not_found');
 });
 
-describe.each([undefined, 'IMAP4rev1 UIDPLUS SPECIAL-USE', 'IMAP4rev1'])(
-  'with the capabilities %s',
-  (capabilities) => {
-    const openHere = capabilities ? withMailServers(capabilities) : open;
+describe.each([
+  {},
+  { capabilities: 'IMAP4rev1 UIDPLUS SPECIAL-USE' },
+  { capabilities: 'IMAP4rev1', hasOnlyInbox: true },
+])('with the server %o', (options) => {
+  const openHere = options.capabilities ? withMailServers(options) : open;
 
-    test('deleting and replacing a draft spare what another program has marked as deleted', async () => {
-      const practice = await openHere();
-      const { ask, accountId, deliver, list } = practice;
-      deliver(rawMessage('Marked'));
-      deliver(rawMessage('Unwanted'));
-      const other = await otherProgram(practice);
-      await other.mailboxOpen('INBOX');
-      await other.messageFlagsAdd('1', ['\\Deleted']);
+  test('deleting and replacing a draft spare what another program has marked as deleted', async () => {
+    const practice = await openHere();
+    const { ask, accountId, deliver, list } = practice;
+    deliver(rawMessage('Marked'));
+    deliver(rawMessage('Unwanted'));
+    const other = await otherProgram(practice);
+    await other.mailboxOpen('INBOX');
+    await other.messageFlagsAdd('1', ['\\Deleted']);
 
-      await ask('mail-delete', { refs: (await list()).map(({ ref }) => ref) });
-      const trash = await list('Trash');
-      expect([await list(), trash]).toMatchObject([[], [{ subject: 'Unwanted' }]]);
-      await ask('mail-delete', { refs: [trash[0]!.ref] });
-      expect(await list('Trash')).toEqual([]);
-      await other.noop();
-      expect(await other.search({ subject: 'Marked' })).toHaveLength(1);
+    await ask('mail-delete', { refs: (await list()).map(({ ref }) => ref) });
+    const trash = await list('Trash');
+    expect([await list(), trash]).toMatchObject([[], [{ subject: 'Unwanted' }]]);
+    await ask('mail-delete', { refs: [trash[0]!.ref] });
+    expect(await list('Trash')).toEqual([]);
+    await other.noop();
+    expect(await other.search({ subject: 'Marked' })).toHaveLength(1);
 
-      const { ref: draft } = await ask('mail-draft-save', { accountId, subject: 'First' });
-      const { ref } = await ask('mail-draft-save', { accountId, subject: 'Second', draft });
-      expect(await list('Drafts')).toMatchObject([{ ref, subject: 'Second', draft: true }]);
-    });
-  },
-);
+    deliver(rawMessage('Kept'));
+    await ask('mail-move', { refs: (await list()).map(({ ref }) => ref), toRole: 'archive' });
+    expect([await list(), await list('Archive')]).toMatchObject([[], [{ subject: 'Kept' }]]);
+
+    const { ref: draft } = await ask('mail-draft-save', { accountId, subject: 'First' });
+    const { ref } = await ask('mail-draft-save', { accountId, subject: 'Second', draft });
+    expect(await list('Drafts')).toMatchObject([{ ref, subject: 'Second', draft: true }]);
+  });
+});

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import SMTPConnection from 'nodemailer/lib/smtp-connection';
 import XOAuth2 from 'nodemailer/lib/xoauth2';
 import type { SendResult } from '#shared/mail/mail.ts';
-import { loginOf, trustedAuthorities } from '../../accounts/credentials.ts';
+import { loginOf, tlsFor } from '../../accounts/credentials.ts';
 import { fail, MailError } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 
@@ -27,7 +27,7 @@ export async function sendRawSmtp(
     port,
     secure: port === 465,
     requireTLS: true,
-    tls: trustedAuthorities(),
+    tls: tlsFor(host),
     connectionTimeout: 15_000,
     greetingTimeout: 15_000,
     socketTimeout: Number(process.env.VUZO_SMTP_TIMEOUT_MS) || 60_000,
