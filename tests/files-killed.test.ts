@@ -9,7 +9,9 @@ import { startServer } from './practice.ts';
 
 const KILLS = Number(process.env.VUZO_KILLS ?? 3);
 
-test('after kills during uploads, no row lacks its bytes', { timeout: KILLS * 100_000 }, async () => {
+test('after kills during uploads, no row lacks its bytes, and no bytes their row', {
+  timeout: KILLS * 100_000,
+}, async () => {
   const port = await freePort();
   const server = await startServer(port);
   onTestFinished(server.stop);
@@ -34,6 +36,10 @@ test('after kills during uploads, no row lacks its bytes', { timeout: KILLS * 10
   db.close();
   expect(ids).toEqual(expect.arrayContaining(confirmed));
   for (const id of ids) expect(await downloadedMegabytes(port, id)).toBe(2);
-  const partial = join(server.data, 'files', '90000001', 'incoming');
+  const stored = join(server.data, 'files', '90000001');
+  const partial = join(stored, 'incoming');
   expect(existsSync(partial) && readdirSync(partial)).toEqual([]);
+  expect(readdirSync(join(stored, 'documents'), { recursive: true }).join().match(/\.\w+/g)).toHaveLength(
+    ids.length,
+  );
 });

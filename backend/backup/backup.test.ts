@@ -174,6 +174,8 @@ test('documents come back after an outage, on demand first, and a damaged one is
 
   expect(readFileSync((await readDocument(practice, 2)).path, 'utf8')).toBe('%PDF-1.4 deux');
   expect(service.requests.at(-1)!.headers['x-zuv-restore']).toBe('on-demand');
+  const thumbnail = await readDocument(practice, 3, { isThumbnail: true });
+  expect(readFileSync(thumbnail.path, 'utf8')).toBe('%PDF-1.4 trois');
 
   // A restart, with the job file damaged.
   await stopFilesRestores();

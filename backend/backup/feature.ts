@@ -29,8 +29,8 @@ export const backup = defineFeature({
     { name: 'backup_full', when: `${randomInt(60)} * * * *`, run: () => backUpAllDoctors('full') },
   ],
   extensions: [
-    missingFileSources.add(async (doctor, { uuid }, path) =>
-      Boolean(await filesRestores.get(doctor)?.fetchNow({ uuid: normalizeUuidHex(uuid)!, path })),
+    missingFileSources.add(async (doctor, { uuid }, path, purpose) =>
+      Boolean(await filesRestores.get(doctor)?.fetchNow({ uuid: normalizeUuidHex(uuid)!, path }, purpose)),
     ),
     snapshotFields.add(async (doctor) => ({
       backupPath: getBackupsPath(doctor),

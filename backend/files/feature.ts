@@ -11,7 +11,7 @@ import { copySettingsToNewDoctor, labelOperations } from './labels.ts';
 import { mobileCategoryOperations } from './mobile-categories.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
 import { storedFiles } from './patient-documents.ts';
-import { removePartialFiles } from './stored-bytes.ts';
+import { removeKilledUploads } from './stored-bytes.ts';
 
 export const files = defineFeature({
   operations: {
@@ -26,9 +26,9 @@ export const files = defineFeature({
   hooks: [copySettingsToNewDoctor],
   extensions: [patientDocuments.add(storedFiles)],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
-  async prepare() {
-    await Promise.allSettled([removeTemporaryCopies(), ...heldDoctors().map(removePartialFiles)]);
-  },
+  prepare: removeTemporaryCopies,
+  // Not before a staged restore has put its database into place.
+  start: async () => void (await Promise.allSettled(heldDoctors().map(removeKilledUploads))),
 });
 
 declare module '../core/events.ts' {

@@ -7,7 +7,13 @@ import { refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { assignFileToPatient } from '../patients/patients.ts';
 import { createFileNotification } from './notices.ts';
-import { deleteStoredFiles, recognizeType, removeStoredFile, resolveStoredFile } from './stored-bytes.ts';
+import {
+  deleteStoredFiles,
+  type Purpose,
+  recognizeType,
+  removeStoredFile,
+  resolveStoredFile,
+} from './stored-bytes.ts';
 
 /** A row of `files`. Its uuids are given as dashed text. */
 export interface FileRow {
@@ -61,13 +67,9 @@ export const requireFile = (db: Database, id: number): FileRow =>
   getFileData(db, id) ?? refuse('File not found');
 
 /** Returns a document's row, with the type that its bytes have, and their path. */
-export async function readDocument(
-  { db, doctor }: DoctorData,
-  id: number,
-  options?: { onDiskOnly: boolean },
-) {
+export async function readDocument({ db, doctor }: DoctorData, id: number, purpose?: Purpose) {
   const row = requireFile(db, id);
-  const path = (await resolveStoredFile(doctor, row, options)) ?? refuse('Stored file is not available');
+  const path = (await resolveStoredFile(doctor, row, purpose)) ?? refuse('Stored file is not available');
   return { row: { ...row, type: await recognizeType(row.type, path) }, path };
 }
 

@@ -10,7 +10,7 @@ import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
 import { readDocument } from './file-rows.ts';
 import { storeDocument } from './store-document.ts';
-import { filesRootOfDoctor } from './stored-bytes.ts';
+import { filesRootOfDoctor, removeKilledUploads, removeStoredFile, writeBytes } from './stored-bytes.ts';
 
 const addCard = ({ db }: DoctorData, matricule = '1980010112345') =>
   db.run`INSERT INTO patients (title, name, surname, address, matricule)
@@ -51,6 +51,24 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
   await ask('delete-file', { fileId });
   expect(db.value`SELECT (SELECT count(*) FROM files) + (SELECT count(*) FROM notifications)`).toBe(0);
   expect(filesOnDisk(practice)).toEqual([]);
+});
+
+test('a killed upload leaves nothing, and no other bytes are removed', async () => {
+  const practice = testPractice();
+  const { db, doctor } = practice;
+  const upload = (name: string) => storeDocument(practice, { source: 'upload', parts: [part(name)] });
+  await upload('kept.pdf');
+  const undone = await upload('undone.pdf');
+  db.run`DELETE FROM files WHERE id = ${undone}`;
+  const before = filesOnDisk(practice).length;
+  // Killed before its row was written, and right after that.
+  await writeBytes(doctor, { type: 'pdf', bytes: Buffer.from('no row') });
+  const { uuid } = await writeBytes(doctor, { type: 'tar.gz', bytes: Buffer.from('a row') });
+  db.run`INSERT INTO files (uuid, name, type) VALUES (${uuid}, 'a', 'tar.gz')`;
+  await removeKilledUploads(doctor);
+  expect(filesOnDisk(practice).length).toBe(before + 1);
+  removeStoredFile(doctor, { uuid, type: 'tar.gz' });
+  expect(filesOnDisk(practice).length).toBe(before);
 });
 
 test('a document stays reachable without its patient, and at the path of early releases', async () => {

@@ -49,8 +49,8 @@ const newDocument = {
 const noticeOf = (createNotification?: boolean, markAsRead?: boolean) =>
   createNotification ? (markAsRead ? 'read' : 'unread') : undefined;
 
-async function answerBytes(data: DoctorData, fileId: number, onDiskOnly = false) {
-  const { row, path } = await readDocument(data, fileId, { onDiskOnly });
+async function answerBytes(data: DoctorData, fileId: number, isThumbnail = false) {
+  const { row, path } = await readDocument(data, fileId, { isThumbnail });
   const type = mediaTypeOf(row.type);
   // An SVG still shows in an image, but a browser that is sent to it saves it instead of running it.
   return file(

@@ -7,7 +7,7 @@ import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { announceFiles, type FileDetails, requireLivePatient } from './file-rows.ts';
 import { createFileNotification } from './notices.ts';
-import { deleteStoredFiles, type WrittenBytes, writeBytes } from './stored-bytes.ts';
+import { settleUploads, type WrittenBytes, writeBytes } from './stored-bytes.ts';
 
 export interface DocumentPart {
   name: string;
@@ -55,10 +55,7 @@ export async function storeDocument<Result = number>(
     const insert = () => insertDocument(data, document, parts);
     return db.transaction(() => (document.place ? document.place(parts, insert) : (insert() as Result)));
   } finally {
-    deleteStoredFiles(
-      doctor,
-      parts.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`),
-    );
+    settleUploads(data, parts);
   }
 }
 

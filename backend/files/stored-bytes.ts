@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, rmSync } from 'node:fs';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -11,10 +11,12 @@ import {
   normalizeExtension,
   SIGNATURE_BYTES,
 } from '#shared/files/file-types.ts';
+import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { userDataFile } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
 
 /** What names a document's bytes on disk. */
@@ -42,15 +44,22 @@ export function storedFilePath(doctor: DoctorCode, { uuid, type }: StoredFileRef
   return join(filesRootOfDoctor(doctor), 'documents', hex.slice(0, 2), `${hex}.${normalizeExtension(type)}`);
 }
 
+export interface Purpose {
+  /** It can wait for the documents that somebody opens. */
+  isThumbnail?: boolean;
+}
+
 /** Puts a missing document's bytes at their path, for example from a backup. Returns whether it did. */
 export const missingFileSources =
-  extensionPoint<(doctor: DoctorCode, file: StoredFileRef, path: string) => Promise<boolean>>();
+  extensionPoint<
+    (doctor: DoctorCode, file: StoredFileRef, path: string, purpose: Purpose) => Promise<boolean>
+  >();
 
-/** Returns a readable path, or null if the bytes are missing. With `onDiskOnly`, no backup is asked for them. */
+/** Returns a readable path, or null if the bytes are missing. */
 export async function resolveStoredFile(
   doctor: DoctorCode,
   file: StoredFileRef & { id?: number; patient_id?: number | null },
-  { onDiskOnly = false } = {},
+  purpose: Purpose = {},
 ): Promise<string | null> {
   const path = storedFilePath(doctor, file);
   if (!path || existsSync(path)) return path;
@@ -66,8 +75,8 @@ export async function resolveStoredFile(
       () => earlier,
     );
   }
-  if (onDiskOnly) return null;
-  for (const fetch of extensionsOf(missingFileSources)) if (await fetch(doctor, file, path)) return path;
+  for (const fetch of extensionsOf(missingFileSources))
+    if (await fetch(doctor, file, path, purpose)) return path;
   return null;
 }
 
@@ -84,7 +93,14 @@ export async function recognizeType(given: string | null, path: string): Promise
   }
 }
 
-/** Streams bytes to disk under a new uuid. They appear at their path whole and flushed, or not at all. */
+/** An empty file that names a document's bytes until its row is committed. */
+const uploadNote = (doctor: DoctorCode, { uuid, type }: StoredFileRef) =>
+  join(incomingFolder(doctor), `${normalizeUuidHex(uuid)}.${type}.note`);
+
+/**
+ * Streams bytes to disk under a new uuid. They appear at their path whole and flushed, or not at all. Call
+ * `settleUploads` once their rows are committed, or won't be.
+ */
 export async function writeBytes(
   doctor: DoctorCode,
   { type: given, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
@@ -102,6 +118,7 @@ export async function writeBytes(
     const type = await recognizeType(given, partial);
     const path = storedFilePath(doctor, { uuid: hex, type })!;
     await mkdir(dirname(path), { recursive: true });
+    await writeFile(uploadNote(doctor, { uuid: hex, type }), '');
     await rename(partial, path);
     await flushFolder(dirname(path));
     return {
@@ -142,6 +159,25 @@ export function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFile
   }
 }
 
-/** Removes what an interrupted upload left behind. */
-export const removePartialFiles = (doctor: DoctorCode): Promise<void> =>
-  rm(incomingFolder(doctor), { recursive: true, force: true });
+/** Removes the bytes that got no row. */
+export function settleUploads({ db, doctor }: DoctorData, files: readonly StoredFileRef[]): void {
+  const isUnnamed = ({ uuid }: StoredFileRef) =>
+    !db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(uuid)!, 'hex')}`;
+  deleteStoredFiles(doctor, files.filter(isUnnamed));
+  for (const file of files) rmSync(uploadNote(doctor, file), { force: true });
+}
+
+/**
+ * Removes what killed uploads left behind. Other bytes without a row stay: after a restore or an undo they may be wanted
+ * again.
+ */
+export async function removeKilledUploads(doctor: DoctorCode): Promise<void> {
+  const folder = incomingFolder(doctor);
+  const names = existsSync(folder) ? await readdir(folder) : [];
+  const noted = names.flatMap((name) => {
+    const [, uuid, type] = /^([\da-f]{32})\.(.+)\.note$/.exec(name) ?? [];
+    return uuid && type ? { uuid, type } : [];
+  });
+  if (noted.length) settleUploads({ doctor, db: databaseOf(doctor) }, noted);
+  await rm(folder, { recursive: true, force: true });
+}

@@ -27,6 +27,9 @@ const SAVE_INTERVAL_MS = 10_000;
 const EVENT_INTERVAL_MS = 500;
 const ON_DEMAND_WAIT_MS = 25_000;
 const ON_DEMAND_BLOCK_MS = 30_000;
+const PARALLEL_THUMBNAILS = 2;
+/** A list that is scrolled asks for hundreds. */
+const MOST_WAITING_THUMBNAILS = 50;
 const retryDelayMs = (passFailures: number) => Math.min(30_000 * 2 ** passFailures, 30 * 60_000);
 
 /** "ok", "missing" (it will never come), or what becomes the job's `lastError`. */
@@ -41,6 +44,10 @@ export class FilesRestore {
   #retry: { timer: NodeJS.Timeout; at: string } | null = null;
   #passFailures = 0;
   #blockedUntil = 0;
+  /** The documents that somebody opens are fetched before any further thumbnail. */
+  #opened = 0;
+  #thumbnails = 0;
+  readonly #waitingThumbnails: (() => void)[] = [];
   #savedAt = 0;
   #announcedAt = 0;
 
@@ -79,14 +86,40 @@ export class FilesRestore {
   }
 
   /** Fetches a document that somebody is waiting for. Returns whether it is there now. */
-  async fetchNow(document: StoredDocument): Promise<boolean> {
-    if (!this.isActive || this.#skipped.has(document.uuid) || Date.now() < this.#blockedUntil) return false;
-    const outcome = await Promise.race([
-      this.#download(document, true),
-      wait(ON_DEMAND_WAIT_MS, null, { ref: false }),
-    ]);
-    if (outcome === 'server_unreachable') this.#blockedUntil = Date.now() + ON_DEMAND_BLOCK_MS;
-    return outcome === 'ok';
+  async fetchNow(document: StoredDocument, { isThumbnail = false } = {}): Promise<boolean> {
+    if (!this.#canFetch(document)) return false;
+    if (isThumbnail) {
+      if (this.#waitingThumbnails.length >= MOST_WAITING_THUMBNAILS) return false;
+      await new Promise<void>((start) => {
+        this.#waitingThumbnails.push(start);
+        this.#startThumbnails();
+      });
+    } else this.#opened++;
+    try {
+      // The line may have broken down while a thumbnail waited.
+      if (!this.#canFetch(document)) return false;
+      const outcome = await Promise.race([
+        this.#download(document, true),
+        wait(ON_DEMAND_WAIT_MS, null, { ref: false }),
+      ]);
+      if (outcome === 'server_unreachable') this.#blockedUntil = Date.now() + ON_DEMAND_BLOCK_MS;
+      return outcome === 'ok';
+    } finally {
+      if (isThumbnail) this.#thumbnails--;
+      else this.#opened--;
+      this.#startThumbnails();
+    }
+  }
+
+  #canFetch({ uuid }: StoredDocument): boolean {
+    return this.isActive && !this.#skipped.has(uuid) && Date.now() >= this.#blockedUntil;
+  }
+
+  #startThumbnails(): void {
+    while (!this.#opened && this.#thumbnails < PARALLEL_THUMBNAILS && this.#waitingThumbnails.length) {
+      this.#thumbnails++;
+      this.#waitingThumbnails.shift()!();
+    }
   }
 
   get #space(): BackupSpace {
