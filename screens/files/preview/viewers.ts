@@ -6,6 +6,7 @@ export const imageTypes = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'avif', '
 export const viewers: readonly DocumentViewer[] = [
   { types: ['pdf'], load: async () => (await import('./pdf-view.tsx')).PdfView },
   { types: ['tif', 'tiff'], load: async () => (await import('./tiff-view.tsx')).TiffView },
+  { types: ['dcm'], load: async () => (await import('./dicom/dicom-view.tsx')).DicomView },
   { types: imageTypes, load: async () => (await import('./image-view.tsx')).ImageView },
   {
     types: ['docx', 'doc', 'xml'],

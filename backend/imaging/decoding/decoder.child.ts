@@ -1,0 +1,26 @@
+import codecs from 'dcmjs-codecs';
+import { packImage } from '#shared/imaging/decoded-image.ts';
+import { serveProcess } from '../../core/process.ts';
+import { decodeDicomImage } from './decode.ts';
+import { Undecodable } from './undecodable.ts';
+
+interface Upload {
+  /** Returns undefined at the end. */
+  next(): Promise<Buffer | undefined>;
+}
+
+await codecs.NativeCodecs.initializeAsync();
+
+export const decoderTasks = serveProcess({
+  async decode(upload: Upload): Promise<Uint8Array> {
+    const chunks: Buffer[] = [];
+    for (let chunk = await upload.next(); chunk; chunk = await upload.next()) chunks.push(chunk);
+    try {
+      const { header, pixels } = decodeDicomImage(Buffer.concat(chunks));
+      return packImage(header, pixels);
+    } catch (error) {
+      const problem = error instanceof Undecodable ? error.problem : 'damaged';
+      return packImage({ problem }, new Uint8Array());
+    }
+  },
+});

@@ -1,0 +1,59 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { dicomFile, greyImage } from '#backend/imaging/testing-dicom.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import type { Application } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
+
+let port: number;
+let server: Application;
+let workstation: Application;
+beforeAll(async () => {
+  port = await freePort();
+  [server, workstation] = await Promise.all([startServer(port), startWorkstation(port)]);
+});
+afterAll(async () => {
+  await Promise.all([workstation?.stop(), server?.stop()]);
+});
+
+async function store(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
+  const url = `http://127.0.0.1:${port}/api/files/patient/1?fileName=${name}`;
+  const headers = { authorization: served.token, 'content-type': 'application/octet-stream' };
+  const answer = await fetch(url, { method: 'POST', headers, body: bytes });
+  expect(answer.status).toBe(200);
+}
+
+test('a DICOM image shows its display states, turns and grows, and a damaged one says so', async () => {
+  const page = await workstation.openPage('/patients/patient-search');
+  const samples = Array.from({ length: 200 * 100 }, (_, at) => (at % 200) * 20);
+  const states = {
+    '00710010 LO': 'X',
+    '00711010 UT': '[ZoomGray]\nLower=0\nUpper=4000',
+    '00711011 UT': '[ZoomGray]\nLower=1000\nUpper=2000',
+    '00180060 DS': '70',
+  };
+  await store('Panoramique.dcm', new Uint8Array(dicomFile(greyImage(200, samples, states))));
+  await store('Coupure.dcm', new Uint8Array(dicomFile({ '00100010 PN': 'Muller' })));
+  await page.keyboard.type('muller');
+  await page.keyboard.press('Enter');
+  const show = async (name: string) => {
+    await page.locator(`ol[aria-label=Historique] button[aria-label$=${name}]`).click();
+    await page.locator('[role=menuitem] ::-p-text(Ouvrir)').click();
+  };
+  await show('Panoramique');
+  const canvas = '[data-document-preview] canvas';
+  await page.waitForSelector(canvas);
+  const middle = () =>
+    page.$eval(canvas, (canvas) => {
+      const { width, height } = canvas as HTMLCanvasElement;
+      const [level] = (canvas as HTMLCanvasElement).getContext('2d')!.getImageData(150, 50, 1, 1).data;
+      return { width, height, level };
+    });
+  expect(await middle()).toEqual({ width: 200, height: 100, level: 255 });
+  await page.locator('[data-document-preview] button[title=".imo"]').click();
+  await expect.poll(middle).toEqual({ width: 200, height: 100, level: 191 });
+  await page.locator('button[aria-label="Tourner à droite"]').click();
+  await expect.poll(async () => (await middle()).height).toBe(200);
+  await page.keyboard.press('Escape');
+  await show('Coupure');
+  await page.waitForSelector('::-p-text(ne contient pas d’image)');
+});
