@@ -1,7 +1,7 @@
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { printedDay } from '#shared/dates.ts';
-import { addAgenda, inDatabase, pointAt, storedTime, weekDay } from './agenda-practice.ts';
+import { addAgenda, addAgendaPatient, inDatabase, pointAt, storedTime, weekDay } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
@@ -17,6 +17,7 @@ beforeAll(async () => {
     addAgenda(data, WEBER, { 1: 'Dr Anna Weber', 2: 'Léa Hoffmann' });
     addAgenda(data, KLEIN, { 3: 'Dr Paul Klein' });
     inDatabase(data, WEBER, (db) => {
+      addAgendaPatient(db, 11, 'Muller', 'Ben');
       db.run`UPDATE calendar_persons SET is_selectable_as_parent = (id = 1), is_selectable_as_child = (id = 2)`;
     });
   });
@@ -63,7 +64,7 @@ test('a known caller is found and booked by keyboard', async () => {
   await focusOn('[name=patient]');
   await press('Enter');
   await page.waitForSelector('[data-missing="Choisissez un patient"]');
-  await page.keyboard.type('muller');
+  await page.keyboard.type('muller e');
   await press('Enter');
   await chosen('Muller Élise');
   await press('Tab', 'Tab', 'Tab');

@@ -25,6 +25,10 @@ test('the search finds callers and cards, and lists a card once it is booked onl
   for (const query of ['elise MULLER', '621 112', '+352 621 112 233', 'müller 1985', '19850315'])
     expect(await found(query)).toEqual(['patients_temp Élise']);
   expect(await found('%%')).toEqual([]);
+
+  await here.ask('add-temp-patient', { surname: 'Müller', name: 'Anne' });
+  const [first] = await here.ask('search-agenda-patients', { query: 'muller é', limit: 1 });
+  expect(first).toMatchObject({ name: 'Élise' });
 });
 
 test('a caller with a matricule gets a card, unless the number is taken, and follows its changes', async () => {

@@ -1,12 +1,14 @@
 import { ActionIcon, Badge, Button, Group, Paper, Stack, Text, Tooltip } from '@mantine/core';
-import { IconCalendarUser } from '@tabler/icons-react';
+import { IconCalendarPlus, IconLink } from '@tabler/icons-react';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
 import { dayOf } from '#shared/agenda/grid/wall-clock.ts';
 import { printedDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { usePatient } from '../patients/current-patient.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
 import { relationName } from '../patients/form/relation-names.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
@@ -14,18 +16,32 @@ import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { LostAccount, readCardAccount } from './app-account.tsx';
+import { chosenCard } from './editor/editor-values.ts';
 
 type Link = AnswerOf<'agenda-card-links'>[number];
 
-export function AgendaLinksButton({ patientId }: { patientId: number }) {
+/** Leads from a card to a new appointment of its patient, and to the agenda's patients who are linked to it. */
+export function AgendaButtons({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
+  const card = usePatient(patientId).data;
+  const navigate = useNavigate();
   const title = t('calendarLinks.title', 'Liens avec l’agenda');
+  const book = t('calendarLinks.book', 'Prendre un rendez-vous');
   return (
     <>
+      <Tooltip label={book}>
+        <ActionIcon
+          aria-label={book}
+          disabled={!card}
+          onClick={() => navigate('/calendar', { state: { bookedPatient: chosenCard(card!) } })}
+        >
+          <IconCalendarPlus size={18} />
+        </ActionIcon>
+      </Tooltip>
       <Tooltip label={title}>
         <ActionIcon aria-label={title} onClick={() => setOpen(true)}>
-          <IconCalendarUser size={18} />
+          <IconLink size={18} />
         </ActionIcon>
       </Tooltip>
       {isOpen && (

@@ -71,7 +71,7 @@ export const agenda = defineFeature({
   refusals: agendaRefusals,
   extensions: [
     demoSteps.add({ step: 'agenda', label: text('demo.agenda', 'Leurs rendez-vous') }),
-    patientActions.add({ load: async () => (await import('./agenda-links.tsx')).AgendaLinksButton }),
+    patientActions.add({ load: async () => (await import('./agenda-links.tsx')).AgendaButtons }),
     railNotices.add({
       load: async () => (await import('./online/transfer-indicator.tsx')).CalendarTransferIndicator,
     }),

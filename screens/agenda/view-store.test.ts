@@ -3,7 +3,10 @@ import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { AgendaView } from './view-store.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 test('an appointment that opens late leaves the open editor alone', () => {
   vi.stubGlobal('localStorage', { getItem: () => null });
@@ -12,4 +15,22 @@ test('an appointment that opens late leaves the open editor alone', () => {
   agenda.book(weber!);
   agenda.edit(klein!, {} as Appointment);
   expect(agenda.state.editing).toMatchObject({ kind: 'new', person: weber });
+});
+
+test.each([
+  ['day', '2026-12-24', '2026-12-24T08:00', '2026-12-27'],
+  ['day', '2026-12-29', '2026-12-29T08:00', '2026-12-29'],
+  ['week', '2026-12-22', '2026-12-27T10:05', '2026-12-22'],
+  ['week', '2026-12-16', '2026-12-14T08:00', '2026-12-27'],
+  ['month', '2026-12-02', '2026-12-27T10:05', '2026-12-02'],
+  ['month', '2026-11-30', '2026-11-01T08:00', '2026-12-27'],
+] as const)('a %s of %s proposes %s, and after another page the agenda is at %s', (view, day, slot, back) => {
+  vi.useFakeTimers({ now: new Date('2026-12-27T10:02') });
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const agenda = new AgendaView('test');
+  agenda.go(view, day);
+  agenda.book({ doctorCode: 'W' } as CalendarPerson);
+  expect(agenda.state.editing).toMatchObject({ startAt: new Date(slot).toISOString() });
+  agenda.leavePast();
+  expect(agenda.state.day).toBe(back);
 });

@@ -1,6 +1,6 @@
 import { use } from 'react';
 import type { Appointment } from '#shared/agenda/appointment.ts';
-import { stepPeriod, type View } from '#shared/agenda/grid/periods.ts';
+import { type DayRange, rangeOf, stepPeriod, type View } from '#shared/agenda/grid/periods.ts';
 import { instantAt, minuteOn, type Times } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { localDay } from '#shared/dates.ts';
@@ -8,11 +8,11 @@ import { Observable, useSlice } from '../data/observable.ts';
 import { WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { useToday } from '../ui/today.ts';
+import type { Slot } from './editor/editor-values.ts';
 import type { SearchedPatient } from './page/patient-search.tsx';
 
-/** What the editor is open on. `isDrawn`: the user dragged out the length, so a reason's usual one shouldn't replace it. */
-export type Editing =
-  ({ kind: 'new'; person: CalendarPerson; isDrawn: boolean } & Times) | ({ kind: 'existing' } & Opened);
+/** What the editor is open on. */
+export type Editing = ({ kind: 'new'; person: CalendarPerson } & Slot) | ({ kind: 'existing' } & Opened);
 
 interface Opened {
   person: CalendarPerson;
@@ -127,9 +127,10 @@ export class AgendaView extends Observable<ViewState> {
     localStorage.setItem(this.pinsKey, pinnedPersonIds.join());
   }
 
-  /** Opens the editor on a new slot: by default, half an hour from the next five minutes on. */
-  book(person: CalendarPerson, times = nextSlot(), isDrawn = false): void {
-    if (!this.isReadOnly(person)) this.update({ editing: { kind: 'new', person, isDrawn, ...times } });
+  /** Opens the editor on a new slot: by default, half an hour of the day that is shown. */
+  book(person: CalendarPerson, slot: Partial<Slot> = {}): void {
+    if (this.isReadOnly(person)) return;
+    this.update({ editing: { kind: 'new', person, ...this.#nextSlot(), ...slot } });
   }
 
   edit(person: CalendarPerson, appointment: Appointment): void {
@@ -142,12 +143,32 @@ export class AgendaView extends Observable<ViewState> {
   isReadOnly({ doctorCode }: CalendarPerson): boolean {
     return doctorCode in this.state.readOnly;
   }
-}
 
-function nextSlot(): Times {
-  const day = localDay();
-  const minute = Math.ceil(minuteOn(day, new Date()) / 5) * 5;
-  return { startAt: instantAt(day, minute), endAt: instantAt(day, minute + 30) };
+  /** After a look at days that have passed, shows today again. */
+  leavePast(): void {
+    const today = localDay();
+    const { queueDay } = this.state;
+    if (this.#period().last < today) this.update({ day: today });
+    if (queueDay && queueDay < today) this.update({ queueDay: null });
+  }
+
+  /** From the next five minutes on if today is shown, else in the morning of the first day. */
+  #nextSlot(): Times {
+    const today = localDay();
+    const { panel, queueDay } = this.state;
+    const { first, last } = panel === 'queue' ? rangeOf('day', queueDay ?? today) : this.#period();
+    const isToday = first <= today && today <= last;
+    const day = isToday ? today : first;
+    const minute = isToday ? Math.ceil(minuteOn(day, new Date()) / 5) * 5 : 8 * 60;
+    return { startAt: instantAt(day, minute), endAt: instantAt(day, minute + 30) };
+  }
+
+  /** What the calendars show, without the ends of the neighbouring months. */
+  #period(): DayRange {
+    const { view, day } = this.state;
+    const month = day.slice(0, 8);
+    return view === 'month' ? { first: `${month}01`, last: `${month}31` } : rangeOf(view, day);
+  }
 }
 
 const views = new Map<string, AgendaView>();

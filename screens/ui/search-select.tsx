@@ -25,6 +25,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   value: Item | null;
   /** A shorter text shows no list and starts no search. */
   searchesFrom?: number;
+  /** The search proposes something for an empty text: an empty field lists it as soon as it has the focus. */
+  proposes?: boolean;
   /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
   clearsOverwritten?: boolean;
   /** Leaving the field takes the highlighted match. A text without one stays, and holds its form back. */
@@ -49,6 +51,7 @@ export function SearchSelect<Item>({
   onCreate,
   listWidth = 'target',
   searchesFrom = 0,
+  proposes = false,
   clearsOverwritten = false,
   takesHighlighted = false,
   ...input
@@ -76,7 +79,10 @@ export function SearchSelect<Item>({
   useEffect(() => {
     if (name && document.activeElement === field.current) field.current?.select();
   }, [name]);
-  const isShort = (typed ?? '').trim().length < searchesFrom;
+  useEffect(() => {
+    if (proposes && list.dropdownOpened && !typed) list.selectFirstOption();
+  }, [proposes, list.dropdownOpened, !typed]);
+  const isShort = (typed ?? '').trim().length < (proposes && !typed ? 0 : searchesFrom);
   const isCleared = typed === '' || (clearsOverwritten && typed !== null && value !== null);
   const take = (item: Item | null) => {
     setUnmatched(null);
@@ -108,7 +114,10 @@ export function SearchSelect<Item>({
             first.ask(value);
             list.openDropdown();
           }}
-          onFocus={(event) => event.currentTarget.select()}
+          onFocus={(event) => {
+            event.currentTarget.select();
+            if (proposes && value === null) list.openDropdown();
+          }}
           onClick={() => list.openDropdown()}
           onBlur={leave}
           onKeyDownCapture={first.onKeyDownCapture}

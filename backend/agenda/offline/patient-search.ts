@@ -6,7 +6,9 @@ import type { TempPatient } from './temp-patients.ts';
 /** Finds the agenda's patients by the words of their names, by phone number, matricule or e-mail address. */
 export function searchTempPatients(db: Database, query: string, limit: number): CalendarPatientCandidate[] {
   if (query.length < 2) return [];
-  return listCandidates(db, matching(query), limit);
+  // "becker r" finds every Becker, so those whose names begin that way must be among the first.
+  const whole = sql`remove_diacritics(concat_ws(' ', surname, name)) LIKE ${`${escaped(fold(query))}%`} ESCAPE '\\'`;
+  return listCandidates(db, matching(query), limit, /(^|\s)\S(\s|$)/.test(query) ? whole : undefined);
 }
 
 export const listPatientsWithAppointments = (db: Database): CalendarPatientCandidate[] =>
@@ -37,8 +39,10 @@ const hasDigit = (word: string) => /\d/.test(word);
 const digitsOf = (column: string) =>
   [' ', '-', '.', '/'].reduce((text, mark) => sql`replace(${text}, ${mark}, '')`, sql.named(column));
 
+const escaped = (text: string) => text.replace(/[\\%_]/g, '\\$&');
+
 function containing(word: string): Sql {
-  const pattern = `%${word.replace(/[\\%_]/g, '\\$&')}%`;
+  const pattern = `%${escaped(word)}%`;
   const like = (text: Sql) => sql`${text} LIKE ${pattern} ESCAPE '\\'`;
   const names = ['surname', 'name', 'maiden_name'].map(sql.named);
   // Calling into JavaScript for every row is slow, and only names with characters beyond ASCII need it.
@@ -50,9 +54,10 @@ function containing(word: string): Sql {
   return sql`(${sql.join([...names.map(like), like(sql`email`), ...others], ' OR ')})`;
 }
 
-const listCandidates = (db: Database, condition: Sql, limit: number) =>
+const listCandidates = (db: Database, condition: Sql, limit: number, first = sql`NULL`) =>
   db.all<TempPatient>`
-    SELECT * FROM calendar_temp_patients AS patient WHERE ${condition} ORDER BY surname, name LIMIT ${limit}`
+    SELECT * FROM calendar_temp_patients AS patient WHERE ${condition}
+    ORDER BY ${first} DESC, surname, name LIMIT ${limit}`
     .map(candidateOf)
     .sort((one, other) => one.displayName.localeCompare(other.displayName, 'fr'));
 

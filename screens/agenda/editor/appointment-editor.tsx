@@ -66,7 +66,7 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
   const { t } = useTranslation();
   const [person, setPerson] = useState(editing.person);
   const [typed, setTyped] = useState(() =>
-    editing.kind === 'new' ? newValues(editing, editing.isDrawn) : valuesOf(editing.appointment),
+    editing.kind === 'new' ? newValues(editing) : valuesOf(editing.appointment),
   );
   // Set once the editor has gone on to the linked appointment.
   const [parent, setParent] = useState<Parent | null>(null);

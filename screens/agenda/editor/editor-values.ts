@@ -1,6 +1,6 @@
 import type { Appointment, AppointmentStatus, PatientSource } from '#shared/agenda/appointment.ts';
 import { endAfterMove, minutesBetween, type Times } from '#shared/agenda/grid/wall-clock.ts';
-import type { CalendarPatientCandidate } from '#shared/agenda/patients.ts';
+import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 
@@ -27,6 +27,16 @@ export type ChosenPatient = { id: number; displayName: string; email?: string | 
   | { source: 'colleague'; doctor: string }
 );
 
+/** A card of the person's doctor as the patient of a new appointment. */
+export const chosenCard = ({ id, surname, name, maiden_name, email }: Card): ChosenPatient => ({
+  source: 'patients_local',
+  id,
+  displayName: agendaPatientName(surname, name, maiden_name) ?? '?',
+  email,
+});
+
+type Card = { id: number } & Record<'surname' | 'name' | 'maiden_name' | 'email', string | null>;
+
 /**
  * The search's hits as they are booked. Who was in the agenda before he had the patient app is booked by his card, which
  * knows his account.
@@ -47,12 +57,19 @@ export function bookablePatients(hits: readonly CalendarPatientCandidate[]): Cal
   return bookable.filter((hit, index) => hit.source !== 'patients_local' || !isListed(hit, index));
 }
 
-export const newValues = ({ startAt, endAt }: Times, isDrawn = false): EditorValues => ({
+/** What a new appointment starts from. */
+export interface Slot extends Times {
+  /** The user dragged out the length, so a reason's usual one shouldn't replace it. */
+  isDrawn?: boolean;
+  patient?: ChosenPatient | null;
+}
+
+export const newValues = ({ startAt, endAt, isDrawn = false, patient = null }: Slot): EditorValues => ({
   startAt,
   endAt,
   endBy: isDrawn ? 'length' : 'reason',
   appointmentType: 'Arvelo',
-  patient: null,
+  patient,
   sendInvite: true,
   appointmentReasonId: null,
   doctenaVisitReasonId: null,
@@ -133,10 +150,8 @@ export function inviteAddress({ appointmentType, patient }: EditorValues, person
 }
 
 /** A linked appointment is for the same patient, and starts when the first one ends. */
-export const childValues = ({ endAt, patient }: EditorValues): EditorValues => ({
-  ...newValues({ startAt: endAt, endAt: later(endAt, 30) }),
-  patient,
-});
+export const childValues = ({ endAt, patient }: EditorValues): EditorValues =>
+  newValues({ startAt: endAt, endAt: later(endAt, 30), patient });
 
 /** Another kind of entry. Doctena has reasons of its own. */
 export const withType = (

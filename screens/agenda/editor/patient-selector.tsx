@@ -1,14 +1,16 @@
 import { ActionIcon, Group, Tooltip } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconUser, IconUserPlus } from '@tabler/icons-react';
-import { useMemo, useRef, useState } from 'react';
+import { use, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { agendaPatientName } from '#shared/agenda/patients.ts';
-import { useAnswer } from '../../data/operations.ts';
-import { type FoundPatient, usePatientSearch } from '../../patients/search/find.ts';
+import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { useCurrentPatient } from '../../patients/current-patient.ts';
+import { type FoundPatient, nameRank, usePatientSearch } from '../../patients/search/find.ts';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
+import { useInstallation } from '../../shell/context.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
-import { bookablePatients, type ChosenPatient } from './editor-values.ts';
+import { bookablePatients, type ChosenPatient, chosenCard } from './editor-values.ts';
 import { CalendarNewPatientForm } from './new-patient-form.tsx';
 
 interface Props {
@@ -34,6 +36,7 @@ export function SimplePatientSelector(props: Props) {
   const [entering, setEntering] = useState<string | null>(null);
   const row = useRef<HTMLDivElement>(null);
   const add = t('calendar.addPatient', 'Nouveau patient');
+  const proposed = useOpenRecord();
   const missing = t('calendar.editor.personPlaceholder', 'Choisissez un patient');
   return (
     <Group ref={row} gap="sm" align="start" wrap="nowrap">
@@ -49,17 +52,23 @@ export function SimplePatientSelector(props: Props) {
         value={value}
         onChange={onChange}
         searchesFrom={2}
+        proposes={proposed.length > 0}
         // A click on "Enregistrer" must not book the patient whose name was just typed over.
         clearsOverwritten
-        useFound={useOptions}
+        useFound={(typed) => {
+          const found = useOptions(typed);
+          return typed ? found : { data: proposed, error: null };
+        }}
         keyOf={(option) => `${option.source === 'colleague' ? option.doctor : option.source}:${option.id}`}
         nameOf={({ displayName }) => displayName}
-        groupOf={({ hasApp }) =>
-          isOnline
-            ? hasApp
-              ? t('calendar.patientSelector.withApp', 'Avec l’application patient')
-              : t('calendar.patientSelector.withoutApp', 'Sans l’application patient')
-            : undefined
+        groupOf={(option) =>
+          proposed.includes(option)
+            ? t('calendar.patientSelector.open', 'Dossier ouvert')
+            : isOnline
+              ? option.hasApp
+                ? t('calendar.patientSelector.withApp', 'Avec l’application patient')
+                : t('calendar.patientSelector.withoutApp', 'Sans l’application patient')
+              : undefined
         }
         show={(option) => (
           <Group gap="sm" wrap="nowrap">
@@ -97,14 +106,32 @@ export function SimplePatientSelector(props: Props) {
   );
 }
 
+/** The patient whose record is open, if he is this doctor's. */
+function useOpenRecord(): Option[] {
+  const isOwn = useInstallation().doctor === use(WindowDoctor);
+  const { patient: card } = useCurrentPatient();
+  return useMemo(
+    () =>
+      isOwn && card
+        ? [{ ...chosenCard(card), hasCard: true, line: { key: '', patientId: card.id, card } }]
+        : [],
+    [isOwn, card],
+  );
+}
+
 /** The agenda's hits, then the colleagues' patients who aren't among them. */
 function useOptions(typed: string) {
   const [query] = useDebouncedValue(typed.trim(), 100);
-  const { data: hits, error } = useAnswer('search-agenda-patients', { query, limit: 20 });
+  const { data: hits, error } = useAnswer(
+    'search-agenda-patients',
+    { query, limit: 20 },
+    { enabled: query !== '' },
+  );
   const practice = usePatientSearch(query);
-  // Enter takes the first option, so "nobody" may only be said once the colleagues have answered too.
+  // Enter takes the first option. While nobody here has the whole name, a colleague may know who is meant.
   const others = practice.isCurrent ? practice.found : undefined;
-  const isAwaited = !hits?.length && !others && !practice.error;
+  const isMet = /\d/.test(query) ? !!hits?.length : hits?.some((hit) => nameRank(hit, query) < 2);
+  const isAwaited = !isMet && !others && !practice.error;
   const data = useMemo(() => {
     if (!hits || isAwaited) return undefined;
     const own = bookablePatients(hits).map(({ id, source, displayName, ...hit }): Option => {
@@ -126,7 +153,6 @@ function useOptions(typed: string) {
         line: { key: '', patientId: id, card: { ...card, no_matricule: hit.matricule ? 0 : 1 } },
       };
     });
-    own.sort((one, other) => Number(other.hasApp) - Number(one.hasApp));
     const known = new Set(hits.map(({ matricule }) => matricule));
     const foreign = (others ?? []).flatMap((line): Option[] => {
       const { card, patientId, from } = line;
@@ -136,7 +162,10 @@ function useOptions(typed: string) {
       const { email } = card;
       return [{ source: 'colleague', doctor: from.doctor, id: from.patientId, displayName, email, line }];
     });
-    return [...own, ...foreign];
-  }, [hits, others, isAwaited]);
+    const rank = ({ line }: Option) => nameRank(line!.card, query);
+    own.sort((one, other) => rank(one) - rank(other) || Number(other.hasApp) - Number(one.hasApp));
+    // A colleague's patient comes first only if nobody here has the whole name.
+    return [...own, ...foreign].sort((one, other) => Number(rank(one) > 1) - Number(rank(other) > 1));
+  }, [hits, others, isAwaited, query]);
   return query === typed.trim() ? { data, error } : { data: undefined, error: null };
 }

@@ -26,7 +26,7 @@ export function AgendaCalendar({ persons }: { persons: readonly CalendarPerson[]
   handlers.current = {
     onSlot(personId, times, isDrawn) {
       const person = personOf(personId);
-      if (person) agenda.book(person, times, isDrawn);
+      if (person) agenda.book(person, { ...times, isDrawn });
     },
     async onDrop(appointment, fromPersonId, toPersonId, times) {
       const [from, to] = [personOf(fromPersonId), personOf(toPersonId)];

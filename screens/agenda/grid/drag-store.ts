@@ -54,23 +54,29 @@ export class DragStore extends Observable<State> {
   }
 
   /** Proposes the free slot under the pointer. Pass null when there is none. */
-  hover(column: HTMLElement | null, y = 0, step = 1): void {
-    if (!this.#isBusy) this.#show(column && { ...placeOf(column), ...slotAt(minuteAt(column, y), step) });
+  hover(column: HTMLElement | null, y = 0, step = 1, entries: readonly Appointment[] = []): void {
+    if (!this.#isBusy) this.#show(column && { ...placeOf(column), ...freeSlot(column, y, step, entries) });
   }
 
-  /** Follows a press in a column until its release. Escape, or a release outside the grid, changes nothing. */
+  /**
+   * Follows a press in a column until its release. Escape, or a release outside the grid, changes nothing. `entries` are
+   * those of the column.
+   */
   begin(
     press: PointerEvent,
     column: HTMLElement,
     gesture: Gesture,
     step: number,
+    entries: readonly Appointment[],
     appointment?: Appointment,
   ): void {
     if (this.#isBusy || press.button !== 0) return;
     this.#isBusy = true;
     const from = placeOf(column);
     const pressed = minuteAt(column, press.clientY);
-    const initial = appointment ? intervalOn(from.day, appointment) : slotAt(pressed, step);
+    const initial = appointment
+      ? intervalOn(from.day, appointment)
+      : freeSlot(column, press.clientY, step, entries);
     const scroller = column.closest<HTMLElement>('[data-grid-scroller]')!;
     let pointer = press;
     let hasMoved = false;
@@ -190,6 +196,15 @@ const placeOf = ({ dataset }: HTMLElement): Place => ({
   personId: Number(dataset.person),
   day: dataset.date!,
 });
+
+function freeSlot(column: HTMLElement, y: number, step: number, entries: readonly Appointment[]) {
+  const { day } = placeOf(column);
+  return slotAt(
+    minuteAt(column, y),
+    step,
+    entries.map((entry) => intervalOn(day, entry)),
+  );
+}
 
 function minuteAt(column: HTMLElement, y: number): number {
   const { top, height } = column.getBoundingClientRect();

@@ -104,13 +104,13 @@ export function entryListeners(
       describe(null);
       if (agenda.isReadOnly(person)) return;
       const entry = entryOf(target);
-      if (!entry) return step && drags.begin(nativeEvent, currentTarget, 'select', step);
+      if (!entry) return step && drags.begin(nativeEvent, currentTarget, 'select', step, appointments);
       // A second move could overtake the first on its way to the online agenda.
       if (pendingChanges.concern(entry.appointment.id)) return;
       // An entry of several days is moved on its first.
       if (dayOf(entry.appointment.startAt) !== currentTarget.dataset.date) return;
       const gesture = step ? gestureAt(entry.element, nativeEvent.clientY) : 'drag';
-      drags.begin(nativeEvent, currentTarget, gesture, step ?? 1, entry.appointment);
+      drags.begin(nativeEvent, currentTarget, gesture, step ?? 1, appointments, entry.appointment);
     },
     onClick({ target }) {
       describe(null);
@@ -125,7 +125,7 @@ export function entryListeners(
     },
     onPointerMove({ target, currentTarget, clientY }) {
       if (step && !agenda.isReadOnly(person))
-        drags.hover(target === currentTarget ? currentTarget : null, clientY, step);
+        drags.hover(target === currentTarget ? currentTarget : null, clientY, step, appointments);
     },
     onPointerOver: showDetails,
     onPointerLeave() {

@@ -1,11 +1,12 @@
-import { useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useLocation } from 'react-router';
+import { useLocation, useNavigate, useNavigationType } from 'react-router';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
 import { SlotContent } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Loading } from '../../ui/states.tsx';
+import type { ChosenPatient } from '../editor/editor-values.ts';
 import { AgendaCalendar } from '../grid/agenda-calendar.tsx';
 import { OwnAgendaOffer, useQueueMode } from '../ics/queue-mode.tsx';
 import { useShownPersons } from '../persons.ts';
@@ -31,6 +32,7 @@ export function CalendarPage() {
   const isRestored = useSavedView();
   const { shows, modeSwitch } = useQueueMode();
   useCalendarReturn();
+  useReturnToToday();
   return (
     <WorkspacePage isCompact title={t('pages.calendar', 'Agenda')}>
       {modeSwitch}
@@ -54,6 +56,28 @@ function useCalendarReturn(): void {
   }, [agenda, calendarReturn]);
 }
 
+/** "Agenda" on the rail shows today again after a look at a past day. A step back in the window's history doesn't. */
+function useReturnToToday(): void {
+  const agenda = useAgendaView();
+  const { key, state } = useLocation();
+  const isStepBack = useNavigationType() === 'POP';
+  useLayoutEffect(() => {
+    if (!isStepBack && !state?.calendarReturn) agenda.leavePast();
+  }, [agenda, key]);
+}
+
+/** Opens the editor for the patient whose record led here, once. */
+function useBookingFromRecord(person: CalendarPerson): void {
+  const agenda = useAgendaView();
+  const navigate = useNavigate();
+  const patient: ChosenPatient | undefined = useLocation().state?.bookedPatient;
+  useEffect(() => {
+    if (!patient) return;
+    void navigate('/calendar', { replace: true });
+    agenda.book(person, { patient });
+  }, [patient]);
+}
+
 function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
   const { shown, selected } = useShownPersons(persons);
   const isSidebarShown = useViewSlice((state) => state.isSidebarShown);
@@ -61,6 +85,7 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
   const printing = useViewSlice((state) => state.printing);
   const history = useViewSlice((state) => state.history);
   useReadOnlyAgendas(persons);
+  useBookingFromRecord(selected);
   return (
     <>
       <CalendarHeader {...{ shown, selected }} />

@@ -16,7 +16,11 @@ export function useSavedView(): boolean {
   useEffect(() => {
     if (!doctor || isRestored) return;
     makeRequest('get-calendar-state', {}, doctor)
-      .then((saved) => saved && agenda.set({ view: saved.view, day: dayOf(saved.date) }))
+      .then((saved) => {
+        if (!saved) return;
+        agenda.set({ view: saved.view, day: dayOf(saved.date) });
+        agenda.leavePast();
+      })
       .catch((error) => console.error('Failed to fetch calendar state', error))
       .finally(() => agenda.set({ isRestored: true }));
   }, [agenda, doctor, isRestored]);

@@ -54,15 +54,16 @@ const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
-/** Ranks surname prefixes first, then first names, then maiden names and matches inside a name. */
 function nearestFirst(persons: readonly Person[], typed: string): Person[] {
-  const wanted = foldName(typed);
-  const rankOf = ({ bestRecord: { surname, name } }: Person) =>
-    [`${surname} ${name}`, `${name} ${surname}`, wanted].findIndex((full) =>
-      foldName(full).startsWith(wanted),
-    );
-  const ranks = new Map(persons.map((person) => [person, rankOf(person)]));
+  const ranks = new Map(persons.map((person) => [person, nameRank(person.bestRecord, typed)]));
   return persons.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
+}
+
+/** 0 if the whole text begins the surname and first name, 1 the other way round, and 2 for any other match. */
+export function nameRank({ surname, name }: { surname: Text; name: Text }, typed: string): 0 | 1 | 2 {
+  const wanted = foldName(typed);
+  if (foldName(`${surname ?? ''} ${name ?? ''}`).startsWith(wanted)) return 0;
+  return foldName(`${name ?? ''} ${surname ?? ''}`).startsWith(wanted) ? 1 : 2;
 }
 
 function foundPatient(person: Person): FoundPatient {

@@ -54,9 +54,11 @@ export type Gesture = 'drag' | 'resize-start' | 'resize-end' | 'select';
 /** The length of a slot that is clicked rather than drawn. */
 export const SLOT_MINUTES = 15;
 
-/** The free slot under the pointer. */
-export function slotAt(minute: number, step: number): Interval {
-  const startMinutes = clamp(Math.floor(minute / step) * step, 0, DAY_MINUTES - SLOT_MINUTES);
+/** The free slot under the pointer. In a gap, it begins at the earliest when the entry before has ended. */
+export function slotAt(minute: number, step: number, taken: readonly Interval[] = []): Interval {
+  const row = Math.floor(minute / step) * step;
+  const ends = taken.map(({ endMinutes }) => endMinutes).filter((end) => end <= minute);
+  const startMinutes = clamp(Math.max(row, ...ends), 0, DAY_MINUTES - SLOT_MINUTES);
   return { startMinutes, endMinutes: startMinutes + SLOT_MINUTES };
 }
 
@@ -86,7 +88,7 @@ export function followPointer(
     case 'select': {
       const rowAt = (value: number) => clamp(Math.floor(value / step) * step, 0, DAY_MINUTES - step);
       return {
-        startMinutes: rowAt(Math.min(pressed, minute)),
+        startMinutes: minute < startMinutes ? rowAt(minute) : startMinutes,
         endMinutes: rowAt(Math.max(pressed, minute)) + step,
       };
     }

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { followPointer, type Gesture, layOutDay } from './geometry.ts';
+import { followPointer, type Gesture, layOutDay, slotAt } from './geometry.ts';
 import { offHoursOf } from './off-hours.ts';
 import { rangeOf, stepPeriod, visibleDays } from './periods.ts';
 import { clockText, type Interval, instantAt, intervalOn, timesOn } from './wall-clock.ts';
@@ -70,6 +70,14 @@ test.each<[Gesture, string, number, number, string]>([
   ['select', '09:00-09:15', 545, 492, '08:00-09:15'],
 ])('%s of %s from minute %i to %i gives %s', (gesture, from, pressed, minute, to) => {
   expect(written(followPointer(gesture, interval(from), { pressed, minute, step: 15 }))).toBe(to);
+});
+
+test.each([
+  [1042, '17:20-17:35'],
+  [1051, '17:30-17:45'],
+  [1439, '23:45-00:00'],
+])('a click at minute %i takes %s, and never the end of the entry before', (minute, slot) => {
+  expect(written(slotAt(minute, 15, entriesOf('17:00-17:20 18:00-18:10')))).toBe(slot);
 });
 
 const monday = '2027-01-04';
