@@ -27,6 +27,7 @@ import { reports } from './reports/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
+import { tasks } from './tasks/feature.ts';
 import { users } from './users/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
@@ -60,6 +61,7 @@ export const features = [
   mail,
   healthnet,
   charts,
+  tasks,
   backup,
   dossier,
   demo,

@@ -23,6 +23,7 @@ import { reference } from './reference/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { settings } from './settings/feature.ts';
 import { start } from './start/feature.ts';
+import { tasks } from './tasks/feature.ts';
 import { users } from './users/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
@@ -52,6 +53,7 @@ export const features = [
   mail,
   healthnet,
   esante,
+  tasks,
   backup,
   demo,
 ] as const;

@@ -1228,6 +1228,7 @@ CREATE INDEX idx_files_backup_id ON files (regibox_backup_id) WHERE regibox_back
 CREATE INDEX idx_files_cns_document_id ON files (cns_document_id) WHERE cns_document_id IS NOT NULL;
 CREATE INDEX idx_files_parent_id ON files (parent_id);
 CREATE INDEX idx_files_patient_id ON files (patient_id);
+CREATE INDEX idx_files_regibox_reference ON files (regibox_reference) WHERE regibox_reference IS NOT NULL;
 CREATE INDEX idx_files_root_date ON files (created_at, patient_id, parent_id) WHERE parent_id IS NULL;
 CREATE UNIQUE INDEX idx_files_uuid ON files (uuid);
 CREATE INDEX idx_regibox_files_name ON files (name) WHERE source = 'regibox';
@@ -2033,7 +2034,8 @@ CREATE TABLE tasks (
   change_no INTEGER NOT NULL DEFAULT 0,
   created_at TEXT NOT NULL,
   updated_at TEXT,
-  deleted_at TEXT
+  deleted_at TEXT,
+  consultation_text TEXT
 );
 CREATE INDEX idx_tasks_assignee_uuid ON tasks (assignee_uuid);
 CREATE INDEX idx_tasks_change_no ON tasks (change_no);

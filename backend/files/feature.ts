@@ -51,8 +51,14 @@ declare module '../core/hooks.ts' {
       settings: PracticeTaskSettings;
       before: PracticeTaskSettings | null;
     };
+    /** A document got another title, date or label. */
+    'file-changed': { doctor: DoctorCode; fileId: number };
     /** A document is about to be deleted, with its twins. */
     'files-removing': { doctor: DoctorCode; files: FileRow[] };
+    /** A notice was made for a document. */
+    'notice-created': { doctor: DoctorCode };
+    /** The notices of these documents were marked as read, or as unread again. */
+    'notices-marked': { doctor: DoctorCode; fileIds: readonly number[]; isRead: boolean };
   }
 }
 

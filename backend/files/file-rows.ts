@@ -105,6 +105,7 @@ export function updateFileData(data: DoctorData, id: number, details: FileDetail
   data.db.run`UPDATE files SET title = ${title}, description = ${description}, content = ${content},
       created_at = ${createdAt ?? row.created_at}, content_type = ${details.contentType ?? row.content_type}
     WHERE id = ${id}`;
+  runHooks('file-changed', data.db, { doctor: data.doctor, fileId: id });
   announceFiles(data, id, row.patient_id);
 }
 
@@ -130,16 +131,33 @@ export function deleteFile(data: DoctorData, id: number): void {
     const row = getFileData(db, id);
     if (!row) return;
     if (sourceRules(row.source).isProtected) refuse('cnsOriginals.deleteRefused');
-    const twins = db.all<FileRow>`SELECT * FROM files WHERE parent_id = ${id}`.map(withTextUuids);
-    runHooks('files-removing', db, { doctor, files: [row, ...twins] });
-    const ids = sql.list([id, ...twins.map((twin) => twin.id)]);
-    db.run`DELETE FROM notifications WHERE file_id IN ${ids}`;
-    db.run`DELETE FROM files WHERE id IN ${ids}`;
+    const twins = removeRows(data, row);
     // Last, because it can't be rolled back. If it fails, the document stays whole.
     removeStoredFile(doctor, row);
     afterCommit(() => deleteStoredFiles(doctor, twins));
-    announceFiles(data, id, row.patient_id);
   });
+}
+
+/** The same as a part of a larger transaction: the bytes go once it has committed. */
+export function removeFiles(data: DoctorData, ids: readonly number[]): void {
+  for (const id of ids) {
+    const row = getFileData(data.db, id);
+    if (!row) continue;
+    const twins = removeRows(data, row);
+    afterCommit(() => deleteStoredFiles(data.doctor, [row, ...twins]));
+  }
+}
+
+/** Returns the twins, which went with their document. */
+function removeRows(data: DoctorData, row: FileRow): FileRow[] {
+  const { db, doctor } = data;
+  const twins = db.all<FileRow>`SELECT * FROM files WHERE parent_id = ${row.id}`.map(withTextUuids);
+  runHooks('files-removing', db, { doctor, files: [row, ...twins] });
+  const ids = sql.list([row.id, ...twins.map((twin) => twin.id)]);
+  db.run`DELETE FROM notifications WHERE file_id IN ${ids}`;
+  db.run`DELETE FROM files WHERE id IN ${ids}`;
+  announceFiles(data, row.id, row.patient_id);
+  return twins;
 }
 
 export function requireLivePatient(db: Database, patientId: number): void {

@@ -6,12 +6,14 @@ export {
   announceFiles,
   type FileRow,
   getFileData,
+  moveFile,
   readDocument,
+  removeFiles,
   updateFileData,
 } from './file-rows.ts';
 export { listFileLabels } from './labels.ts';
 export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
-export { createFileNotification } from './notices.ts';
+export { createFileNotification, markNoticesOfFiles } from './notices.ts';
 export { previewSources } from './preview-sources.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
 export {

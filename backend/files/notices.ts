@@ -1,5 +1,6 @@
-import { type Database, type DoctorData, sql } from '../core/database.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
+import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 
 /** A newly arrived document that somebody has to look at, with its file, patient and twin. */
@@ -82,23 +83,34 @@ export const countNewNotifications = (db: Database): number =>
 
 export function createFileNotification({ db, doctor }: DoctorData, fileId: number, isRead: boolean): void {
   db.run`INSERT INTO notifications (file_id, read_at) VALUES (${fileId}, iif(${isRead}, datetime('now'), NULL))`;
+  runHooks('notice-created', db, { doctor });
   announce('notices', doctor);
 }
 
 export function markNotification(data: DoctorData, id: number, isRead: boolean) {
-  return acknowledge(
-    data,
-    data.db.run`UPDATE notifications SET read_at = iif(${isRead}, coalesce(read_at, datetime('now')), NULL)
-      WHERE id = ${id}`,
-  );
+  if (!data.db.value`SELECT 1 FROM notifications WHERE id = ${id}`) refuse('File not found');
+  markNotices(data, sql`id = ${id}`, isRead);
+  return { success: true };
 }
 
-export function setNotificationStatus(data: DoctorData, id: number, status: Notice['status']) {
-  return acknowledge(data, data.db.run`UPDATE notifications SET status = ${status} WHERE id = ${id}`);
+export const markNoticesOfFiles = (data: DoctorData, fileIds: readonly number[], isRead: boolean): void =>
+  markNotices(data, sql`file_id IN ${sql.list(fileIds)}`, isRead);
+
+/** Marks the notices that aren't marked so yet. Whoever follows them learns of their documents. */
+export function markNotices({ db, doctor }: DoctorData, which: Sql, isRead: boolean): void {
+  db.transaction(() => {
+    const marked = db.all<{
+      fileId: number;
+    }>`UPDATE notifications SET read_at = iif(${isRead}, datetime('now'), NULL)
+      WHERE ${which} AND (read_at IS NULL) = ${isRead} RETURNING file_id AS fileId`;
+    if (!marked.length) return;
+    runHooks('notices-marked', db, { doctor, fileIds: marked.map(({ fileId }) => fileId), isRead });
+    announce('notices', doctor);
+  });
 }
 
-function acknowledge({ doctor }: DoctorData, { changes }: { changes: number }) {
-  if (!changes) refuse('File not found');
+export function setNotificationStatus({ db, doctor }: DoctorData, id: number, status: Notice['status']) {
+  if (!db.run`UPDATE notifications SET status = ${status} WHERE id = ${id}`.changes) refuse('File not found');
   announce('notices', doctor);
   return { success: true };
 }

@@ -13,8 +13,6 @@ const tables: PatientTable[] = [
   { table: 'pinned_patients', category: null },
   { table: 'patient_relations', category: null },
   // No feature owns these yet, but an existing database may hold rows in them.
-  { table: 'tasks', category: 'other', title: 'Tâche' },
-  { table: 'task_moved_exams', category: null },
   { table: 'adult_patient_summary', category: 'other', title: 'Résumé patient' },
   { table: 'dossier_document_emails', category: null },
 ];

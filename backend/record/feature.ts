@@ -1,3 +1,4 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
@@ -51,7 +52,7 @@ declare module '../core/events.ts' {
 declare module '../core/hooks.ts' {
   interface Hooks {
     /** A consultation was deleted: what links to it drops the link. */
-    'consultation-removed': { consultationId: number };
+    'consultation-removed': { doctor: DoctorCode; consultationId: number };
   }
 }
 

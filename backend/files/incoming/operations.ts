@@ -1,9 +1,8 @@
 import { sql } from '../../core/database.ts';
-import { announce } from '../../core/events.ts';
 import { flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { askWorker } from '../../core/worker.ts';
-import { listNotifications } from '../notices.ts';
+import { listNotifications, markNotices } from '../notices.ts';
 import { findNotices } from './find-notices.ts';
 import type { incomingTasks } from './incoming.worker.ts';
 
@@ -37,10 +36,6 @@ export const incomingOperations = {
   'mark-notifications': operation('PUT notifications/read', {
     needs,
     input: { ids: listOf(rowId), isRead: flag },
-    run({ ids, isRead }, { db, doctor }) {
-      db.run`UPDATE notifications SET read_at = iif(${isRead}, coalesce(read_at, datetime('now')), NULL)
-        WHERE id IN ${sql.list(ids)}`;
-      announce('notices', doctor);
-    },
+    run: ({ ids, isRead }, call) => markNotices(call, sql`id IN ${sql.list(ids)}`, isRead),
   }),
 };

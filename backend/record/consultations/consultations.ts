@@ -70,7 +70,8 @@ export function updateConsultationData(
 export function deleteConsultationData(here: DoctorData, id: number): { changes: number } {
   return here.db.transaction(() => {
     const result = consultations.remove(here, id);
-    if (result.changes) runHooks('consultation-removed', here.db, { consultationId: id });
+    if (result.changes)
+      runHooks('consultation-removed', here.db, { doctor: here.doctor, consultationId: id });
     return result;
   });
 }

@@ -1,0 +1,77 @@
+import { expect, test, vi } from 'vitest';
+import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
+import { type TestDoctor, testPractice } from '../../app/testing.ts';
+import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';
+
+const ELISE = { matricule: '1985031512345' };
+
+const addPatient = ({ db }: TestDoctor, { matricule }: { matricule: string }, name = 'Élise') =>
+  db.run`INSERT INTO patients (title, surname, name, matricule, address)
+    VALUES ('', 'Müller', ${name}, ${matricule}, '')`.id;
+
+async function deliver(here: TestDoctor, result: SentResult, name = 'a') {
+  const { pdf, xml } = resultFiles(result);
+  const { id } = await saveRegiboxFileFromClient(here, {
+    document: { name: `${name}.pdf`, type: 'pdf', bytes: pdf },
+    xml: { name: `${name}.xml`, bytes: xml },
+    contentType: 1,
+    scope: { origin: 'lab', provisional: false } as never,
+  });
+  return id!;
+}
+const openTasks = async (here: TestDoctor) => (await here.ask('list-open-tasks')).tasks;
+
+test('a partial result becomes a task, and the complete one updates it', async () => {
+  const here = testPractice();
+  const patient = addPatient(here, ELISE);
+  await deliver(here, { ...ELISE, status: 'Partiel', value: 11 });
+  const [task] = await vi.waitFor(async () => {
+    const tasks = await openTasks(here);
+    expect(tasks).toMatchObject([{ source: 'regibox', patient: { id: patient }, labSummary: { count: 1 } }]);
+    return tasks;
+  });
+  expect(task).toMatchObject({ labels: ['l_partial'], document: { partial: true } });
+
+  await here.ask('update-task', { uuid: task!.uuid, changes: [{ kind: 'done' }] });
+  await deliver(here, { ...ELISE, status: 'Complet', value: 13 });
+  await vi.waitFor(async () =>
+    expect(await openTasks(here)).toMatchObject([
+      { uuid: task!.uuid, labels: [], document: { partial: false }, labSummary: { count: 0 } },
+    ]),
+  );
+  expect((await here.ask('get-task', { uuid: task!.uuid })).history.at(-1)!.text).toContain(
+    'resultCompleted',
+  );
+});
+
+test('one reference for two people gives two tasks, and a patient whom a person chose stays', async () => {
+  const here = testPractice();
+  const [anna, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];
+  await deliver(here, ELISE);
+  await deliver(here, { matricule: '1950010122222', surname: 'THILL', name: 'Jos' }, 'b');
+  const tasks = await vi.waitFor(async () => {
+    const found = await openTasks(here);
+    expect(found.map(({ patient }) => patient?.id)).toEqual([anna, undefined]);
+    return found;
+  });
+  const { uuid } = tasks[1]!;
+  await here.ask('update-task', { uuid, changes: [{ kind: 'patient', patientId: ben }] });
+  await deliver(here, { matricule: '1950010122222', surname: 'THILL', name: 'Jos', value: 10 }, 'b');
+  await vi.waitFor(async () =>
+    expect((await here.ask('get-task', { uuid })).labSummary).toMatchObject({ count: 1 }),
+  );
+  expect(await openTasks(here)).toMatchObject([{}, { uuid, patient: { id: ben } }]);
+});
+
+test('a result that fails holds no other back, and is repeated', async () => {
+  const here = testPractice();
+  here.db.script(`CREATE TRIGGER broken BEFORE INSERT ON tasks WHEN NEW.doc_ref = 'R-1'
+    BEGIN SELECT RAISE(ABORT, 'broken'); END;`);
+  await deliver(here, ELISE);
+  await deliver(here, { ...ELISE, reference: 'R-2' }, 'b');
+  await vi.waitFor(async () =>
+    expect(await openTasks(here)).toMatchObject([{ document: { reference: 'R-2' } }]),
+  );
+  here.db.script('DROP TRIGGER broken');
+  expect(here.db.all`SELECT kind, attempts FROM outbox`).toEqual([{ kind: 'task-arrival', attempts: 1 }]);
+});

@@ -1,0 +1,127 @@
+import { z } from 'zod';
+import type { TaskAuthor } from '#shared/tasks/task.ts';
+import { afterCommit } from '../../core/after-commit.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
+import { getIsClient, heldDoctors } from '../../core/installation.ts';
+import type { OutboxTask } from '../../core/outbox-task.ts';
+import { SerialQueue } from '../../core/queue.ts';
+import { reportError } from '../../core/reports.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { enqueue } from '../../db/outbox.ts';
+import { findTaskSettings } from '../../files/files.ts';
+import { readRouting } from '../settings/routing.ts';
+import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
+import type { TaskRow } from '../store/rows.ts';
+import { type Exam, findTasksOfExam, readExam } from './exam.ts';
+import { createResultTask, type Receiving, updateResultTask } from './result-task.ts';
+import { fillLabSummaries } from './summaries.ts';
+
+const result: TaskAuthor = { kind: 'result', uuid: null, name: null };
+/** How many notices one transaction takes, so that others get their turn. */
+const BATCH = 25;
+
+const runs = new SerialQueue();
+const waiting = new Set<string>();
+
+/** Turns the new notices of a doctor into tasks, once the transaction that made them has committed. */
+export function receiveSoon(data: DoctorData): void {
+  const { doctor, db } = data;
+  afterCommit(() => {
+    if (waiting.has(doctor)) return;
+    waiting.add(doctor);
+    void runs
+      .run(doctor, () => {
+        waiting.delete(doctor);
+        return receiveArrivals({ doctor, db });
+      })
+      .catch((error) => reportError(error, 'task-arrivals', doctor));
+  }, `task-arrivals ${doctor}`);
+}
+
+/** Catches up with what arrived while nobody took it. */
+export function resumeArrivals(): void {
+  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+    try {
+      receiveSoon({ doctor, db: databaseOf(doctor) });
+    } catch {
+      // Whoever opens the database learns why it can't be opened.
+    }
+  }
+}
+
+/**
+ * Takes every notice since the last one that the board knows, in their order. Nothing happens while the board is off:
+ * what has arrived until then is taken when it is switched on.
+ */
+export async function receiveArrivals(data: DoctorData): Promise<void> {
+  const { db } = data;
+  for (;;) {
+    const settings = findTaskSettings(data);
+    if (!settings?.enabled) return;
+    const notices = db.all<{ id: number; fileId: number }>`
+      SELECT notice.id, file_id AS fileId FROM notifications AS notice
+      WHERE notice.id > (SELECT results_notification_id FROM tasks_state)
+      ORDER BY notice.id LIMIT ${BATCH}`;
+    if (!notices.length) break;
+    const receiving: Receiving = { settings, routing: readRouting(db) };
+    db.transaction(() => {
+      for (const { fileId } of notices) receiveOrRepeat(data, fileId, receiving);
+      db.run`UPDATE tasks_state SET results_notification_id = ${notices.at(-1)!.id}`;
+    });
+    await new Promise(setImmediate);
+  }
+  await fillLabSummaries(data);
+}
+
+/** A result that fails holds no other back. It is repeated by itself, and shown when it is stuck. */
+function receiveOrRepeat(data: DoctorData, fileId: number, receiving: Receiving): void {
+  try {
+    data.db.transaction(() => receive(data, fileId, receiving));
+  } catch (error) {
+    reportError(error, 'task-arrivals', data.doctor);
+    enqueue(data, repeatArrival, `task-arrival ${fileId}`, { fileId });
+  }
+}
+
+export const repeatArrival: OutboxTask<{ fileId: number }> = {
+  kind: 'task-arrival',
+  entry: z.object({ fileId: z.number() }),
+  run({ fileId }, data) {
+    const settings = findTaskSettings(data);
+    if (settings) receive(data, fileId, { settings, routing: readRouting(data.db) });
+  },
+};
+
+function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
+  const exam = readExam(data.db, fileId);
+  if (!exam) return;
+  changeTasks(data, result, (changes) => {
+    const [task, ...others] = findTasksOfExam(data.db, exam);
+    if (!task) return createResultTask(changes, exam, receiving);
+    mergeUntouched(changes, exam, others);
+    return updateResultTask(changes, task, exam, receiving);
+  });
+}
+
+/** Two deliveries can turn out to be one exam only later. A task that somebody has worked on stays. */
+function mergeUntouched(changes: TaskChanges, { roots }: Exam, others: readonly TaskRow[]): void {
+  const ids = sql.list(roots.map(({ id }) => id));
+  for (const task of others) {
+    const isOfExam = changes.db
+      .value`SELECT 1 FROM files WHERE id = ${task.file_id} AND coalesce(parent_id, id) IN ${ids}`;
+    if (isOfExam && !task.deleted_at && isUntouched(changes, task)) changes.remove(task, 'deleted');
+  }
+}
+
+const isUntouched = ({ db }: TaskChanges, task: TaskRow): boolean =>
+  !task.comments_count &&
+  !task.attachments_count &&
+  !task.title &&
+  !task.description &&
+  !task.assigned_by_uuid &&
+  !task.created_by_uuid &&
+  task.done_at === null &&
+  task.due_at === null &&
+  task.show_at === null &&
+  task.consultation_id === null &&
+  !db.value`SELECT 1 FROM task_comments WHERE task_id = ${task.id}`;

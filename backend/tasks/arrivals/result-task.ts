@@ -1,0 +1,122 @@
+import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
+import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { moveFile } from '../../files/files.ts';
+import { taskPatientChangedByPerson } from '../../patients/patients.ts';
+import { setTaskPatient } from '../changes/patient.ts';
+import { listPeople } from '../people.ts';
+import { type ResultsRouting, resultRecipient } from '../settings/routing.ts';
+import { type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
+import { isMoving } from '../store/moving.ts';
+import { isPartial, placeOf, type TaskRow } from '../store/rows.ts';
+import type { Exam } from './exam.ts';
+
+export interface Receiving {
+  settings: PracticeTaskSettings;
+  routing: ResultsRouting;
+}
+
+/** A result that was read before the board knew of it becomes a done task. */
+export function createResultTask(changes: TaskChanges, exam: Exam, receiving: Receiving): TaskRow {
+  const { document, isUnread } = exam;
+  const place = placeOf(receiving.settings.boards, receiving.routing.boardUuid);
+  const task = changes.insert({
+    board_uuid: place.boardUuid,
+    column_uuid: place.columnUuid,
+    patient_id: document.patientId,
+    file_id: document.id,
+    doc_name: document.name,
+    doc_ref: document.ref,
+    source: document.source === 'regibox' ? 'regibox' : 'scan',
+    labels: JSON.stringify(labelsOf(exam, receiving)),
+    created_at: asTaskTime(document.createdAt) ?? taskTime(),
+    done_at: isUnread ? null : (asTaskTime(exam.readAt) ?? taskTime()),
+    ...(isUnread && assignment(changes.db, receiving)),
+  });
+  linkRoots(changes.db, task, exam);
+  return task;
+}
+
+/** Takes over what a new delivery says. An unread one reopens a task that was done or deleted. */
+export function updateResultTask(
+  changes: TaskChanges,
+  task: TaskRow,
+  exam: Exam,
+  receiving: Receiving,
+): TaskRow {
+  const { db } = changes;
+  // On its way to another doctor: the move's end starts this again.
+  if (isMoving(db, task)) return task;
+  const { document } = exam;
+  let present = task;
+  if (task.patient_id !== document.patientId) {
+    // Whom a person chose counts for what the laboratory sends later, too.
+    if (taskPatientChangedByPerson(db, task.id)) moveFile(changes.data, document.id, task.patient_id);
+    else present = setTaskPatient(changes, task, document.patientId);
+  }
+  const labels: string[] = JSON.parse(present.labels);
+  const wasPartial = labels.includes(PARTIAL_RESULT_LABEL);
+  const isNowPartial = isPartial(document.status);
+  const kept = labels.filter((label) => label !== PARTIAL_RESULT_LABEL);
+  const isCompleted = wasPartial && !isNowPartial;
+  const isReopened = exam.isUnread && (present.done_at !== null || present.deleted_at !== null);
+  const updated = changes.update(present, {
+    file_id: document.id,
+    doc_name: document.name,
+    doc_ref: document.ref,
+    // The values are read again: the document may have got new bytes.
+    lab_summary: null,
+    labels: JSON.stringify(isNowPartial ? [...kept, PARTIAL_RESULT_LABEL] : kept),
+    ...(present.source === 'regibox' &&
+      document.status === 'Complet' && { created_at: asTaskTime(document.createdAt) ?? present.created_at }),
+    ...(isReopened && reopening(db, present, receiving)),
+    ...(isCompleted && present.ai_state === 'running' && { ai_state: 'queued', ai_claimed_at: null }),
+  });
+  linkRoots(db, updated, exam);
+  if (isCompleted) changes.note(updated, { key: 'resultCompleted' });
+  return updated;
+}
+
+/** Whoever had done the task gets it back, else whom it belonged to, else the one who receives results. */
+function reopening(db: Database, task: TaskRow, receiving: Receiving): TaskFields {
+  const place = placeOf(receiving.settings.boards, task.board_uuid);
+  const people = listPeople(db);
+  const before = [task.done_by_uuid, task.assignee_uuid].flatMap(
+    (uuid) => people.find((person) => person.uuid === uuid) ?? [],
+  )[0];
+  return {
+    done_at: null,
+    done_by_uuid: null,
+    done_by_name: null,
+    deleted_at: null,
+    column_uuid: place.columnUuid,
+    ...(before
+      ? { assignee_uuid: before.uuid, assignee_name: before.name, assignee_ai: 0, assigned_at: taskTime() }
+      : assignment(db, receiving)),
+  };
+}
+
+function assignment(db: Database, { routing }: Receiving): TaskFields {
+  const person = resultRecipient(db, routing);
+  return person ? { assignee_uuid: person.uuid, assignee_name: person.name, assigned_at: taskTime() } : {};
+}
+
+function labelsOf({ document, isImportant }: Exam, { settings, routing }: Receiving): string[] {
+  const top = settings.labels.find((label) => label.top && !label.system)?.uuid;
+  const wanted = [
+    ...routing.labels,
+    ...(isPartial(document.status) ? [PARTIAL_RESULT_LABEL] : []),
+    ...(isImportant && top ? [top] : []),
+  ];
+  return [...new Set(wanted)].filter((uuid) => settings.labels.some((label) => label.uuid === uuid));
+}
+
+const linkRoots = (db: Database, task: TaskRow, { roots }: Exam) =>
+  db.run`INSERT OR REPLACE INTO task_roots (file_id, task_id)
+    SELECT value, ${task.id} FROM ${sql.list(roots.map(({ id }) => id))}`;
+
+/** A local or stored moment of a document in the form of the tasks' times. */
+const asTaskTime = (moment: string | null): string | null => {
+  const date = new Date(moment?.replace(' ', 'T') ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+};

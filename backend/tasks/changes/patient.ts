@@ -1,0 +1,42 @@
+import { refuse } from '../../core/refusal.ts';
+import { moveFile } from '../../files/files.ts';
+import { patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
+import type { TaskChanges } from '../store/change-tasks.ts';
+import { listTaskRootFiles } from '../store/documents.ts';
+import type { TaskRow } from '../store/rows.ts';
+import { takeBackNote } from './notes.ts';
+
+/** Files a task and its documents under another patient, or under none. */
+export function moveTaskToPatient(changes: TaskChanges, task: TaskRow, patientId: number | null): TaskRow {
+  const { db, data } = changes;
+  if (patientId === task.patient_id) return task;
+  if (patientId !== null && !db.value`SELECT 1 FROM patients WHERE id = ${patientId} AND deleted_at IS NULL`)
+    refuse('patient_missing');
+  const documents = listTaskRootFiles(db, task);
+  // The task goes first, so that it doesn't follow its own documents.
+  const moved = setTaskPatient(changes, task, patientId);
+  for (const id of documents) moveFile(data, id, patientId);
+  return moved;
+}
+
+/** The same for a task whose documents are there already. Its note is withdrawn from the former patient's record. */
+export function setTaskPatient(changes: TaskChanges, task: TaskRow, patientId: number | null): TaskRow {
+  const { db, data, author } = changes;
+  const moved = changes.update(takeBackNote(changes, task), { patient_id: patientId });
+  const isByResult = author.kind === 'result';
+  // A result that finds the patient of a task without one is no news.
+  if (isByResult && task.patient_id === null) return moved;
+  const person = task.patient_id === null ? regiboxPersonOfFile(db, task.file_id) : null;
+  changes.note(moved, {
+    key: 'patientChanged',
+    params: {
+      from: patientLabelOf(db, task.patient_id),
+      fromDoctor: data.doctor,
+      to: patientLabelOf(db, patientId),
+      toDoctor: data.doctor,
+      ...(isByResult ? { by: 'result' } : { fromPatientId: String(task.patient_id ?? '') }),
+      ...(!isByResult && person && { fromPerson: person }),
+    },
+  });
+  return moved;
+}

@@ -1,0 +1,77 @@
+import { nobody } from '#shared/tasks/task.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
+import { patientTables } from '../patients/patients.ts';
+import { receiveSoon, repeatArrival, resumeArrivals } from './arrivals/arrivals.ts';
+import { attachmentOperations } from './attachments.ts';
+import { followNotices } from './changes/finish.ts';
+import {
+  followDocument,
+  joinTasksOfPatients,
+  touchTasksOfConsultation,
+  touchTasksOfFiles,
+  touchTasksOfPatient,
+} from './follow.ts';
+import { taskOperations } from './operations.ts';
+import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
+import type { TaskRow } from './store/rows.ts';
+
+export const tasks = defineFeature({
+  operations: { ...taskOperations, ...attachmentOperations },
+  changes: ['tasks'],
+  outbox: [repeatArrival],
+  start: resumeArrivals,
+  extensions: [
+    patientTables.add({ table: 'tasks', category: 'other', title: 'Tâche' }),
+    patientTables.add({ table: 'task_moved_exams', category: null }),
+  ],
+  hooks: [
+    onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),
+    onHook('user-uuid-changed', (db, { doctor, from, to }) => rewriteTaskUserUuid({ db, doctor }, from, to)),
+    onHook('notices-marked', (db, { doctor, ...marked }) => followNotices({ db, doctor }, marked, nobody)),
+    onHook('notice-created', (db, { doctor }) => receiveSoon({ db, doctor })),
+    onHook('patient-changed', (db, { doctor, patientId }) => touchTasksOfPatient({ db, doctor }, patientId)),
+    onHook('patients-merging', (db, { doctor, survivorId, goneId }) =>
+      joinTasksOfPatients({ db, doctor }, survivorId, goneId),
+    ),
+    onHook('file-filed', (db, { doctor, fileId }) => followDocument({ db, doctor }, fileId)),
+    onHook('file-changed', (db, { doctor, fileId }) => touchTasksOfFiles({ db, doctor }, [fileId])),
+    onHook('files-removing', (db, { doctor, files }) =>
+      touchTasksOfFiles(
+        { db, doctor },
+        files.map(({ id }) => id),
+      ),
+    ),
+    onHook('consultation-removed', (db, { doctor, consultationId }) =>
+      touchTasksOfConsultation({ db, doctor }, consultationId),
+    ),
+  ],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** Tasks were added, changed or removed. Many at once are announced without their names. */
+    tasks: { uuid: string };
+  }
+}
+
+declare module '../core/hooks.ts' {
+  interface Hooks {
+    /** A task was added (`before` is null), changed, or removed for good (`after` is null). */
+    'task-changed': { doctor: DoctorCode; before: TaskRow | null; after: TaskRow | null };
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    tasks:
+      | 'comment_empty'
+      | 'task_gone'
+      | 'task_moving'
+      | 'task_part_gone'
+      | 'task_scan_partly_filed'
+      | 'task_title_missing'
+      | 'task_without_patient';
+  }
+}

@@ -1,0 +1,58 @@
+import { nobody } from '#shared/tasks/task.ts';
+import { type DoctorData, type Sql, sql } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
+import { getFileData } from '../files/files.ts';
+import { setTaskPatient } from './changes/patient.ts';
+import { changeTasks } from './store/change-tasks.ts';
+import { listTasksOfFileRoot } from './store/documents.ts';
+import { requireSettled } from './store/moving.ts';
+import { filedPages, type TaskRow } from './store/rows.ts';
+
+/* How tasks follow what happens to their patients, documents and notes elsewhere. */
+
+export const touchTasksOfPatient = (data: DoctorData, patientId: number): void =>
+  touchTasks(data, sql`patient_id = ${patientId}`);
+
+export function touchTasksOfFiles(data: DoctorData, fileIds: readonly number[]): void {
+  const roots = data.db.all<{ id: number }>`
+    SELECT coalesce(parent_id, id) AS id FROM files WHERE id IN ${sql.list(fileIds)}`;
+  touchTasks(data, sql`file_id IN ${sql.list([...fileIds, ...roots.map(({ id }) => id)])}`);
+}
+
+export const touchTasksOfConsultation = (data: DoctorData, consultationId: number): void =>
+  touchTasks(data, sql`consultation_id = ${consultationId}`);
+
+/** Merged cards: the tasks go over to the one that stays. */
+export function joinTasksOfPatients(data: DoctorData, survivorId: number, goneId: number): void {
+  const tasks = data.db.all<TaskRow>`SELECT * FROM tasks WHERE patient_id = ${goneId}`;
+  if (!tasks.length) return;
+  changeTasks(data, nobody, (changes) => {
+    for (const task of tasks) changes.update(task, { patient_id: survivorId });
+  });
+}
+
+/** The task of a document that was filed under another patient goes there too. */
+export function followDocument(data: DoctorData, fileId: number): void {
+  const { db } = data;
+  const file = getFileData(db, fileId);
+  if (!file) return;
+  const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
+  if (!tasks.length) return;
+  const own = tasks.filter((task) => task.file_id === file.id && task.patient_id !== file.patient_id);
+  for (const task of own) requireSettled(db, task);
+  if (file.patient_id !== null && own.some((task) => filedPages(task).length))
+    refuse('task_scan_partly_filed');
+  changeTasks(data, nobody, (changes) => {
+    for (const task of tasks)
+      if (own.includes(task)) setTaskPatient(changes, task, file.patient_id);
+      else changes.touch(task);
+  });
+}
+
+function touchTasks(data: DoctorData, which: Sql): void {
+  const tasks = data.db.all<TaskRow>`SELECT * FROM tasks WHERE deleted_at IS NULL AND ${which}`;
+  if (!tasks.length) return;
+  changeTasks(data, nobody, (changes) => {
+    for (const task of tasks) changes.touch(task);
+  });
+}

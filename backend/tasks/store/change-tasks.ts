@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto';
+import type { TaskAuthor, TaskEvent } from '#shared/tasks/task.ts';
+import type { TaskPatch } from '#shared/tasks/task-changes.ts';
+import { type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
+import type { TaskRow } from './rows.ts';
+
+/** The columns that a caller may write. The rest is counted and stamped here. */
+export type TaskFields = Partial<
+  Omit<TaskRow, 'id' | 'change_no' | 'comments_count' | 'attachments_count' | 'updated_at'>
+>;
+
+/**
+ * The one way to write tasks. All changes of the transaction share a change number, by which windows ask for what is
+ * new, and are announced after the commit. A change that writes nothing takes no number.
+ */
+export function changeTasks<Result>(
+  data: DoctorData,
+  author: TaskAuthor,
+  work: (changes: TaskChanges) => Result,
+): Result {
+  return data.db.transaction(() => {
+    const changes = new TaskChanges(data, author);
+    const result = work(changes);
+    changes.announce();
+    return result;
+  });
+}
+
+/** A change that touches more tasks makes each window read them all at once. */
+const MOST_NAMED = 20;
+
+export class TaskChanges {
+  readonly db: Database;
+  readonly data: DoctorData;
+  readonly #changed = new Set<string>();
+  #changeNo: number | undefined;
+
+  constructor(
+    { doctor, db }: DoctorData,
+    readonly author: TaskAuthor,
+  ) {
+    this.db = db;
+    this.data = { doctor, db };
+  }
+
+  get changeNo(): number {
+    this.#changeNo ??= this.db
+      .value<number>`UPDATE tasks_state SET change_no = change_no + 1 RETURNING change_no`!;
+    return this.#changeNo;
+  }
+
+  /** A task that is inserted as done takes no number: no open list needs to hear of it. */
+  insert(fields: TaskFields): TaskRow {
+    const isOver = !!(fields.done_at || fields.deleted_at);
+    const uuid = fields.uuid ?? randomUUID();
+    insert(this.db, 'tasks', {
+      created_at: taskTime(),
+      ...fields,
+      uuid,
+      change_no: isOver ? 0 : this.changeNo,
+    });
+    return this.#changedRow(null, uuid);
+  }
+
+  /** Writes the given fields, and returns the row as it is then. */
+  update(task: TaskRow, fields: TaskFields): TaskRow {
+    update(this.db, 'tasks', task.id, { updated_at: taskTime(), ...fields, change_no: this.changeNo });
+    return this.#changedRow(task, task.uuid);
+  }
+
+  /** Makes every window read a task again, because something that it shows has changed elsewhere. */
+  touch({ id, uuid }: Pick<TaskRow, 'id' | 'uuid'>): void {
+    this.db.run`UPDATE tasks SET change_no = ${this.changeNo} WHERE id = ${id}`;
+    this.#changed.add(uuid);
+  }
+
+  /** Returns the comment's id. */
+  comment(task: TaskRow, text: string, createdAt = taskTime()): number {
+    const { kind, uuid, name } = this.author;
+    const id = this.#write(task, { kind: kind === 'ai' ? 'ai' : 'person', uuid, name, text, createdAt });
+    this.#count(task, 'comments_count', 1);
+    return id;
+  }
+
+  /** Adds an event to the task's history. */
+  note(task: TaskRow, event: TaskEvent): number {
+    const { uuid, name } = this.author;
+    const id = this.#write(task, {
+      kind: 'system',
+      uuid,
+      name,
+      text: JSON.stringify(event),
+      createdAt: taskTime(),
+    });
+    this.touch(task);
+    return id;
+  }
+
+  /** Attaches a stored file to a task, or to one of its comments. Returns the attachment's id. */
+  attach(task: TaskRow, fileId: number, commentId: number | null = null): number {
+    const id = insert(this.db, 'task_attachments', {
+      task_id: task.id,
+      comment_id: commentId,
+      file_id: fileId,
+      added_by_uuid: this.author.uuid,
+      added_by_name: this.author.name,
+      created_at: taskTime(),
+    });
+    this.#count(task, 'attachments_count', 1);
+    return id;
+  }
+
+  detach(task: TaskRow, attachmentId: number): void {
+    this.db.run`DELETE FROM task_attachments WHERE id = ${attachmentId} AND task_id = ${task.id}`;
+    this.#count(task, 'attachments_count', -1);
+  }
+
+  /** Deletes a task with all that hangs on it. What remains is the word for other windows that it is gone. */
+  remove(task: TaskRow, reason: 'deleted' | 'moved', toDoctor: string | null = null): void {
+    this.db.run`DELETE FROM task_attachments WHERE task_id = ${task.id}`;
+    this.db.run`DELETE FROM task_comments WHERE task_id = ${task.id}`;
+    this.db.run`DELETE FROM task_roots WHERE task_id = ${task.id}`;
+    this.db.run`DELETE FROM tasks WHERE id = ${task.id}`;
+    insert(this.db, 'task_tombstones', {
+      uuid: task.uuid,
+      change_no: this.changeNo,
+      reason,
+      to_doctor: toDoctor,
+      created_at: taskTime(),
+    });
+    this.#changed.add(task.uuid);
+    runHooks('task-changed', this.db, { doctor: this.data.doctor, before: task, after: null });
+  }
+
+  announce(): void {
+    if (this.#changeNo === undefined) return;
+    const { doctor } = this.data;
+    if (this.#changed.size > MOST_NAMED) announce('tasks', doctor);
+    else for (const uuid of this.#changed) announce('tasks', doctor, { uuid });
+  }
+
+  #write(
+    task: TaskRow,
+    {
+      kind,
+      uuid,
+      name,
+      text,
+      createdAt,
+    }: Record<'kind' | 'text' | 'createdAt', string> & Pick<TaskAuthor, 'uuid' | 'name'>,
+  ): number {
+    return insert(this.db, 'task_comments', {
+      task_id: task.id,
+      author_uuid: uuid,
+      author_name: name,
+      kind,
+      text,
+      created_at: createdAt,
+    });
+  }
+
+  #count(task: TaskRow, column: 'comments_count' | 'attachments_count', by: number): void {
+    const counter = sql.named(column);
+    this.db.run`UPDATE tasks SET ${counter} = max(0, ${counter} + ${by}), change_no = ${this.changeNo},
+      updated_at = ${taskTime()} WHERE id = ${task.id}`;
+    this.#changed.add(task.uuid);
+  }
+
+  #changedRow(before: TaskRow | null, uuid: string): TaskRow {
+    const after = this.db.get<TaskRow>`SELECT * FROM tasks WHERE uuid = ${uuid}`!;
+    this.#changed.add(uuid);
+    runHooks('task-changed', this.db, { doctor: this.data.doctor, before, after });
+    return after;
+  }
+}
+
+/** The form in which tasks keep their times, which compare as texts. */
+export const taskTime = (date = new Date()): string => date.toISOString();
+
+/** A patch of the shared rules as columns. */
+export const columnsOf = ({ title, description, ...patch }: TaskPatch): TaskFields =>
+  Object.fromEntries(
+    Object.entries(patch).map(([field, value]) => [
+      field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`),
+      typeof value === 'object' && value ? JSON.stringify(value) : value,
+    ]),
+  ) as TaskFields;
