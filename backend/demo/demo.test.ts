@@ -8,6 +8,7 @@ import { parseBankStatement } from '#shared/billing/bank/statement.ts';
 import { statusMarks } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay, startOfDay } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
+import { parseIcd10Text } from '#shared/records/icd10.ts';
 import { matchStatement } from '../billing/bank/candidates.ts';
 import { sampleBankStatement } from '../billing/demo/bank-statements.ts';
 import { countInvoicesByStatus } from '../billing/history/history-counts.ts';
@@ -25,6 +26,7 @@ import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
 import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
 import { features } from '../features.ts';
 import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
+import { sampleIcd10Codes } from '../reference/samples.ts';
 import { findUserByPassword, hasUsers } from '../users/users.ts';
 import { createDemoPractice, DEMO_CREATION, removeDemoDoctors, removeDueDemoDoctors } from './demo.ts';
 import { readPeople } from './people.ts';
@@ -74,6 +76,12 @@ test('a practice that one would show, the same at each run', async () => {
   ).toBeGreaterThan(12 * 364);
   expect(db.value`SELECT count(*) FROM consultation_data JOIN patients ON patients.id = patient_id
     WHERE created_at NOT BETWEEN birth_date AND date('now')`).toBe(0);
+
+  // Whoever tries the search looks for what stands in the records.
+  const known = sampleIcd10Codes('fr').map(({ code }) => code);
+  const written = db.all<{ text: string }>`SELECT DISTINCT data ->> '11' AS text FROM consultation_data
+    WHERE text <> ''`.flatMap(({ text }) => parseIcd10Text(text).map(({ code }) => code));
+  expect(written.filter((code) => !known.includes(code!))).toEqual([]);
 
   expect(readSetting(db, 'calendarPracticeMode')).toBe('offline');
   const dayStart = (offset: number) => startOfDay(addDays(localDay(), offset));

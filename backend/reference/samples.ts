@@ -42,6 +42,11 @@ export const sampleProducts: Product[] = [
   'Salbutamol 100 µg/dose, aérosol-doseur',
   'Sertraline 50 mg, comprimés',
   'Sumatriptan 50 mg, comprimés',
+  'Valaciclovir 500 mg, comprimés',
+  'Énoxaparine 40 mg, seringues préremplies',
+  'Méthylphénidate 10 mg, comprimés',
+  'Morphine 10 mg, comprimés à libération prolongée',
+  'Paracétamol 250 mg, sachets',
 ].map((name, index) => ({
   esanteId: FIRST_SAMPLE_ID + index,
   name,
@@ -69,8 +74,9 @@ export const sampleAddresses = [
   'Wiltz, 9530, Grand-Rue',
 ];
 
-/** A few common codes with short labels. Code, French, German, English. */
+/** A few common codes with short labels, among them all that the demo uses. Code, French, German, English. */
 const icd10 = [
+  ['B02.9', 'Zona, sans complication', 'Gürtelrose, ohne Komplikationen', 'Shingles, without complications'],
   ['E03.9', 'Hypothyroïdie', 'Hypothyreose', 'Hypothyroidism'],
   [
     'E11.9',
@@ -83,6 +89,8 @@ const icd10 = [
   ['G43.9', 'Migraine', 'Migräne', 'Migraine'],
   ['H66.9', 'Otite moyenne', 'Mittelohrentzündung', 'Otitis media'],
   ['I10', 'Hypertension essentielle', 'Essentielle Hypertonie', 'Essential hypertension'],
+  ['I50.9', 'Insuffisance cardiaque', 'Herzinsuffizienz', 'Heart failure'],
+  ['J00', 'Rhinopharyngite aiguë', 'Akuter Schnupfen', 'Common cold'],
   ['J02.9', 'Pharyngite aiguë', 'Akute Pharyngitis', 'Acute pharyngitis'],
   [
     'J06.9',
@@ -92,11 +100,25 @@ const icd10 = [
   ],
   ['J20.9', 'Bronchite aiguë', 'Akute Bronchitis', 'Acute bronchitis'],
   ['J45.9', 'Asthme', 'Asthma', 'Asthma'],
+  ['K02.1', 'Carie de la dentine', 'Karies des Dentins', 'Caries of dentine'],
   ['K02.9', 'Carie dentaire', 'Zahnkaries', 'Dental caries'],
+  ['K04.0', 'Pulpite', 'Pulpitis', 'Pulpitis'],
+  ['K05.1', 'Gingivite chronique', 'Chronische Gingivitis', 'Chronic gingivitis'],
+  ['K21.9', 'Reflux gastro-œsophagien', 'Gastroösophagealer Reflux', 'Gastro-oesophageal reflux'],
+  ['L50.0', 'Urticaire allergique', 'Allergische Urtikaria', 'Allergic urticaria'],
+  ['M17.1', 'Gonarthrose, d’un seul côté', 'Gonarthrose, einseitig', 'Osteoarthritis of one knee'],
+  ['M17.9', 'Gonarthrose', 'Gonarthrose', 'Osteoarthritis of the knee'],
   ['M54.5', 'Lombalgie', 'Kreuzschmerz', 'Low back pain'],
   ['N39.0', 'Infection urinaire', 'Harnwegsinfektion', 'Urinary tract infection'],
   ['R05', 'Toux', 'Husten', 'Cough'],
+  ['S93.4', 'Entorse de la cheville', 'Verstauchung des Sprunggelenks', 'Sprained ankle'],
   ['Z00.0', 'Examen médical général', 'Ärztliche Allgemeinuntersuchung', 'General medical examination'],
+  [
+    'Z00.1',
+    'Examen de routine de l’enfant',
+    'Gesundheitsvorsorge beim Kind',
+    'Routine child health examination',
+  ],
 ] as const;
 
 export const sampleIcd10Codes = (language: string): Icd10Code[] =>

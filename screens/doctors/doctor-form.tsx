@@ -75,7 +75,6 @@ export function DoctorForm({
           placeholder={t('doctorForm.specialtyPlaceholder', 'Chercher dans la liste')}
           searchable
           clearable
-          selectFirstOptionOnChange
           filter={withoutAccents}
           nothingFoundMessage={t('ui.noneFound', 'Aucun résultat')}
           data={chosen?.removed ? [chosen, ...offeredSpecialities] : offeredSpecialities}

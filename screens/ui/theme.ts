@@ -52,6 +52,9 @@ const dark: MantineColorsTuple = [
   '#0c1114',
 ];
 
+/** Enter takes the first suggestion for what was typed. */
+const suggests = { defaultProps: { selectFirstOptionOnChange: true } };
+
 /** Control sizes, and the few things that a component has no prop for, are in theme.css. */
 export const theme = createTheme({
   colors: { petrol, gray, dark },
@@ -84,6 +87,7 @@ export const theme = createTheme({
       // It would clip the focus rings of buttons.
       styles: { message: { overflow: 'visible' } },
     }),
+    Autocomplete: suggests,
     Badge: { defaultProps: { color: 'gray', variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: { defaultProps: { withBorder: true, padding: 'lg' } },
@@ -110,12 +114,14 @@ export const theme = createTheme({
         transitionProps: { duration: 100 },
       },
     }),
+    MultiSelect: suggests,
     Notification: {
       defaultProps: () => ({
         closeButtonProps: { 'aria-label': i18next.t('ui.closeNotice', 'Masquer le message') },
       }),
     },
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
+    Select: suggests,
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } },
     Tabs: { defaultProps: { variant: 'pills' } },

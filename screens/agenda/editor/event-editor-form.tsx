@@ -244,7 +244,6 @@ function Choice({ onChoose, name, ...select }: SelectProps & { onChoose(value: s
     <Select
       required
       searchable
-      selectFirstOptionOnChange
       autoSelectOnBlur
       openOnFocus={false}
       allowDeselect={false}

@@ -134,7 +134,6 @@ export function Control(props: Props) {
           {...input}
           searchable
           hidePickedOptions
-          selectFirstOptionOnChange
           openOnFocus={false}
           clearable
           clearButtonProps={{ 'aria-label': t('ui.clear', 'Effacer') }}

@@ -11,7 +11,7 @@ import {
 } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconFolder, IconPaperclip } from '@tabler/icons-react';
-import { use, useEffect, useRef, useState } from 'react';
+import { use, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { isEmail } from '#shared/email.ts';
@@ -217,24 +217,50 @@ interface AddressProps {
 }
 
 /** Addresses separated by commas. The last one is completed from the patients and their families. */
-function AddressField(field: AddressProps) {
+function AddressField({ onChange, ...field }: AddressProps) {
   const before = /^.*[,;]\s*/.exec(field.value)?.[0] ?? '';
   const last = field.value.slice(before.length).trim();
-  const [query] = useDebouncedValue(last.length >= 2 && !isEmail(last) ? last.slice(0, 100) : '', 150);
-  const found = useScopeAnswers('mail-recipients', query ? [{ query }] : []).data ?? [];
+  const isSearch = last.length >= 2 && !isEmail(last);
+  const [query] = useDebouncedValue(isSearch ? last.slice(0, 100) : '', 150);
+  const { data: found = [], isPlaceholderData } = useScopeAnswers(
+    'mail-recipients',
+    query ? [{ query }] : [],
+  );
+  const isCurrent = isSearch && query === last.slice(0, 100) && !isPlaceholderData;
   const labels = new Map(
     found
       .flatMap(({ answer }) => answer.suggestions)
       .map(({ email, name, of }) => [`${before}${email}, `, joined(' · ', name, email, of.join(', '))]),
   );
+  // Enter takes the first suggestion for this very text, even if it was pressed before that arrived.
+  const [isAwaited, setAwaited] = useState(false);
+  const first = isCurrent ? [...labels.keys()][0] : undefined;
+  const take = useEffectEvent(() => {
+    setAwaited(false);
+    if (first) onChange(first);
+  });
+  useEffect(() => {
+    if (isAwaited && isCurrent) take();
+  }, [isAwaited, isCurrent]);
   return (
     <Autocomplete
       {...field}
       flex={1}
       spellCheck={false}
-      data={last && !isEmail(last) ? [...labels.keys()] : []}
+      data={isSearch ? [...labels.keys()] : []}
       filter={({ options }) => options}
       renderOption={({ option }) => labels.get(option.value)}
+      onChange={(value) => {
+        setAwaited(false);
+        onChange(value);
+      }}
+      onKeyDownCapture={(event) => {
+        const hasMoved = event.currentTarget.getAttribute('aria-activedescendant');
+        if (event.key !== 'Enter' || !isSearch || hasMoved || (isCurrent && !first)) return;
+        event.preventDefault();
+        event.stopPropagation();
+        setAwaited(true);
+      }}
     />
   );
 }

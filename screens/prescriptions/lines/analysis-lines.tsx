@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
+import { shortNamesOf } from '#shared/reference/analysis-names.ts';
 import type { Analysis } from '#shared/reference/entries.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -82,7 +83,10 @@ function NewAnalysisCombobox({
 }) {
   const { t } = useTranslation();
   const threshold = useSearchThresholds().analyses;
-  const search = useMemo(() => fuzzySearch(official ?? [], ({ desc }) => desc), [official]);
+  const search = useMemo(
+    () => fuzzySearch(official ?? [], ({ desc, label }) => `${desc} ${shortNamesOf(label)}`),
+    [official],
+  );
   const [typed, setTyped] = useState('');
   const options = useMemo(() => search(typed, threshold), [search, typed, threshold]);
   const list = useCombobox();
