@@ -1,5 +1,6 @@
 /* The public API of billing. */
 
+export { actPrices } from './codes/act-prices.ts';
 export { getInvoiceRows } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
@@ -12,6 +13,7 @@ export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
 export {
   givenSources,
+  lineSourceKinds,
   refuseGoneSources,
   settleSources,
   sourceFields,

@@ -72,6 +72,8 @@ declare module '../core/hooks.ts' {
   interface Hooks {
     /** Invoices are about to be corrected or deleted, or as named: paid or handed to a payer, or paid directly. */
     'invoices-changing': { invoiceIds: readonly number[]; by?: 'payment' | 'conversion' };
+    /** Deleted invoices are about to come back. */
+    'invoices-restoring': { invoiceIds: readonly number[] };
     /** A classic invoice is about to be written. The user may have said that it is for another visit. */
     'invoice-adding': { patientId: number; sources: readonly GivenSource[]; isAnotherVisit?: boolean };
   }

@@ -1,12 +1,26 @@
 import type { HealthNetProblem } from '#shared/healthnet/problems.ts';
+import { lineSourceKinds } from '../billing/billing.ts';
 import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { healthNetOperations } from './operations.ts';
+import { sessionSource, takeSessionsBack } from './sessions/invoiced-sessions.ts';
+import { attachConsultationToSession, releaseConsultationSession } from './sessions/visits.ts';
 
 export const healthnet = defineFeature({
   operations: healthNetOperations,
   changes: ['healthnet'],
+  hooks: [
+    onHook('consultation-added', (db, visit) =>
+      attachConsultationToSession({ db, doctor: visit.doctor }, visit),
+    ),
+    onHook('invoices-restoring', takeSessionsBack),
+    onHook('consultation-removed', (db, { doctor, consultationId }) => {
+      releaseConsultationSession({ db, doctor }, consultationId);
+    }),
+  ],
   extensions: [
+    lineSourceKinds.add(sessionSource),
     patientTables.add({ table: 'cns_ordonnances', category: 'other', title: 'Ordonnance paramédicale' }),
     patientTables.add({ table: 'cns_sessions', category: 'other', title: 'Séance' }),
     patientTables.add({ table: 'cns_memos', category: 'other', title: 'Mémoire paramédical' }),

@@ -7,11 +7,13 @@ import { healthNetConfig } from './config.ts';
 import { courseOperations } from './courses/operations.ts';
 import { saveHealthNetConnection } from './exchange/connection.ts';
 import { healthNetOperation, refuseHealthNet } from './healthnet-operation.ts';
+import { memoOperations } from './memos/operations.ts';
 import { queryCnsFiles } from './records/files.ts';
 import { queryCnsMemos } from './records/memos.ts';
 import { activeProblemsOf, healthNetOverview, loadHealthNetPatient } from './records/overview.ts';
 import { loadPatientsById } from './records/people.ts';
 import { listPrescribers } from './records/prescribers.ts';
+import { sessionOperations } from './sessions/operations.ts';
 
 const reads = ['healthnet', 'patients', 'invoices', 'record'] as const;
 
@@ -89,4 +91,10 @@ const connectionOperations = {
   }),
 };
 
-export const healthNetOperations = { ...readOperations, ...courseOperations, ...connectionOperations };
+export const healthNetOperations = {
+  ...readOperations,
+  ...courseOperations,
+  ...sessionOperations,
+  ...memoOperations,
+  ...connectionOperations,
+};

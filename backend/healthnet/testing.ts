@@ -5,11 +5,15 @@ import { billingPractice } from '../billing/testing.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 
-/** A practice with a dietitian, whose first patient has the matricule 1985031512345. */
+/** A practice with a dietitian, each of whose acts costs 50 €. */
 export function dietitianPractice() {
   const practice = billingPractice();
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
   practice.db.run`UPDATE doctors SET specialty_v2_text = 'Diététicien', code_prestataire = '39000012'`;
+  practice.db.script(`
+    DELETE FROM cns_index_history WHERE nomenclature = 39;
+    UPDATE cns_indexes SET cns_index = '50,00' WHERE nomenclature = 39;
+  `);
   return practice;
 }
 

@@ -51,6 +51,14 @@ declare module '../core/events.ts' {
 
 declare module '../core/hooks.ts' {
   interface Hooks {
+    /** A consultation was written, perhaps as a session of a course. Its day is local. */
+    'consultation-added': {
+      doctor: DoctorCode;
+      patientId: number;
+      consultationId: number;
+      day: string;
+      courseId?: number | null;
+    };
     /** A consultation was deleted: what links to it drops the link. */
     'consultation-removed': { doctor: DoctorCode; consultationId: number };
   }

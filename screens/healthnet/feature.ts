@@ -33,6 +33,7 @@ export const healthnet = defineFeature({
       'healthNet.errors.memoSessions',
       'Une de ces séances est déjà facturée ou n’existe plus.',
     ),
+    'healthnet:memoPaid': text('healthNet.errors.memoPaid', 'C’est déjà payé.'),
     'healthnet:price': text('healthNet.errors.price', 'Le tarif de cet acte n’est pas connu à cette date.'),
     'healthnet:facLimit': text(
       'healthNet.errors.facLimit',

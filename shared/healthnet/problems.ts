@@ -9,6 +9,7 @@ export type HealthNetProblem =
   | 'memoBlocked'
   | 'memoMode'
   | 'memoSessions'
+  | 'memoPaid'
   | 'price'
   | 'facLimit'
   | 'facEmpty'

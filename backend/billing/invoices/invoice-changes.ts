@@ -234,7 +234,10 @@ export const invoiceChanges = {
   'remove-deleted-at-from-invoices': changeOfMany(
     'PUT invoices/remove-deleted-at',
     'removeDeletedAtFromInvoice',
-    { set: () => sql`deleted_at = NULL` },
+    {
+      check: (db, invoiceIds) => runHooks('invoices-restoring', db, { invoiceIds }),
+      set: () => sql`deleted_at = NULL`,
+    },
   ),
   'mark-invoices-as-fully-deleted': changeOfMany('PUT invoices/fully-delete', 'markInvoicesAsFullyDeleted', {
     needs: 'invoice.delete',
@@ -301,8 +304,10 @@ function changeOfMany<Shape extends z.ZodRawShape>(
     input: { ...change.input, ids } as Shape & { ids: typeof ids },
     run: (input, call) => {
       const { ids, ...values } = input as unknown as { ids: number[] };
-      change.check?.(call.db, ids);
-      return applyChange(call, table, action, ids, change, values as never, { [name]: ids });
+      return call.db.transaction(() => {
+        change.check?.(call.db, ids);
+        return applyChange(call, table, action, ids, change, values as never, { [name]: ids });
+      });
     },
   });
 }

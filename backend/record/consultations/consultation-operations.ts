@@ -65,6 +65,7 @@ export const consultationOperations = {
       ...visit,
       accidentNr: optionalText,
       accidentDate: localTime.or(z.literal('')).nullish(),
+      cnsOrdonnanceId: field.rowId.nullish().catch(null),
       /**
        * The drafts that the visit was written from, by type. They go in the same transaction, so that a crash can't bring
        * a saved visit back. What somebody else has typed since stays.

@@ -24,18 +24,31 @@ interface Visit {
   createdAt?: string | null;
   accidentNr?: string | null;
   accidentDate?: string | null;
+  /** The course of which the visit is a session. */
+  cnsOrdonnanceId?: number | null;
 }
 
 /** Returns the new consultation's id, or null if it holds no text. */
 export function insertConsultationData(here: DoctorData, patientId: number, visit: Visit): number | null {
   const data = normalizeConsultationData(visit.data);
   if (!Object.keys(data).length) return null;
-  return consultations.insert(here, patientId, {
-    data: JSON.stringify(data),
-    created_at: visit.createdAt ?? localMoment(),
-    incident_number: visit.accidentNr,
-    incident_date: visit.accidentDate,
-    inserted_at: NOW,
+  const createdAt = visit.createdAt ?? localMoment();
+  return here.db.transaction(() => {
+    const consultationId = consultations.insert(here, patientId, {
+      data: JSON.stringify(data),
+      created_at: createdAt,
+      incident_number: visit.accidentNr,
+      incident_date: visit.accidentDate,
+      inserted_at: NOW,
+    });
+    runHooks('consultation-added', here.db, {
+      doctor: here.doctor,
+      patientId,
+      consultationId,
+      day: createdAt.slice(0, 10),
+      courseId: visit.cnsOrdonnanceId,
+    });
+    return consultationId;
   });
 }
 

@@ -1,0 +1,133 @@
+import { expect, test } from 'vitest';
+import { addDays, localDay } from '#shared/dates.ts';
+import { invoiceOf } from '../../billing/testing.ts';
+import { authorisedCourse, dietitianPractice } from '../testing.ts';
+
+const today = localDay();
+const daysAgo = (days: number) => addDays(today, -days);
+
+/** A course with sessions on three days. */
+async function heldCourse() {
+  const practice = dietitianPractice();
+  const { id: ordonnanceId } = await authorisedCourse(practice, 1, daysAgo(9));
+  const add = (days: number) => practice.ask('add-healthnet-session', { ordonnanceId, date: daysAgo(days) });
+  await add(8);
+  await add(5);
+  const { sessions } = await add(2);
+  return { ...practice, ordonnanceId, sessionIds: sessions.map(({ id }) => id) };
+}
+
+test('sessions are billed once, in the order of their acts, at the rate of the title', async () => {
+  const { ask, ordonnanceId, sessionIds } = await heldCourse();
+  const bill = (ids: number[]) => ask('create-healthnet-memo', { ordonnanceId, sessionIds: ids, mode: 'TP' });
+  await expect(bill([sessionIds[1]!])).rejects.toMatchObject({ code: 'healthnet:memoBlocked' });
+  await expect(bill([sessionIds[0]!, sessionIds[0]!])).rejects.toMatchObject({
+    code: 'healthnet:memoSessions',
+  });
+  const memo = await bill(sessionIds.slice(0, 2));
+  expect(memo).toMatchObject({ number: 1, taux: 88, titre: 'DIE202601010001' });
+  expect(
+    memo.lines.map(({ reference, code, brut, net, part }) => [reference, code, brut, net, part]),
+  ).toEqual([
+    ['1-1', 'ZD11', 50, 44, 6],
+    ['1-2', 'ZD12', 50, 44, 6],
+  ]);
+  await expect(bill(sessionIds.slice(1))).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
+  await expect(ask('delete-healthnet-session', { id: sessionIds[0]! })).rejects.toMatchObject({
+    code: 'healthnet:locked',
+  });
+
+  await ask('delete-healthnet-memo', { id: memo.id });
+  expect(await bill(sessionIds)).toMatchObject({ number: 2, lines: { length: 3 } });
+});
+
+test('editing a memo moves its sessions too, and frees what is taken out', async () => {
+  const { ask, ordonnanceId, sessionIds } = await heldCourse();
+  const { id, lines } = await ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode: 'TP' });
+  const lineIds = lines.map((line) => line.id);
+  const edit = (keepLineIds: number[], date?: string) =>
+    ask('edit-healthnet-memo', { id, keepLineIds, changes: date ? [{ lineId: lineIds[0]!, date }] : [] });
+  await expect(edit([])).rejects.toMatchObject({ code: 'healthnet:invalid' });
+  await expect(edit(lineIds.slice(1))).rejects.toMatchObject({ code: 'healthnet:memoBlocked' });
+  await expect(edit(lineIds, daysAgo(5))).rejects.toMatchObject({ code: 'healthnet:sessionNotAllowed' });
+  expect(await edit(lineIds.slice(0, 2), daysAgo(7))).toMatchObject({ lines: [{ date: daysAgo(7) }, {}] });
+  const { ordonnances } = await ask('get-healthnet-patient', { patientId: 1 });
+  expect(ordonnances[0]!.sessions.map(({ date, memoId }) => [date, memoId])).toEqual([
+    [daysAgo(7), id],
+    [daysAgo(5), id],
+    [daysAgo(2), null],
+  ]);
+});
+
+test('an indemnity is the patient’s alone, and a payment is never overwritten', async () => {
+  const { ask, ordonnanceId } = await heldCourse();
+  const indemnity = (code: string, date: string, amount?: number) =>
+    ask('add-healthnet-indemnity', { ordonnanceId, code, date, amount });
+  await expect(indemnity('DCP2', today)).rejects.toMatchObject({ code: 'healthnet:indemnityNotAllowed' });
+  const { sessions } = await indemnity('DCP2', daysAgo(2), 1000);
+  await expect(indemnity('DCP2', daysAgo(2))).rejects.toMatchObject({
+    code: 'healthnet:indemnityNotAllowed',
+  });
+  const { id, amount } = sessions.find(({ isIndemnity }) => isIndemnity)!;
+  expect(amount).toBe(10);
+  const bill = (mode: 'TP' | 'PD') => ask('create-healthnet-memo', { ordonnanceId, sessionIds: [id], mode });
+  await expect(bill('TP')).rejects.toMatchObject({ code: 'healthnet:memoMode' });
+  const memo = await bill('PD');
+  const pay = (paidAt: string) =>
+    ask('pay-healthnet-memo', { id: memo.id, paymentMethod: 'Espèces', paidAt });
+  await expect(pay(daysAgo(3))).rejects.toMatchObject({ code: 'healthnet:date' });
+  expect(await pay(today)).toMatchObject({ paidAt: today });
+  await expect(pay(daysAgo(1))).rejects.toMatchObject({ code: 'healthnet:memoPaid' });
+});
+
+test('a visit joins the session of its day or brings one, which goes with it until it is billed', async () => {
+  const { ask, ordonnanceId } = await heldCourse();
+  const visit = async (date: string) => {
+    const stored = await ask('insert-consultation-data', {
+      patientId: 1,
+      data: { 1: 'Bilan' },
+      createdAt: `${date} 10:00:00`,
+      cnsOrdonnanceId: ordonnanceId,
+    });
+    return stored!.lastInsertRowid;
+  };
+  const sessions = async () =>
+    (await ask('get-healthnet-patient', { patientId: 1 })).ordonnances[0]!.sessions.map((session) => [
+      session.date,
+      session.consultationId,
+    ]);
+  const [joined, brought] = [await visit(daysAgo(2)), await visit(today)];
+  expect((await sessions()).slice(2)).toEqual([
+    [daysAgo(2), joined],
+    [today, brought],
+  ]);
+  await ask('delete-consultation-data', { id: joined });
+  await ask('delete-consultation-data', { id: brought });
+  expect((await sessions()).slice(2)).toEqual([[daysAgo(2), null]]);
+});
+
+test('a session on a classic invoice is billed nowhere else, until the invoice is deleted', async () => {
+  const { ask, ordonnanceId, sessionIds } = await heldCourse();
+  const invoice = {
+    ...invoiceOf(['50,00']),
+    sources: [{ kind: 'healthnetSession', id: sessionIds[0]! }],
+    requestKey: 'key',
+  };
+  const { invoiceId } = await ask('add-facture-classique', invoice);
+  expect(await ask('add-facture-classique', { ...invoice, requestAttempt: 2 })).toEqual({ invoiceId });
+  await expect(ask('add-facture-classique', { ...invoice, requestKey: 'other' })).rejects.toMatchObject({
+    code: 'source_gone',
+  });
+  const bill = () => ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode: 'TP' });
+  await expect(bill()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
+  await expect(ask('unlink-healthnet-sessions', { invoiceId })).rejects.toMatchObject({
+    code: 'healthnet:locked',
+  });
+  await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  const { id } = await bill();
+  const restore = () => ask('remove-deleted-at-from-invoices', { ids: [invoiceId] });
+  await expect(restore()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
+  await ask('delete-healthnet-memo', { id });
+  await restore();
+  await expect(bill()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
+});

@@ -1,0 +1,82 @@
+import { refuseGoneSources, settleSources } from '../../billing/billing.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import type { Hooks } from '../../core/hooks.ts';
+import type { Call } from '../../core/operation.ts';
+import { refuses } from '../../core/refusal.ts';
+import { refuseHealthNet } from '../healthnet-operation.ts';
+
+const KIND = 'healthnetSession';
+
+const isLiveInvoice = sql`EXISTS (SELECT 1 FROM invoices
+  WHERE invoices.id = private_invoice_id AND invoices.deleted_at IS NULL AND fully_deleted_at IS NULL)`;
+const isOnMemo = sql`EXISTS (SELECT 1 FROM cns_memo_lines JOIN cns_memos ON cns_memos.id = memo_id
+  WHERE session_id = session.id AND cns_memos.deleted_at IS NULL)`;
+
+/** A session that a classic invoice bills to the patient. The invoice's own write links it. */
+export const sessionSource = {
+  kind: KIND,
+  isOpen: (db: Database, { id }: { id: number }, patientId: number): boolean =>
+    !!db.value`
+      SELECT 1 FROM cns_sessions AS session
+      WHERE id = ${id} AND patient_id = ${patientId} AND deleted_at IS NULL AND NOT ${isLiveInvoice} AND NOT ${isOnMemo}`,
+  settle({ db, doctor }: DoctorData, { id }: { id: number }, invoiceId: number): void {
+    const patientId = db.value<number>`
+      UPDATE cns_sessions SET private_invoice_id = ${invoiceId}, updated_at = datetime('now')
+      WHERE id = ${id} RETURNING patient_id`;
+    announce('healthnet', doctor, { patientId: patientId! });
+  },
+};
+
+/** A deleted invoice can only come back while nothing else bills its sessions. */
+export function takeSessionsBack(db: Database, { invoiceIds }: Hooks['invoices-restoring']): void {
+  const sessions = db.all<{ id: number; invoiceId: number; isBilled: number }>`
+    SELECT session.id, invoice_id AS invoiceId, (${isLiveInvoice} OR ${isOnMemo}) AS isBilled
+    FROM invoice_sources JOIN cns_sessions AS session ON session.id = source_id
+    WHERE kind = ${KIND} AND invoice_id IN ${sql.list(invoiceIds)}`;
+  for (const { id, invoiceId, isBilled } of sessions) {
+    if (isBilled) refuseHealthNet('memoSessions');
+    db.run`UPDATE cns_sessions SET private_invoice_id = ${invoiceId} WHERE id = ${id}`;
+  }
+}
+
+const newestInvoice = (db: Database, patientId: number): number | null =>
+  db.value<number | null>`
+    SELECT max(id) FROM invoices
+    WHERE patient_id = ${patientId} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL` ??
+  null;
+
+/** For programs that write the invoice first. The screens name the sessions in the invoice's own write. */
+export const lastInvoiceId = (db: Database, patientId: number) => ({ id: newestInvoice(db, patientId) });
+
+export function linkSessions(
+  call: Pick<Call, 'db' | 'doctor' | 'user'>,
+  {
+    patientId,
+    sessionIds,
+    afterInvoiceId,
+  }: { patientId: number; sessionIds: number[]; afterInvoiceId: number },
+): { invoiceId?: number } {
+  const { db } = call;
+  return db.transaction(() => {
+    const invoiceId = newestInvoice(db, patientId);
+    if (!invoiceId || invoiceId <= afterInvoiceId) return {};
+    const sources = sessionIds.map((id) => ({ kind: KIND, id }));
+    if (refuses(() => refuseGoneSources(db, patientId, sources, invoiceId))) refuseHealthNet('memoSessions');
+    settleSources(call, patientId, sources, invoiceId);
+    return { invoiceId };
+  });
+}
+
+/** The sessions of a live invoice stay with it: they would be billed twice. */
+export function unlinkSessions({ db, doctor }: DoctorData, invoiceId: number): { released: number } {
+  return db.transaction(() => {
+    const sessions = db.all<{ patientId: number; isBilled: number }>`
+      SELECT patient_id AS patientId, ${isLiveInvoice} AS isBilled FROM cns_sessions AS session
+      WHERE private_invoice_id = ${invoiceId}`;
+    if (sessions.some(({ isBilled }) => isBilled)) refuseHealthNet('locked');
+    db.run`UPDATE cns_sessions SET private_invoice_id = NULL WHERE private_invoice_id = ${invoiceId}`;
+    for (const { patientId } of sessions) announce('healthnet', doctor, { patientId });
+    return { released: sessions.length };
+  });
+}
