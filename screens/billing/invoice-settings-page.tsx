@@ -13,6 +13,7 @@ import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
+import { fastInvoiceTypeOf, fastInvoiceTypes } from './entry/payment/fast-invoice-types.ts';
 import { shownCount } from './history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 import { TextSetting } from './text-setting.tsx';
@@ -28,14 +29,6 @@ const numberFormats: Record<Settings['invoiceNumberFormat'], Text> = {
     'settingsInvoice.encryptedNumber',
     'En lettres, sans révéler le nombre de factures : KWPLOD',
   ),
-};
-
-const fastInvoiceTypes = {
-  Classicv2: text('settingsInvoice.fastClassic', 'Facture classique'),
-  PIDv2: text('settingsInvoice.fastPid', 'Paiement direct, avec le certificat'),
-  PIDv3Docker: text('settingsInvoice.fastPidSaas', 'Paiement direct, par l’eConnector de Vuzo'),
-  PIDv3Econnector: text('settingsInvoice.fastPidLocal', 'Paiement direct, par l’eConnector du poste'),
-  Prefacture: text('invoiceStatus.preview', 'Préfacture'),
 };
 
 /** The content and numbering of memoires. Every change is saved at once. */
@@ -162,12 +155,12 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
       <Section title={t('settingsInvoice.entry', 'Saisie')}>
         <Select
           label={t('settingsInvoice.fastInvoiceType', 'Un clic sur des actes, au pied de la fiche')}
-          placeholder={t('settingsInvoice.fastUsual', 'Paiement direct, si ce poste en a déjà fait')}
-          data={Object.entries(fastInvoiceTypes).map(([value, { key, french }]) => ({
+          allowDeselect={false}
+          data={Object.entries(fastInvoiceTypes).map(([value, { name }]) => ({
             value,
-            label: t(key, french),
+            label: t(name.key, name.french),
           }))}
-          value={choices.fastInvoiceType?.replace(/^(Classic|PID)$/, '$1v2') ?? null}
+          value={fastInvoiceTypeOf(choices.fastInvoiceType)}
           onChange={(fastInvoiceType) => change.mutate({ fastInvoiceType })}
         />
         <Switch

@@ -1,13 +1,15 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useFastBilling } from './payment/fast-billing.ts';
+import { FastInvoiceKind } from './payment/fast-invoice-kind.tsx';
 
 /** The acts that are billed from an incoming document. */
 export function DocumentBillingButtons({ patientId }: { patientId: number | null }) {
   const { t } = useTranslation();
-  const { bill, isReady, paymentModal } = useFastBilling(patientId);
+  const { bill, type, isReady, paymentModal } = useFastBilling(patientId);
   return (
     <>
+      {type && <FastInvoiceKind type={type} />}
       {['WTS11', 'WTS12'].map((code) => (
         <Button
           key={code}

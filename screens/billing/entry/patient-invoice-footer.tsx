@@ -7,6 +7,7 @@ import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
 import { useFastBilling } from './payment/fast-billing.ts';
+import { FastInvoiceKind } from './payment/fast-invoice-kind.tsx';
 import classes from './steps.module.css';
 
 /** The footer of a patient's record. Its frequent acts lead straight to the payment. */
@@ -22,9 +23,10 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
     await navigate('/');
     patients.closeAll();
   };
-  const { bill, billLines, openInvoice, paymentModal } = useFastBilling(patientId, leave);
+  const { bill, billLines, type, openInvoice, paymentModal } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
+      {type && <FastInvoiceKind type={type} />}
       <Group gap="xs" className={classes.frequent}>
         <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
         {frequent.map((text) => (

@@ -19,10 +19,9 @@ export const pidVariantNames: Record<PidVariant, Text> = {
 
 /** The transport that this workstation last used for the doctor. */
 export const lastPidVariant = {
-  get: (doctor: string | undefined): PidVariant => lastPidVariant.used(doctor) ?? 'soap-v2',
-  used(doctor: string | undefined): PidVariant | undefined {
+  get(doctor: string | undefined): PidVariant {
     const stored = localStorage.getItem(`pid-variant/${doctor}`) ?? '';
-    return Object.hasOwn(pidVariantNames, stored) ? (stored as PidVariant) : undefined;
+    return Object.hasOwn(pidVariantNames, stored) ? (stored as PidVariant) : 'soap-v2';
   },
   set: (doctor: string | undefined, variant: PidVariant) =>
     localStorage.setItem(`pid-variant/${doctor}`, variant),
