@@ -1,3 +1,4 @@
+import { useElementSize } from '@mantine/hooks';
 import { Fragment, memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -11,8 +12,10 @@ import { DraftStatus } from '../consultation/save-visit.tsx';
 import { type BlockContext, type RecordBlock, recordBlocks, shownBlock } from '../extension-points.ts';
 import { FormActions } from '../forms/form-actions.tsx';
 import { FormsPanel } from '../forms/forms-panel.tsx';
+import { usePanelsWidth } from '../forms/use-forms.ts';
 import { BlockResizeHandles, ColumnResizeHandle } from '../layout/resize-handles.tsx';
 import classes from './columns.module.css';
+import { columnsBesideForms } from './shown-columns.ts';
 
 interface Props extends BlockContext {
   patientId: number;
@@ -21,21 +24,34 @@ interface Props extends BlockContext {
 
 const always = () => true;
 
-/** Draws a layout. An item without a block takes no room, and neither does a column of such items. */
+/**
+ * Draws a layout. An item without a block takes no room, and neither does a column of such items. While forms are open,
+ * the columns at the side make room for them.
+ */
 export const Columns = memo(function Columns({ patientId, layout, ...context }: Props) {
   const { t } = useTranslation();
   const registered = useExtensions(recordBlocks);
   // The list never changes, so neither does the order of the hooks.
   const blocks = registered.filter(({ useHasContent = always }) => useHasContent(patientId));
-  const columns = layout.columns
+  const filled = layout.columns
     .map((column, index) => ({ column, index, shown: shownItems(column, blocks, context) }))
     .filter(({ shown }) => shown.length > 0);
   const holding = (component: string) =>
-    columns.find(({ column }) => column.items.some((item) => item.component === component));
-  const visitColumn = columns.find(({ shown }) => shown.some(isOfVisit))?.column;
-  const formsColumn = (holding('historyComposer') ?? holding('historyList') ?? columns[0])?.index;
+    filled.find(({ column }) => column.items.some((item) => item.component === component));
+  const visitColumn = filled.find(({ shown }) => shown.some(isOfVisit))?.column;
+  const formsColumn = (holding('historyComposer') ?? holding('historyList') ?? filled[0])?.index;
+  const { ref, width } = useElementSize();
+  const panelsWidth = usePanelsWidth(patientId);
+  const columns =
+    width && panelsWidth
+      ? columnsBesideForms(
+          filled,
+          width - panelsWidth,
+          ({ column, index }) => column === visitColumn || index === formsColumn,
+        )
+      : filled;
   return (
-    <div className={classes.row}>
+    <div ref={ref} className={classes.row}>
       {columns.map(({ column, index: columnIndex, shown }, position) => (
         <Fragment key={columnIndex}>
           <div
