@@ -53,8 +53,8 @@ declare module '../core/hooks.ts' {
     };
     /** A document got another title, date or label. */
     'file-changed': { doctor: DoctorCode; fileId: number };
-    /** A document is about to be deleted, with its twins. */
-    'files-removing': { doctor: DoctorCode; files: FileRow[] };
+    /** A document is about to be deleted, with its twins. One that was moved lives on at a colleague. */
+    'files-removing': { doctor: DoctorCode; files: FileRow[]; reason: 'deleted' | 'moved' };
     /** A notice was made for a document. */
     'notice-created': { doctor: DoctorCode };
     /** The notices of these documents were marked as read, or as unread again. */

@@ -139,20 +139,20 @@ export function deleteFile(data: DoctorData, id: number): void {
 }
 
 /** The same as a part of a larger transaction: the bytes go once it has committed. */
-export function removeFiles(data: DoctorData, ids: readonly number[]): void {
+export function removeFiles(data: DoctorData, ids: readonly number[], reason?: 'moved'): void {
   for (const id of ids) {
     const row = getFileData(data.db, id);
     if (!row) continue;
-    const twins = removeRows(data, row);
+    const twins = removeRows(data, row, reason);
     afterCommit(() => deleteStoredFiles(data.doctor, [row, ...twins]));
   }
 }
 
 /** Returns the twins, which went with their document. */
-function removeRows(data: DoctorData, row: FileRow): FileRow[] {
+function removeRows(data: DoctorData, row: FileRow, reason: 'deleted' | 'moved' = 'deleted'): FileRow[] {
   const { db, doctor } = data;
   const twins = db.all<FileRow>`SELECT * FROM files WHERE parent_id = ${row.id}`.map(withTextUuids);
-  runHooks('files-removing', db, { doctor, files: [row, ...twins] });
+  runHooks('files-removing', db, { doctor, files: [row, ...twins], reason });
   const ids = sql.list([row.id, ...twins.map((twin) => twin.id)]);
   db.run`DELETE FROM notifications WHERE file_id IN ${ids}`;
   db.run`DELETE FROM files WHERE id IN ${ids}`;

@@ -1,6 +1,7 @@
 /* What other features may use of the file store. */
 
 export { saveAs, writeCopy } from './copies.ts';
+export { copyDocuments } from './copy-documents.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   announceFiles,

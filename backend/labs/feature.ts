@@ -10,7 +10,7 @@ import { typeRuleOperations } from './type-rules.ts';
 export const labs = defineFeature({
   operations: { ...inboxOperations, ...collectorOperations, ...typeRuleOperations },
   changes: ['lab-collector'],
-  hooks: [onHook('files-removing', (db, { files }) => rememberRegiboxGoneNames(db, files))],
+  hooks: [onHook('files-removing', (db, { files, reason }) => rememberRegiboxGoneNames(db, files, reason))],
   jobs: [{ name: 'regibox_client', when: '* * * * *', run: startRegiboxCollector }],
   demo: {
     step: 'labs',

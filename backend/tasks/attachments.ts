@@ -105,7 +105,7 @@ export const attachmentOperations = {
 const change = <Result>(call: Call, uuid: string, work: (changes: TaskChanges, task: TaskRow) => Result) =>
   changeTasks(call, authorOf(call), (changes) => {
     const task = requireTask(call, uuid);
-    requireSettled(call.db, task);
+    requireSettled(call, task);
     return work(changes, task);
   });
 

@@ -13,14 +13,18 @@ import {
   touchTasksOfFiles,
   touchTasksOfPatient,
 } from './follow.ts';
+import { forwardResult } from './moves/forward.ts';
+import { finishMove } from './moves/move-task.ts';
+import { moveOperations } from './moves/operations.ts';
+import { markPages } from './moves/split-scan.ts';
 import { taskOperations } from './operations.ts';
 import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
 import type { TaskRow } from './store/rows.ts';
 
 export const tasks = defineFeature({
-  operations: { ...taskOperations, ...attachmentOperations },
+  operations: { ...taskOperations, ...attachmentOperations, ...moveOperations },
   changes: ['tasks'],
-  outbox: [repeatArrival],
+  outbox: [repeatArrival, finishMove, markPages, forwardResult],
   start: resumeArrivals,
   extensions: [
     patientTables.add({ table: 'tasks', category: 'other', title: 'Tâche' }),
@@ -67,6 +71,9 @@ declare module '../core/refusal.ts' {
   interface Refusals {
     tasks:
       | 'comment_empty'
+      | 'pages_filed'
+      | 'scan_filed'
+      | 'scan_unreadable'
       | 'task_gone'
       | 'task_moving'
       | 'task_part_gone'

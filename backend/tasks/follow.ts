@@ -39,7 +39,7 @@ export function followDocument(data: DoctorData, fileId: number): void {
   const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
   if (!tasks.length) return;
   const own = tasks.filter((task) => task.file_id === file.id && task.patient_id !== file.patient_id);
-  for (const task of own) requireSettled(db, task);
+  for (const task of own) requireSettled(data, task);
   if (file.patient_id !== null && own.some((task) => filedPages(task).length))
     refuse('task_scan_partly_filed');
   changeTasks(data, nobody, (changes) => {

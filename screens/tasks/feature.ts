@@ -4,6 +4,15 @@ import { defineFeature } from '../shell/feature.ts';
 export const tasks = defineFeature({
   refusals: {
     comment_empty: text('tasks.commentEmpty', 'Écrivez un commentaire, ou joignez un fichier.'),
+    pages_filed: text('tasks.pagesFiled', 'Ces pages sont déjà classées, ou n’existent pas.'),
+    scan_filed: text(
+      'tasks.scanFiled',
+      'Ce document est déjà dans un dossier : ses pages ne se répartissent plus.',
+    ),
+    scan_unreadable: text(
+      'tasks.scanUnreadable',
+      'Les pages de ce document ne peuvent pas être séparées : ce n’est pas un PDF, ou il est protégé.',
+    ),
     task_gone: text('tasks.gone', 'Cette tâche n’existe plus.'),
     task_moving: text(
       'tasks.moving',

@@ -71,12 +71,16 @@ export const isRememberedAsGone = (db: Database, delivery: Delivery): boolean =>
     );
 
 /** Keeps files that are about to be deleted from being collected again. */
-export function rememberRegiboxGoneNames(db: Database, files: readonly FileRow[]): void {
+export function rememberRegiboxGoneNames(
+  db: Database,
+  files: readonly FileRow[],
+  reason: 'deleted' | 'moved',
+): void {
   for (const { id, parent_id: parentId, source, name } of files) {
     if (source !== 'regibox' || !name) continue;
     const { changes } = db.run`UPDATE regibox_receipts SET gone = 1 WHERE root_id = ${parentId ?? id}`;
     db.run`INSERT OR REPLACE INTO regibox_gone_names (name, created_at, reason, gone_at, has_receipt)
-      SELECT name, coalesce(regibox_seen_at, created_at), 'deleted', ${localMoment()}, ${changes > 0}
+      SELECT name, coalesce(regibox_seen_at, created_at), ${reason}, ${localMoment()}, ${changes > 0}
       FROM files WHERE id = ${id}`;
   }
 }

@@ -80,7 +80,7 @@ function labInbox() {
       ),
     remove(id: number) {
       const files = db.all<never>`SELECT * FROM files WHERE ${id} IN (id, parent_id)`;
-      rememberRegiboxGoneNames(db, files);
+      rememberRegiboxGoneNames(db, files, 'deleted');
       db.run`DELETE FROM files WHERE ${id} IN (id, parent_id)`;
     },
   };

@@ -9,6 +9,8 @@ import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { findTaskSettings } from '../../files/files.ts';
+import { forwardIfMoved } from '../moves/forward.ts';
+import { settleOldJournal } from '../moves/old-journal.ts';
 import { readRouting } from '../settings/routing.ts';
 import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
 import type { TaskRow } from '../store/rows.ts';
@@ -42,7 +44,9 @@ export function receiveSoon(data: DoctorData): void {
 export function resumeArrivals(): void {
   for (const doctor of getIsClient() ? [] : heldDoctors()) {
     try {
-      receiveSoon({ doctor, db: databaseOf(doctor) });
+      const data = { doctor, db: databaseOf(doctor) };
+      settleOldJournal(data);
+      receiveSoon(data);
     } catch {
       // Whoever opens the database learns why it can't be opened.
     }
@@ -97,9 +101,12 @@ function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
   if (!exam) return;
   changeTasks(data, result, (changes) => {
     const [task, ...others] = findTasksOfExam(data.db, exam);
-    if (!task) return createResultTask(changes, exam, receiving);
+    if (!task) {
+      const added = createResultTask(changes, exam, receiving);
+      return forwardIfMoved(changes.data, added.uuid, exam.document);
+    }
     mergeUntouched(changes, exam, others);
-    return updateResultTask(changes, task, exam, receiving);
+    updateResultTask(changes, task, exam, receiving);
   });
 }
 

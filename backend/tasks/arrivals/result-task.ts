@@ -46,7 +46,7 @@ export function updateResultTask(
 ): TaskRow {
   const { db } = changes;
   // On its way to another doctor: the move's end starts this again.
-  if (isMoving(db, task)) return task;
+  if (isMoving(changes.data, task)) return task;
   const { document } = exam;
   let present = task;
   if (task.patient_id !== document.patientId) {

@@ -23,7 +23,7 @@ export function changeTask(
   change: TaskChange,
   around: Surroundings,
 ): TaskRow {
-  requireSettled(changes.db, task);
+  requireSettled(changes.data, task);
   const effect = effects[change.kind] as Effect | undefined;
   if (effect) return effect(changes, task, change as never, around);
   return changes.update(task, columnsOf(patchOf(changes, task, change, around)));

@@ -8,7 +8,7 @@ import type { TaskRow } from '../store/rows.ts';
 /** Deletes a task. A document that is in no patient's record goes with it: nobody would find it any more. */
 export function deleteTask(changes: TaskChanges, task: TaskRow): { deletedDocument: boolean } {
   const { db, data } = changes;
-  requireSettled(db, task);
+  requireSettled(data, task);
   markTaskFiles(data, task, true);
   const unfiled = (ids: readonly number[]) =>
     db.all<{ id: number }>`SELECT id FROM files WHERE id IN ${sql.list(ids)} AND patient_id IS NULL`.map(

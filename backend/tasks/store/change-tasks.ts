@@ -117,6 +117,29 @@ export class TaskChanges {
     this.#count(task, 'attachments_count', -1);
   }
 
+  /** Takes over what people wrote to a task in another database. `files` maps the ids of its files to their copies. */
+  copyHistory(from: Database, task: TaskRow, into: TaskRow, files: ReadonlyMap<number, number>): void {
+    const comments = new Map<number, number>();
+    const written = from.all<{ id: number; kind: string; deleted_at: string | null }>`
+      SELECT id, author_uuid, author_name, kind, text, created_at, deleted_at FROM task_comments
+      WHERE task_id = ${task.id} ORDER BY id`;
+    for (const { id, ...comment } of written)
+      comments.set(id, insert(this.db, 'task_comments', { ...comment, task_id: into.id }));
+    const attached = from.all<{ comment_id: number | null; file_id: number }>`
+      SELECT comment_id, file_id, added_by_uuid, added_by_name, created_at FROM task_attachments
+      WHERE task_id = ${task.id} ORDER BY id`;
+    for (const { comment_id, file_id, ...attachment } of attached)
+      insert(this.db, 'task_attachments', {
+        ...attachment,
+        task_id: into.id,
+        comment_id: comments.get(comment_id ?? 0) ?? null,
+        file_id: files.get(file_id)!,
+      });
+    const live = written.filter(({ kind, deleted_at }) => kind !== 'system' && !deleted_at);
+    this.#count(into, 'comments_count', live.length);
+    this.#count(into, 'attachments_count', attached.length);
+  }
+
   /** Deletes a task with all that hangs on it. What remains is the word for other windows that it is gone. */
   remove(task: TaskRow, reason: 'deleted' | 'moved', toDoctor: string | null = null): void {
     this.db.run`DELETE FROM task_attachments WHERE task_id = ${task.id}`;

@@ -23,7 +23,7 @@ export function readTaskDetail(reader: TaskReader, uuid: string): TaskDetail | n
     patient: task.patient && { ...task.patient, ...readReach(reader, task.patient.id) },
     document: task.document && { ...task.document, ...file! },
     description: (row.file_id ? (mayReadRecords ? file?.description : null) : row.description) ?? '',
-    moving: isMoving(db, row),
+    moving: isMoving(reader, row),
     comments: comments.filter(({ kind }) => kind !== 'system'),
     history: comments.filter(({ kind }) => kind === 'system'),
     attachments: attachments.filter(({ commentId }) => commentId === null),

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import { type DoctorData, sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { doctorCode, rowId, shortText } from '../../core/fields.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
+import { taskOperations } from '../operations.ts';
+import { authorOf } from '../people.ts';
+import { moveTaskToDoctor } from './move-task.ts';
+import { splitScan } from './split-scan.ts';
+
+const needs = 'user';
+const target = { uuid: shortText, toDoctor: doctorCode, toPatientId: rowId.nullable().default(null) };
+
+/** Each answers the task as the receiving doctor has it. */
+export const moveOperations = {
+  'move-task': operation('POST tasks/move', {
+    needs,
+    others: true,
+    seconds: 120,
+    input: target,
+    async run({ uuid, toDoctor, toPatientId }, call) {
+      if (toDoctor === call.doctor) refuse('invalid_input', { field: 'toDoctor' });
+      const to = await receiverOf(call, toDoctor);
+      // A repetition after a lost answer: the task has gone there already.
+      const gone = call.db.value`SELECT 1 FROM task_tombstones
+        WHERE uuid = ${uuid} AND reason = 'moved' AND to_doctor = ${toDoctor}`;
+      const isThere =
+        gone && to.db.value`SELECT 1 FROM tasks WHERE ${sql`uuid = ${uuid}`} AND deleted_at IS NULL`;
+      const moved = isThere
+        ? uuid
+        : await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) });
+      return { task: await call.ask(taskOperations['get-task'], { uuid: moved }, toDoctor) };
+    },
+  }),
+
+  'split-scan': operation('POST tasks/scan-split', {
+    needs,
+    others: true,
+    seconds: 120,
+    input: {
+      ...target,
+      pages: z.union([z.literal('rest'), z.array(z.number().int().min(1).max(10_000)).min(1).max(10_000)]),
+      title: shortText.optional(),
+    },
+    async run({ uuid, toDoctor, ...split }, call) {
+      const to = await receiverOf(call, toDoctor);
+      const { language } = call;
+      const added = await splitScan(here(call), to, { ...split, uuid, language, author: authorOf(call) });
+      return {
+        task: await call.ask(taskOperations['get-task'], { uuid: added }, toDoctor),
+        source: await call.ask(taskOperations['get-task'], { uuid }),
+      };
+    },
+  }),
+};
+
+const here = ({ db, doctor }: Call): DoctorData => ({ db, doctor });
+
+/** The person must have an account at that doctor too: his answer is the check. */
+async function receiverOf(call: Call, doctor: DoctorCode): Promise<DoctorData> {
+  if (doctor === call.doctor) return here(call);
+  const { archived } = await call.ask(taskOperations['get-task-context'], {}, doctor);
+  if (archived || !heldColleagues(call.doctor).includes(doctor)) refuse('target_doctor_not_on_server');
+  return { doctor, db: databaseOf(doctor) };
+}
