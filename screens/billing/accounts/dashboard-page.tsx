@@ -1,6 +1,7 @@
 import {
   Anchor,
   Badge,
+  Button,
   Card,
   Group,
   NavLink,
@@ -28,6 +29,7 @@ import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { shownAmount, shownCount } from '../history/amounts.ts';
+import { everything, type HistoryView } from '../history/history-view.ts';
 import { monthEndPages } from './pages.ts';
 
 const inEuros = (amount: number) => `${shownAmount(amount).replace(/,00$/, '')}\u00a0€`;
@@ -40,7 +42,7 @@ export function InvoiceDashboardPage() {
   const payments = t('dashboard.payments', 'Paiements reçus');
   const year = t('dashboard.year', 'Année');
   return (
-    <WorkspacePage>
+    <WorkspacePage mainAction={<ClosingOfDay />}>
       <Answered by={dashboard}>
         {({ days, patientsOfYear, unpaid }) => {
           const received = (isCounted: (day: string) => boolean) =>
@@ -52,6 +54,7 @@ export function InvoiceDashboardPage() {
                   title={payments}
                   period={t('dashboard.today', 'Aujourd’hui')}
                   value={received((day) => day === today)}
+                  list={{ ...everything, period: { of: 'paid', from: today, to: today } }}
                 />
                 <StatCard
                   title={payments}
@@ -68,7 +71,7 @@ export function InvoiceDashboardPage() {
               <SimpleGrid cols={2}>
                 <Unpaid unpaid={unpaid} />
                 <Card p="sm">
-                  {monthEndPages.map(({ path, title, about, icon: Icon }) => (
+                  {otherPages.map(({ path, title, about, icon: Icon }) => (
                     <NavLink
                       key={path}
                       component={Link}
@@ -88,16 +91,44 @@ export function InvoiceDashboardPage() {
   );
 }
 
-function StatCard({ title, period, value }: { title: string; period: string; value: string }) {
+const trackingPage = monthEndPages[0]!;
+const otherPages = monthEndPages.slice(1);
+
+/** What was done today and not yet invoiced. */
+function ClosingOfDay() {
+  const { t } = useTranslation();
+  const { path, title, icon: Icon } = trackingPage;
   return (
-    <Card p="md">
+    <Button component={Link} to={path} leftSection={<Icon size={16} />}>
+      {t(title.key, title.french)}
+    </Button>
+  );
+}
+
+interface StatCardProps {
+  title: string;
+  period: string;
+  value: string;
+  /** The invoices behind the figure, to which it then leads. */
+  list?: HistoryView;
+}
+
+function StatCard({ title, period, value, list }: StatCardProps) {
+  const content = (
+    <>
       <Group justify="space-between">
         <Text c="dimmed">{title}</Text>
         <Badge variant="default">{period}</Badge>
       </Group>
-      <Text fz="h1" fw={600}>
+      <Text fz="h1" fw={600} c={list && 'var(--accent-text)'}>
         {value}
       </Text>
+    </>
+  );
+  if (!list) return <Card p="md">{content}</Card>;
+  return (
+    <Card p="md" component={Link} to="/invoices/history" state={{ view: list }}>
+      {content}
     </Card>
   );
 }

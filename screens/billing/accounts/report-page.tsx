@@ -13,6 +13,7 @@ import { type Column, DataTable } from '../../ui/data-table.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
+import { useToday } from '../../ui/today.ts';
 import { shownAmount, shownCount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
@@ -158,7 +159,12 @@ type Row = AnswerOf<'get-report-totals'>[number];
 function Totals({ period }: { period: ReportPeriod }) {
   const { t } = useTranslation();
   const totals = useAnswer('get-report-totals', period);
-  const rows = totals.data?.filter(({ printed, paid }) => printed.count || paid.count);
+  const today = useToday();
+  const rows = totals.data?.filter(
+    ({ from, printed, paid }) => printed.count || paid.count || from === today,
+  );
+  // Whoever looks at days wants the last ones.
+  if (period.cut === 'day') rows?.reverse();
   const count = (title: string, value: (row: Row) => number): Column<Row> => ({
     title,
     value,

@@ -37,7 +37,8 @@ export function PeriodField({ period, onChange }: Props) {
     ...years.slice(0, 8).map((year) => ({ label: String(year), days: yearOf(year) })),
   ];
   const known = presets.find(({ days }) => days.from === period.from && days.to === period.to);
-  const days = [period.from, period.to].map((day) => printedShortDay(day) || '…').join(' – ');
+  const ends = [...new Set([period.from, period.to])];
+  const days = ends.map((day) => printedShortDay(day) || '…').join(' – ');
   const label = known?.label ?? days;
   const chosen =
     period.of === 'paid' ? t('invoiceHistory.paidWithin', 'Payées : {{days}}', { days: label }) : label;
