@@ -1,5 +1,6 @@
 import { canonicalJson } from '#shared/json.ts';
 import type { Database } from '../core/database.ts';
+import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { sha256Hex } from '../core/sha256.ts';
 
@@ -27,20 +28,25 @@ export function createOnce<Answer>(db: Database, request: CreatingRequest, write
   });
 }
 
+const attempts = new SerialQueue<string>();
+
 /**
- * The same for what an outside service creates. Its answer can only be stored afterwards: a repetition that arrives
- * while the service is still at work is not recognised.
+ * The same for what an outside service creates. Its answer can only be stored afterwards, so a repetition that arrives
+ * while the service is still at work waits for it.
  */
-export async function createOutsideOnce<Answer>(
+export function createOutsideOnce<Answer>(
   db: Database,
   request: CreatingRequest,
   create: () => Answer | Promise<Answer>,
 ): Promise<Answer> {
-  const stored = findAnswer<Answer>(db, request);
-  if (stored) return stored.answer;
-  const answer = await create();
-  storeAnswer(db, request, answer);
-  return answer;
+  const attempt = async () => {
+    const stored = findAnswer<Answer>(db, request);
+    if (stored) return stored.answer;
+    const answer = await create();
+    storeAnswer(db, request, answer);
+    return answer;
+  };
+  return request.key ? attempts.run(`${request.operation} ${request.key}`, attempt) : attempt();
 }
 
 /** The key of a call that another call makes: the same again when that one is repeated. */

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import { isEmail } from '#shared/email.ts';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
-import { emailTextProblem } from '#shared/mail/invoice-emails.ts';
+import { type EmailTemplate, emailTextProblem } from '#shared/mail/invoice-emails.ts';
+import type { RecordMark } from '#shared/mail/mail.ts';
 import { rowId, shortText } from '../../core/fields.ts';
-import { operation } from '../../core/operation.ts';
+import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { findPatientDocument } from '../../record/record.ts';
 import { recordMark } from '../fields.ts';
@@ -48,6 +49,7 @@ export const documentEmailOperations = {
   'send-dossier-document-email': operation('POST dossier-document-emails/send', {
     needs: 'user',
     seconds: 130,
+    once: true,
     largeInput: true,
     input: {
       ...recordMark,
@@ -56,24 +58,34 @@ export const documentEmailOperations = {
       body: z.string(),
       attachment: suppliedPdf,
     },
-    async run({ subject, body, attachment, ...request }, call): Promise<DocumentEmailResult> {
+    run(request, call) {
       requireRecordRight(call, [request]);
-      const recipient = normalizeAddress(request.recipient);
-      if (!isEmail(recipient)) refuse('recipient_invalid');
-      const problem = emailTextProblem({ subject, body });
-      if (problem) refuse(problem);
-      const send = await openSender(call);
-      if (!findPatientDocument(call, request)) refuse('document_not_found');
-      const file = await attachmentOf(attachment, () => buildPatientDocumentFile(call, request));
-      try {
-        await send(recipient, { subject, body }, file);
-      } catch (error) {
-        if (!failedWith(error, 'rejected', 'unconfirmed')) throw error;
-        const outcome = error.reason === 'rejected' ? 'failed' : 'unconfirmed';
-        return { outcome, recipient, reason: failureText(error) };
-      }
-      recordDocumentEmail(call, request, recipient);
-      return { outcome: 'sent', recipient };
+      return call.onceOutside(() => sendDocumentEmail(call, request));
     },
   }),
 };
+
+type DocumentEmailRequest = RecordMark &
+  EmailTemplate & { recipient: string; attachment?: z.output<typeof suppliedPdf> };
+
+async function sendDocumentEmail(
+  call: Call,
+  { subject, body, attachment, ...request }: DocumentEmailRequest,
+): Promise<DocumentEmailResult> {
+  const recipient = normalizeAddress(request.recipient);
+  if (!isEmail(recipient)) refuse('recipient_invalid');
+  const problem = emailTextProblem({ subject, body });
+  if (problem) refuse(problem);
+  const send = await openSender(call);
+  if (!findPatientDocument(call, request)) refuse('document_not_found');
+  const file = await attachmentOf(attachment, () => buildPatientDocumentFile(call, request));
+  try {
+    await send(recipient, { subject, body }, file);
+  } catch (error) {
+    if (!failedWith(error, 'rejected', 'unconfirmed')) throw error;
+    const outcome = error.reason === 'rejected' ? 'failed' : 'unconfirmed';
+    return { outcome, recipient, reason: failureText(error) };
+  }
+  recordDocumentEmail(call, request, recipient);
+  return { outcome: 'sent', recipient };
+}

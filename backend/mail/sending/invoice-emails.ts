@@ -81,19 +81,21 @@ export const invoiceEmailOperations = {
   'send-invoice-email': operation('POST invoice-emails/send', {
     needs: 'user',
     seconds: 130,
+    once: true,
     largeInput: true,
     input: { email: invoiceEmail, markAsSent: flag.default(false) },
-    async run({ email, markAsSent }, call): Promise<InvoiceEmailResult> {
-      const { invoiceId, kind } = email;
-      const key = `${call.doctor} ${invoiceId}`;
-      if (inFlight.has(key)) return { invoiceId, kind, outcome: 'rejected', reason: 'sending' };
-      inFlight.add(key);
-      try {
-        return { invoiceId, kind, ...(await sendInvoiceEmail(call, email, markAsSent)) };
-      } finally {
-        inFlight.delete(key);
-      }
-    },
+    run: ({ email, markAsSent }, call) =>
+      call.onceOutside(async (): Promise<InvoiceEmailResult> => {
+        const { invoiceId, kind } = email;
+        const key = `${call.doctor} ${invoiceId}`;
+        if (inFlight.has(key)) return { invoiceId, kind, outcome: 'rejected', reason: 'sending' };
+        inFlight.add(key);
+        try {
+          return { invoiceId, kind, ...(await sendInvoiceEmail(call, email, markAsSent)) };
+        } finally {
+          inFlight.delete(key);
+        }
+      }),
   }),
 };
 

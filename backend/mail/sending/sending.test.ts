@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { defaultEmailTemplates } from '#shared/mail/invoice-emails.ts';
+import { dispatch } from '../../app/dispatch.ts';
 import { invoiceOf } from '../../billing/testing.ts';
 import { storeDocument } from '../../files/files.ts';
 import { rawWithFiles, withMailServers } from '../testing.ts';
@@ -83,6 +84,22 @@ test('nothing leaves with a bad address, without its attachment, or without the 
   const invoice = { ...email, ...mark, kind: 'invoices', documentId: email.invoiceId };
   await expect(ask('send-dossier-document-email', invoice)).rejects.toThrow('document_failed');
   expect(smtp.received).toEqual([]);
+});
+
+test('a second click after a lost answer mails nothing twice, also while the first is still at work', async () => {
+  const { doctor, smtp, mark, email } = await openWithDocuments();
+  const caller = { window: 'w', address: null, doctor, password: 'administrator', key: 'one-key' };
+  const document = { ...mark, recipient: 'elise@example.org', subject: 'A', body: 'B' };
+  for (const [name, input] of [
+    ['send-dossier-document-email', document],
+    ['send-invoice-email', { email }],
+  ] as const) {
+    smtp.received.length = 0;
+    const send = () => dispatch(name, input, caller);
+    const answers = [...(await Promise.all([send(), send()])), await send()];
+    expect(answers).toMatchObject(Array(3).fill({ outcome: 'sent' }));
+    expect(smtp.received).toHaveLength(1);
+  }
 });
 
 test('an invoice is mailed once, and marked only when the server has taken it', async () => {
