@@ -240,6 +240,64 @@ test('a drive that is pulled during a copy says so, and nothing is written into 
   expect(fs.readdirSync(drive)).toEqual([]);
 });
 
+test('a full drive gets the newest backup in place of an expired one, and the documents in any case', async () => {
+  const { doctor, folder, drive } = await backedUpPractice();
+  const keys = await deriveBackupKeys('another secret');
+  const snapshot = join(folder, 'snapshot');
+  writeFileSync(snapshot, 'a database');
+  const backups = () =>
+    fs.readdirSync(drive, { recursive: true, encoding: 'utf8' }).filter(isOfThisKey).sort();
+  const isOfThisKey = (name: string) => /a-b.+zuv$/.test(name);
+  const { writeFile } = fs.promises;
+  const full = vi.spyOn(fs.promises, 'writeFile').mockImplementation(async (path, ...rest) => {
+    if (isOfThisKey(`a-b/${path}`) && backups().length >= 2)
+      throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+    return writeFile(path, ...rest);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    full.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const run = (hour: number, hours: number) =>
+    writeBackup({
+      doctor,
+      databaseFile: join(getDbPath(doctor), 'db.db'),
+      id: `a-b/2026-01-01T${hour}-00-00Z.zuv`,
+      snapshot,
+      root: drive,
+      keys,
+      withDatabase: true,
+      withDocuments: hour > 11,
+      retention: [hours, 1, 1],
+      documentsMs: 60_000,
+    });
+  for (const hour of [10, 11]) expect(await run(hour, 2)).toEqual({});
+  expect(await run(12, 3)).toMatchObject({ error: 'disk_full', missingDocuments: 0 });
+  expect(
+    fs.readdirSync(drive, { recursive: true }).filter((name) => /^[\da-f]{32}$/.test(basename(String(name)))),
+  ).toHaveLength(6);
+  expect(await run(12, 2)).toMatchObject({ error: undefined });
+  expect(backups().map((name) => name.slice(-13, -11))).toEqual(['11', '12']);
+});
+
+test('a damaged copy of a document is replaced, unless it is the one here that is damaged', async () => {
+  const { drive, paths, errors } = await backedUpPractice();
+  const copies = paths.map((path) => {
+    const uuid = basename(path, '.pdf');
+    const name = fs
+      .readdirSync(drive, { recursive: true, encoding: 'utf8' })
+      .find((each) => basename(each) === uuid);
+    return join(drive, name!);
+  });
+  const whole = copies.map((copy) => readFileSync(copy));
+  writeFileSync(copies[0]!, '');
+  writeFileSync(copies[1]!, whole[1]!.subarray(0, 30));
+  writeFileSync(paths[2]!, '');
+  expect(await errors()).toEqual(['ok', 'ok', 'ok']);
+  expect(copies.map((copy) => readFileSync(copy))).toEqual(whole);
+});
+
 test('documents that a run has no time for are counted, and go with the next one', async () => {
   const { doctor, drive } = await backedUpPractice();
   const keys = await deriveBackupKeys('another secret');

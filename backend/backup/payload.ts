@@ -30,6 +30,11 @@ export interface Payload {
   bytes: Buffer | Readable;
 }
 
+/** Whether a payload has the size that these bytes give, in either form. */
+export const fitsPayload = (size: number, payloadSize: number): boolean =>
+  [sizeOfPayload(size), sizeOfPayload(size) - HEADER_LENGTH].includes(payloadSize);
+const sizeOfPayload = (size: number) => HEADER_LENGTH + (Math.floor(size / 16) + 1) * 16;
+
 /** Refuses with "disk_silent" if the file's disk doesn't answer. */
 export async function encryptFile(path: string, key: Buffer, name: string): Promise<Payload> {
   const { size } = await answerOfDisk(stat(path));
@@ -45,7 +50,7 @@ export async function encryptFile(path: string, key: Buffer, name: string): Prom
     yield cipher.final();
   }
   return {
-    size: HEADER_LENGTH + (Math.floor(size / 16) + 1) * 16,
+    size: sizeOfPayload(size),
     bytes: whole
       ? Buffer.concat([header, cipher.update(whole), cipher.final()])
       : Readable.from(chunks(), { objectMode: false }),

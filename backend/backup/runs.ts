@@ -171,11 +171,17 @@ async function writeTo(doctor: DoctorCode, targets: Target[]): Promise<Outcome[]
   const workFolder = join(getDbPath(doctor), 'backup.tmp');
   const id = backupIdOf(machineFolder(), new Date());
   const process = backupProcess();
-  let copying: Promise<string> | undefined;
+  let copying: Promise<{ snapshot?: string; error?: Outcome['error'] }> | undefined;
   async function write(target: Target): Promise<Outcome> {
-    if (target.withDatabase) copying ??= process.takeSnapshot(databaseFile, workFolder);
-    const snapshot = target.withDatabase ? await copying! : null;
-    return process.writeBackup({ ...target, doctor, databaseFile, id, snapshot, documentsMs: DOCUMENTS_MS });
+    if (target.withDatabase)
+      copying ??= process.takeSnapshot(databaseFile, workFolder).then(
+        (snapshot) => ({ snapshot }),
+        (error) => ({ error: codeOf(error) }),
+      );
+    const { snapshot = null, error } = (target.withDatabase && (await copying)) || {};
+    const order = { ...target, doctor, databaseFile, id, snapshot, documentsMs: DOCUMENTS_MS };
+    const outcome = await process.writeBackup(order);
+    return error ? { ...outcome, error } : outcome;
   }
   const outcomes = await Promise.all(
     targets.map((target) => write(target).catch((error) => ({ error: codeOf(error) }))),

@@ -1,5 +1,6 @@
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
@@ -9,7 +10,7 @@ import { answerOfDisk } from './answer-of-disk.ts';
 import { openSpace } from './destinations/destinations.ts';
 import type { BackupSpace } from './destinations/space.ts';
 import type { BackupKeys } from './keys.ts';
-import { DATABASE, encryptFile, type Payload } from './payload.ts';
+import { createBackupPayloadDecipher, DATABASE, encryptFile, fitsPayload, type Payload } from './payload.ts';
 import { expiredBackups, type Retention } from './rotation.ts';
 
 export interface Target {
@@ -47,19 +48,42 @@ const MOST_SILENT_DOCUMENTS = 24;
 
 /** Backs one doctor up to one destination. */
 export async function writeBackup(order: BackupOrder): Promise<Outcome> {
-  const { id, root, keys, snapshot, retention } = order;
+  const { root, keys, snapshot } = order;
   // The space reports a root that is missing, but a silent one would hold up its process.
   if (root) await answerOfDisk(stat(root).catch(() => {}));
   const space = openSpace(root, keys.secretPublicKey);
   const key = Buffer.from(keys.encryptionKey, 'hex');
-  // The database first: a first run over all documents can take hours.
-  if (snapshot) {
-    await space.putBackup(id, await encryptFile(snapshot, key, DATABASE));
-    const own = (await space.listBackups()).filter((entry) => dirname(entry.id) === dirname(id));
-    // The new one stays even if the clock was set back.
-    for (const old of expiredBackups(own, retention)) if (old.id !== id) await space.removeBackup(old.id);
+  // The database first: a first run over all documents can take hours. They are copied even if it fails.
+  const error = snapshot
+    ? await putDatabase(order, snapshot, space, key).then(() => undefined, codeOf)
+    : undefined;
+  return { error, ...(order.withDocuments && (await copyNewDocuments(order, space, key))) };
+}
+
+async function putDatabase(
+  { id, retention }: BackupOrder,
+  snapshot: string,
+  space: BackupSpace,
+  key: Buffer,
+): Promise<void> {
+  const put = async () => space.putBackup(id, await encryptFile(snapshot, key, DATABASE));
+  const listOwn = async () =>
+    (await space.listBackups()).filter((entry) => dirname(entry.id) === dirname(id));
+  try {
+    await put();
+  } catch (error) {
+    if (codeOf(error) !== 'disk_full') throw error;
+    // Make room with what the new one expires anyway. The newest stays, in case that doesn't help.
+    const own = await listOwn();
+    const withNew = [{ id, createdAt: new Date().toISOString() }, ...own];
+    const expired = expiredBackups(withNew, retention).filter((old) => old.id !== id && old !== own[0]);
+    if (!expired.length) throw error;
+    for (const old of expired) await space.removeBackup(old.id);
+    await put();
   }
-  return order.withDocuments ? copyNewDocuments(order, space, key) : {};
+  // The new one stays even if the clock was set back.
+  for (const old of expiredBackups(await listOwn(), retention))
+    if (old.id !== id) await space.removeBackup(old.id);
 }
 
 /** Makes a consistent, checked copy while the practice goes on working. */
@@ -79,7 +103,7 @@ export async function takeSnapshot(databaseFile: string, workFolder: string): Pr
   return file;
 }
 
-/** A document's bytes never change under their uuid, so one that the destination has is not read again. */
+/** A document's bytes never change under their uuid, so one that the destination has whole is not read again. */
 async function copyNewDocuments(
   { doctor, databaseFile, documentsMs }: BackupOrder,
   space: BackupSpace,
@@ -87,8 +111,12 @@ async function copyNewDocuments(
 ): Promise<Outcome> {
   const saved = await space.listDocuments();
   const db = new Database(databaseFile, { readonly: true });
-  const queue = listStoredDocuments(db, doctor).filter(({ uuid }) => !saved.has(uuid));
+  const documents = listStoredDocuments(db, doctor);
   db.close();
+  const queue = [
+    ...documents.filter(({ uuid }) => !saved.has(uuid)),
+    ...(await listDamaged(documents, saved, space, key)),
+  ];
   const deadline = performance.now() + documentsMs;
   const outcome = { missingDocuments: 0, silentDocuments: 0, pendingDocuments: 0 };
   await inParallel(queue, PARALLEL_DOCUMENTS, async ({ uuid, path }) => {
@@ -106,6 +134,42 @@ async function copyNewDocuments(
     }
   });
   return outcome;
+}
+
+/** Lists the documents of which the destination has a damaged copy. */
+async function listDamaged(
+  documents: readonly StoredDocument[],
+  saved: ReadonlyMap<string, number>,
+  space: BackupSpace,
+  key: Buffer,
+): Promise<StoredDocument[]> {
+  const damaged: StoredDocument[] = [];
+  let silent = 0;
+  await inParallel(documents, PARALLEL_DOCUMENTS, async (document) => {
+    const savedSize = saved.get(document.uuid) ?? Number.NaN;
+    if (Number.isNaN(savedSize) || silent >= MOST_SILENT_DOCUMENTS) return;
+    const size = await answerOfDisk(stat(document.path)).then(
+      (found) => found.size,
+      (error) => void (error instanceof Refusal && silent++),
+    );
+    // With another size, it may as well be the document here that is damaged, and the copy the last good one.
+    if (size !== undefined && !fitsPayload(size, savedSize) && !(await isWhole(document.uuid, space, key)))
+      damaged.push(document);
+  });
+  return damaged;
+}
+
+async function isWhole(uuid: string, space: BackupSpace, key: Buffer): Promise<boolean> {
+  try {
+    const payload = (await space.getDocument(uuid)) ?? refuse('backup_damaged');
+    await pipeline(payload, createBackupPayloadDecipher(key, uuid), async (plain) => {
+      for await (const _ of plain);
+    });
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal && error.code === 'backup_damaged') return false;
+    throw error;
+  }
 }
 
 export interface StoredDocument {

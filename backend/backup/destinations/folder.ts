@@ -91,7 +91,14 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
     async listDocuments() {
       if (!existsSync(root)) refuse('backup_drive_missing');
       const folders = (await namesIn(documents)).filter((name) => /^[\da-f]{2}$/.test(name));
-      return new Set((await Promise.all(folders.map((name) => readdir(join(documents, name))))).flat());
+      const sizes = new Map<string, number>();
+      for (const folder of folders)
+        await Promise.all(
+          (await readdir(join(documents, folder))).map(async (uuid) =>
+            sizes.set(uuid, (await stat(documentPath(uuid))).size),
+          ),
+        );
+      return sizes;
     },
     putDocument: (uuid, payload) => put(documentPath(uuid), payload),
     getDocument: (uuid) => get(documentPath(uuid)),

@@ -74,9 +74,13 @@ export function remoteSpace(secretPublicKey: string, idleMs = 60_000): BackupSpa
     removeBackup: async (id) => void (await send(backupPath(id), { method: 'DELETE' }))?.resume(),
     async listDocuments() {
       const { items } = await list(`documents/${secretPublicKey}?payload=0`);
-      return new Set(
-        items.flatMap((item) => normalizeUuidHex(Object(item).uuid ?? Object(item).fileUuid) ?? []),
-      );
+      const sizes = new Map<string, number>();
+      for (const item of items) {
+        const { uuid, fileUuid, size } = Object(item);
+        const known = normalizeUuidHex(uuid ?? fileUuid);
+        if (known && !sizes.has(known)) sizes.set(known, Number(size));
+      }
+      return sizes;
     },
     putDocument: (uuid, payload) => put(documentPath(uuid), payload),
     getDocument: (uuid, { isUrgent, signal } = {}) =>

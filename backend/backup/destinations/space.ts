@@ -18,8 +18,8 @@ export interface BackupSpace {
   putBackup(id: string, payload: Payload): Promise<void>;
   getBackup(id: string): Promise<Readable | null>;
   removeBackup(id: string): Promise<void>;
-  /** The uuids, as 32 hexadecimal digits. */
-  listDocuments(): Promise<Set<string>>;
+  /** The sizes of the payloads by uuid, as 32 hexadecimal digits. */
+  listDocuments(): Promise<Map<string, number>>;
   putDocument(uuid: string, payload: Payload): Promise<void>;
   getDocument(uuid: string, options?: { isUrgent?: boolean; signal?: AbortSignal }): Promise<Readable | null>;
 }
