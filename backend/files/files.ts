@@ -14,7 +14,7 @@ export {
 } from './file-rows.ts';
 export { listFileLabels } from './labels.ts';
 export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
-export { createFileNotification, markNoticesOfFiles } from './notices.ts';
+export { countNewNotifications, createFileNotification, markNoticesOfFiles } from './notices.ts';
 export { previewSources } from './preview-sources.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
 export {

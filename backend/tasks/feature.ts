@@ -19,10 +19,12 @@ import { moveOperations } from './moves/operations.ts';
 import { markPages } from './moves/split-scan.ts';
 import { taskOperations } from './operations.ts';
 import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
+import { followSettings } from './settings/follow-settings.ts';
+import { settingsOperations } from './settings/operations.ts';
 import type { TaskRow } from './store/rows.ts';
 
 export const tasks = defineFeature({
-  operations: { ...taskOperations, ...attachmentOperations, ...moveOperations },
+  operations: { ...taskOperations, ...settingsOperations, ...attachmentOperations, ...moveOperations },
   changes: ['tasks'],
   outbox: [repeatArrival, finishMove, markPages, forwardResult],
   start: resumeArrivals,
@@ -33,6 +35,9 @@ export const tasks = defineFeature({
   hooks: [
     onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),
     onHook('user-uuid-changed', (db, { doctor, from, to }) => rewriteTaskUserUuid({ db, doctor }, from, to)),
+    onHook('task-settings-changed', (db, { doctor, settings, before }) =>
+      followSettings({ db, doctor }, settings, before),
+    ),
     onHook('notices-marked', (db, { doctor, ...marked }) => followNotices({ db, doctor }, marked, nobody)),
     onHook('notice-created', (db, { doctor }) => receiveSoon({ db, doctor })),
     onHook('patient-changed', (db, { doctor, patientId }) => touchTasksOfPatient({ db, doctor }, patientId)),
@@ -78,6 +83,7 @@ declare module '../core/refusal.ts' {
       | 'task_moving'
       | 'task_part_gone'
       | 'task_scan_partly_filed'
+      | 'task_settings_changed'
       | 'task_title_missing'
       | 'task_without_patient';
   }

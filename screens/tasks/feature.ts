@@ -1,7 +1,23 @@
+import { IconLayoutKanban } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 export const tasks = defineFeature({
+  pages: [
+    {
+      path: '/practice/tasks/settings',
+      title: text('tasks.board.navSettings', 'Tableau des tâches'),
+      about: text('about.taskBoard', 'Tableaux, colonnes, étiquettes, et où vont les nouveaux résultats'),
+      icon: IconLayoutKanban,
+      group: hubGroups.practice,
+      under: '/practice',
+      order: 145,
+      // Until there is a board to set up.
+      shownTo: () => false,
+      load: async () => (await import('./settings/settings-page.tsx')).BoardSettingsPage,
+    },
+  ],
   refusals: {
     comment_empty: text('tasks.commentEmpty', 'Écrivez un commentaire, ou joignez un fichier.'),
     pages_filed: text('tasks.pagesFiled', 'Ces pages sont déjà classées, ou n’existent pas.'),
@@ -25,6 +41,10 @@ export const tasks = defineFeature({
     task_scan_partly_filed: text(
       'tasks.scanPartlyFiled',
       'Des pages de ce document sont déjà classées. Classez les autres une à une.',
+    ),
+    task_settings_changed: text(
+      'tasks.settingsChanged',
+      'Quelqu’un a modifié ces réglages entre-temps. Réessayez.',
     ),
     task_title_missing: text('tasks.titleMissing', 'Donnez un titre à la tâche.'),
     task_without_patient: text('tasks.withoutPatient', 'Choisissez d’abord le patient de la tâche.'),

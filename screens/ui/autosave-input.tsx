@@ -4,12 +4,18 @@ import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } fro
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 interface Props
-  extends Pick<TextInputProps, 'id' | 'label' | 'aria-label' | 'error' | 'disabled' | 'rightSection'> {
+  extends Pick<
+    TextInputProps,
+    'id' | 'label' | 'aria-label' | 'error' | 'disabled' | 'readOnly' | 'rightSection' | 'flex' | 'maw'
+  > {
   placeholder?: string;
+  /** Begins with the whole text selected. */
   autoFocus?: boolean;
   value: string;
   /** Called with the new text when the field loses the focus. */
   onSave(text: string): void;
+  /** Called with what is being typed, and with null once the field shows its value again. */
+  onType?(text: string | null): void;
   /** Returns why a text can't be saved. It then stays in the field to be corrected. */
   errorOf?(text: string): string | false | null | undefined;
   /** Emptying the field restores the previous text. */
@@ -20,13 +26,20 @@ interface Props
 }
 
 /** A text field that saves when it loses the focus. Escape restores the previous text. */
-export function AutosaveInput({ value, onSave, errorOf, isNeeded, isLong, ...input }: Props) {
-  const [typed, setTyped] = useState<string | null>(null);
+export function AutosaveInput({ value, onSave, onType, errorOf, isNeeded, isLong, ...input }: Props) {
+  const [typed, keepTyped] = useState<string | null>(null);
+  const setTyped = (text: string | null) => {
+    keepTyped(text);
+    onType?.(text);
+  };
   const field = useRef<Field | null>(null);
   // A saved text comes back as `value`. Text that is still being typed is never replaced.
   useEffect(() => {
     if (document.activeElement !== field.current) setTyped(null);
   }, [value]);
+  useEffect(() => {
+    if (input.autoFocus) field.current?.select();
+  }, []);
   const text = typed?.trim();
   const problem = text === undefined ? undefined : errorOf?.(text);
   const take = () => {
@@ -39,6 +52,7 @@ export function AutosaveInput({ value, onSave, errorOf, isNeeded, isLong, ...inp
     ref: (element: Field | null) => {
       field.current = element;
     },
+    variant: input.readOnly ? 'filled' : undefined,
     value: typed ?? value,
     error: problem || input.error,
     onChange: (event: ChangeEvent<Field>) => setTyped(event.currentTarget.value),

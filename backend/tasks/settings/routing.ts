@@ -1,10 +1,13 @@
 import { z } from 'zod';
 import type { TaskPerson } from '#shared/tasks/task.ts';
-import type { Database } from '../../core/database.ts';
-import { readJsonSetting } from '../../db/settings.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { readJsonSetting, writeSetting } from '../../db/settings.ts';
+import { readTaskSettings } from '../../files/files.ts';
 import { listUsers } from '../../users/users.ts';
+import { listPeople } from '../people.ts';
 
-export const ROUTING_KEY = 'task-results-routing';
+const ROUTING_KEY = 'task-results-routing';
 
 /** Where a doctor's new results go. A person who has left, or the AI, isn't followed: see `resultRecipient`. */
 export const resultsRouting = z.object({
@@ -32,4 +35,45 @@ export function resultRecipient(db: Database, { recipient }: ResultsRouting): Ta
     users.find(({ isAdmin }) => isAdmin) ??
     users[0];
   return user?.practiceUserUuid ? { uuid: user.practiceUserUuid, userId: user.id, name: user.name } : null;
+}
+
+export const writeRouting = ({ db, doctor }: DoctorData, routing: ResultsRouting): void =>
+  writeSetting(db, doctor, ROUTING_KEY, JSON.stringify(routing));
+
+/** What a change may give. What it doesn't name stays. */
+export const routingChange = z.object({
+  boardUuid: z.string().max(100).nullish(),
+  recipient: z
+    .union([
+      z.object({ kind: z.literal('person'), uuid: z.string().max(100) }),
+      z.object({ kind: z.literal('ai'), instructionUuid: z.string().max(100) }),
+    ])
+    .nullish(),
+  labels: z.array(z.string().max(100)).max(200).optional(),
+  labelAdd: z.string().max(100).optional(),
+  labelRemove: z.string().max(100).optional(),
+});
+
+export function changeRouting(data: DoctorData, change: z.output<typeof routingChange>): void {
+  const { boards, labels: known, instructions } = readTaskSettings(data);
+  const { labelAdd, labelRemove, ...given } = change;
+  const present = readRouting(data.db);
+  const { boardUuid = present.boardUuid, recipient = present.recipient, labels = present.labels } = given;
+  const has = (list: readonly { uuid: string | null }[], uuid: string) =>
+    list.some((each) => each.uuid === uuid);
+  const isKnown =
+    (!given.boardUuid || has(boards, given.boardUuid)) &&
+    (given.recipient?.kind !== 'person' || has(listPeople(data.db), given.recipient.uuid)) &&
+    (given.recipient?.kind !== 'ai' || has(instructions, given.recipient.instructionUuid));
+  if (!isKnown) refuse('task_part_gone');
+  const wanted = new Set([...labels, ...(labelAdd ? [labelAdd] : [])]);
+  wanted.delete(labelRemove ?? '');
+  writeRouting(data, { boardUuid, recipient, labels: [...wanted].filter((label) => has(known, label)) });
+}
+
+/** The routing with the person who gets the results by it. */
+export function shownRouting(db: Database) {
+  const routing = readRouting(db);
+  const person = resultRecipient(db, routing);
+  return { routing, effective: person && { kind: 'person' as const, uuid: person.uuid, name: person.name } };
 }

@@ -1,0 +1,116 @@
+import { Anchor, Group, MultiSelect, Select, Text } from '@mantine/core';
+import { IconLock } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { type AnswerOf, type InputOf, useAction, useAnswer, useAnswers } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
+import { openDoctorOf } from '../../shell/page.ts';
+import { FormRow } from '../../ui/form-row.tsx';
+import { PersonAvatar } from '../../ui/person-avatar.tsx';
+import { Section } from '../../ui/section.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { nameOf } from '../names.ts';
+import type { ShownSettings } from './settings.ts';
+
+type Context = AnswerOf<'get-task-context'>;
+
+/** Where the new results of each doctor go. */
+export function RoutingSection({ settings }: { settings: ShownSettings }) {
+  const { t } = useTranslation();
+  const installation = useInstallation();
+  const isDemo = openDoctorOf(installation)?.isDemo;
+  const doctors = installation.doctors.filter((doctor) => !doctor.archived && doctor.isDemo === isDemo);
+  const contexts = useAnswers(
+    'get-task-context',
+    doctors.map(({ codePrestataire: doctor }) => ({ input: {}, doctor })),
+  );
+  return (
+    <>
+      <Anchor component={Link} to="/practice/regibox" display="inline-block" mb="lg">
+        {t('regiboxPage.collectionSettings', 'Relève des résultats de laboratoire')}
+      </Anchor>
+      {settings.enabled && (
+        <Section title={t('tasks.board.regiboxDefaults', 'Nouveaux résultats')} wide>
+          {/* A doctor to whom this person has no access isn't listed. */}
+          {contexts.flatMap(({ data }) =>
+            data && !data.archived ? (
+              <DoctorRouting key={data.doctorCode} doctor={data} settings={settings} />
+            ) : (
+              []
+            ),
+          )}
+        </Section>
+      )}
+    </>
+  );
+}
+
+function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownSettings }) {
+  const { t } = useTranslation();
+  const { doctorCode, doctorName, canEditNewResults: canEdit, people } = doctor;
+  const answer = useAnswer('get-results-routing', {}, { doctor: doctorCode });
+  // A change shows at once, and until the stored routing has been read.
+  const save = useAction('set-results-routing', { doctor: doctorCode, onSettled: () => answer.refetch() });
+  const change = (changes: InputOf<'set-results-routing'>) => save.mutate(changes);
+  const chosen = save.isPending ? save.variables : {};
+  return (
+    <Group align="start" wrap="nowrap">
+      <PersonAvatar name={doctorName} size={30} />
+      <div style={{ flex: 1 }}>
+        <Group gap="xs" mb="xs">
+          <Text fw={600}>{doctorName}</Text>
+          {!canEdit && (
+            <IconLock
+              size={16}
+              aria-label={t('tasks.board.noRightResults', 'Vous n’avez pas le droit de modifier ce choix.')}
+            />
+          )}
+        </Group>
+        <Answered by={answer}>
+          {({ routing, effective }) => {
+            const labels = routing.labels.filter((uuid) => uuid !== chosen?.labelRemove);
+            if (chosen?.labelAdd) labels.push(chosen.labelAdd);
+            const recipient = chosen?.recipient?.kind === 'person' ? chosen.recipient.uuid : effective?.uuid;
+            return (
+              <FormRow spans={[4, 4, 4]}>
+                <Select
+                  label={t('tasks.board.board', 'Tableau')}
+                  disabled={!canEdit}
+                  allowDeselect={false}
+                  data={settings.boards.map((board) => ({ value: board.uuid, label: nameOf(board, t) }))}
+                  value={chosen?.boardUuid ?? routing.boardUuid ?? settings.boards[0]!.uuid}
+                  onChange={(boardUuid) => change({ boardUuid })}
+                />
+                {doctor.hasUsers && (
+                  <Select
+                    label={t('tasks.board.assignTo', 'Attribuer à')}
+                    disabled={!canEdit}
+                    searchable
+                    allowDeselect={false}
+                    data={people.map(({ uuid, name }) => ({ value: uuid, label: name ?? '' }))}
+                    value={recipient ?? null}
+                    onChange={(uuid) => uuid && change({ recipient: { kind: 'person', uuid } })}
+                  />
+                )}
+                <MultiSelect
+                  label={t('tasks.board.labels', 'Étiquettes')}
+                  disabled={!canEdit}
+                  searchable
+                  data={settings.labels
+                    .filter(({ system }) => !system)
+                    .map((label) => ({ value: label.uuid, label: nameOf(label, t) }))}
+                  value={labels}
+                  onChange={(wanted) => {
+                    const added = wanted.find((uuid) => !labels.includes(uuid));
+                    const removed = labels.find((uuid) => !wanted.includes(uuid));
+                    change(added ? { labelAdd: added } : { labelRemove: removed });
+                  }}
+                />
+              </FormRow>
+            );
+          }}
+        </Answered>
+      </div>
+    </Group>
+  );
+}
