@@ -11,6 +11,7 @@ import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
+import { imaging } from './imaging/feature.ts';
 import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
@@ -42,6 +43,7 @@ export const features = [
   scanning,
   dossier,
   labs,
+  imaging,
   prescriptions,
   letters,
   patientApp,

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { dicomFile, greyImage } from '#backend/imaging/testing-dicom.ts';
+import { dicomFile } from '#backend/imaging/dicom/write.ts';
+import { greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';

@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures and serve mail, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures and serve mail, and send DICOM images, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -138,6 +138,7 @@ const testTools = {
   openssl: 'openssl',
   xmlsec1: 'xmlsec1',
   '/usr/sbin/dovecot': 'dovecot-imapd',
+  dcmsend: 'dcmtk',
 };
 
 export async function wantTestTools() {

@@ -32,8 +32,10 @@ export interface NewDocument<Result> {
    * For a source that recognises repeats or finds the patient itself: runs as the transaction, and writes the rows or
    * calls `insert` for the ordinary ones. Parts that no row names afterwards are removed.
    */
-  place?(parts: StoredPart[], insert: () => number): Result;
+  place?(parts: StoredPart[], insert: (found?: Filing) => number): Result;
 }
+
+type Filing = Pick<NewDocument<unknown>, 'patient' | 'notify'>;
 
 /** The one way into the file store: the bytes first, then one transaction. Returns the root row's id. */
 export async function storeDocument<Result = number>(
@@ -52,7 +54,7 @@ export async function storeDocument<Result = number>(
       parts.push({ ...written, name: isUntrusted ? safePatientFileName(name) : name });
       if (written.size === 0) refuse('file_empty', { name });
     }
-    const insert = () => insertDocument(data, document, parts);
+    const insert = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);
     return db.transaction(() => (document.place ? document.place(parts, insert) : (insert() as Result)));
   } finally {
     settleUploads(data, parts);

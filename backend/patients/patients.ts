@@ -62,6 +62,7 @@ export {
   findPatientsByBirthDate,
   findPatientsByIdentity,
   lookupPatientByMatricule,
+  type Sought,
 } from './search/likely-cards.ts';
 export { listQueueCards } from './search/lists.ts';
 export {

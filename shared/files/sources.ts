@@ -12,6 +12,7 @@ const fileSources = {
   upload: {},
   scan: {},
   regibox: { hasFixedDate: true },
+  dicom: {},
   'from-patient': { isUntrusted: true },
   'cns-original': { isProtected: true },
 } satisfies Record<string, Source>;

@@ -1,7 +1,7 @@
 import type { DataSet } from 'dicom-parser';
 import type { DisplayState } from '#shared/imaging/decoded-image.ts';
 import { type Ini, iniValue, parseIni } from '#shared/ini.ts';
-import { textOf } from './dataset.ts';
+import { textOf } from '../dicom/read.ts';
 
 /** The blocks of text that DBSWIN keeps with an image, in the order of their private elements. */
 export const dbswinBlocks = ['imo', 'im0', 'im1', 'im2', 'ima'] as const;

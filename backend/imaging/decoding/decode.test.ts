@@ -1,7 +1,8 @@
 import codecs from 'dcmjs-codecs';
 import { beforeAll, expect, test } from 'vitest';
 import { greyTable, viewOfFile } from '#shared/imaging/grey-table.ts';
-import { dicomFile, greyImage } from '../testing-dicom.ts';
+import { dicomFile } from '../dicom/write.ts';
+import { greyImage } from '../testing.ts';
 import { decodeDicomImage } from './decode.ts';
 
 beforeAll(() => codecs.NativeCodecs.initializeAsync());

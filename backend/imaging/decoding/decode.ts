@@ -1,7 +1,7 @@
 import type { DataSet } from 'dicom-parser';
 import type { DecodedImage, GreyScale } from '#shared/imaging/decoded-image.ts';
+import { parseDicomFile } from '../dicom/read.ts';
 import { toColours } from './colours.ts';
-import { parseDicomFile } from './dataset.ts';
 import { readDbswinBlocks, readDbswinDisplayStates, squareRangeOf } from './dbswin-states.ts';
 import { type Frame, readFrame } from './frame.ts';
 import { fail } from './undecodable.ts';

@@ -15,3 +15,9 @@ const decoders = {
 
 export const decoderOf = (syntax: string): (typeof decoders)[keyof typeof decoders] | undefined =>
   decoders[syntax.slice(prefix.length) as keyof typeof decoders];
+
+/** The uncompressed ones: implicit, explicit and big-endian. */
+const plain = ['', '.1', '.2'].map((part) => prefix + part);
+
+export const isReadable = (syntax: string): boolean =>
+  plain.includes(syntax) || decoderOf(syntax) !== undefined;

@@ -1,8 +1,8 @@
 import i18next from 'i18next';
 import type { ImageProblem } from '#shared/imaging/decoded-image.ts';
 
-/** Says why a DICOM file can't be shown. */
-export function explainImageProblem(problem: ImageProblem): string {
+/** Says why a DICOM file can't be shown. Any other reason is given as it is. */
+export function explainImageProblem(problem: string): string {
   const { t } = i18next;
   const texts: Record<ImageProblem, string> = {
     notDicom: t('dicomViewer.notDicom', 'Ce fichier n’est pas un fichier DICOM.'),
@@ -11,5 +11,5 @@ export function explainImageProblem(problem: ImageProblem): string {
     damaged: t('preview.imageDamaged', 'Cette image est illisible.'),
     tooLarge: t('dicomViewer.tooLarge', 'Cette image est trop grande pour être affichée.'),
   };
-  return texts[problem];
+  return texts[problem as ImageProblem] ?? problem;
 }

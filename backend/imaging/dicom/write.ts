@@ -1,20 +1,36 @@
 /** An element's value: a text, numbers of 16 bits, bytes, or the fragments of a compressed image. */
 type Value = string | number | Uint8Array | Uint8Array[];
+/** By group, element and type. */
+export type Elements = Record<string, Value>;
 
 const longForms = ['OB', 'OW', 'UT', 'UN', 'SQ'];
 
-/** Writes a small DICOM file, little-endian with explicit types: `dicomFile({ '00100010 PN': 'Weber^Anna' })`. */
-export function dicomFile(elements: Record<string, Value>, transferSyntax = '1.2.840.10008.1.2.1'): Buffer {
+/** Writes a DICOM file, little-endian with explicit types: `dicomFile({ '00100010 PN': 'Weber^Anna' })`. */
+export function dicomFile(elements: Elements, transferSyntax = '1.2.840.10008.1.2.1'): Buffer {
   const sorted = Object.entries(elements).sort(([one], [other]) => (one < other ? -1 : 1));
-  const meta = element('00020010 UI', transferSyntax);
   return Buffer.concat([
-    Buffer.alloc(128),
-    Buffer.from('DICM'),
-    element('00020000 UL', Uint8Array.of(meta.length, 0, 0, 0)),
-    meta,
+    fileHeader({
+      '00020002 UI': elements['00080016 UI'] ?? '',
+      '00020003 UI': elements['00080018 UI'] ?? '',
+      '00020010 UI': transferSyntax,
+    }),
     ...sorted.map(([name, value]) => element(name, value)),
   ]);
 }
+
+/** What precedes a dataset in a file. */
+export function fileHeader(meta: Elements): Buffer {
+  const all = { '00020001 OB': Uint8Array.of(0, 1), '00020012 UI': IMPLEMENTATION, ...meta };
+  const elements = Object.entries(all)
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([name, value]) => element(name, value));
+  const length = Buffer.alloc(4);
+  length.writeUInt32LE(Buffer.concat(elements).length);
+  return Buffer.concat([Buffer.alloc(128), Buffer.from('DICM'), element('00020000 UL', length), ...elements]);
+}
+
+/** Made from a random UUID. */
+const IMPLEMENTATION = '2.25.182654536900647575879505557020893849672';
 
 function element(name: string, value: Value): Buffer {
   const [tag = '', type = ''] = name.split(' ');
@@ -35,7 +51,8 @@ function element(name: string, value: Value): Buffer {
   }
   const bytes =
     typeof value === 'number' ? Buffer.from(Uint16Array.of(value).buffer) : Buffer.from(value as string);
-  const even = bytes.length % 2 ? Buffer.concat([bytes, Buffer.from(type === 'UI' ? '\0' : ' ')]) : bytes;
+  const even =
+    bytes.length % 2 ? Buffer.concat([bytes, Buffer.from(/^(UI|O[BW])$/.test(type) ? '\0' : ' ')]) : bytes;
   setLength(even.length);
   return Buffer.concat([head, even]);
 }
@@ -47,17 +64,3 @@ function item(kind: number, length = 0): Buffer {
   head.writeUInt32LE(length, 4);
   return head;
 }
-
-/** The elements of an image with one sample for each pixel. */
-export const greyImage = (width: number, samples: readonly number[], others: Record<string, Value> = {}) => ({
-  '00280002 US': 1,
-  '00280004 CS': 'MONOCHROME2',
-  '00280010 US': samples.length / width,
-  '00280011 US': width,
-  '00280100 US': 16,
-  '00280101 US': 16,
-  '00280102 US': 15,
-  '00280103 US': 0,
-  '7FE00010 OW': new Uint8Array(Uint16Array.from(samples).buffer),
-  ...others,
-});

@@ -1,0 +1,15 @@
+import codecs from 'dcmjs-codecs';
+import { serveProcess } from '../../core/process.ts';
+import { readStudy } from '../studies/read-study.ts';
+import type { GroupContent, ImageSource } from './arrival.ts';
+
+await codecs.NativeCodecs.initializeAsync();
+
+/** Each source reads its groups, and leaves out the images whose keys are known. */
+const readers: Record<ImageSource, (folder: string, known: ReadonlySet<string>) => Promise<GroupContent>> = {
+  dicom: readStudy,
+};
+
+export const readerTasks = serveProcess({
+  read: (source: ImageSource, folder: string, known: ReadonlySet<string>) => readers[source](folder, known),
+});

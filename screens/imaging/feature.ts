@@ -1,0 +1,29 @@
+import { IconDental } from '@tabler/icons-react';
+import { useAnswer } from '../data/operations.ts';
+import { text } from '../data/text.ts';
+import { alerts } from '../settings/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
+
+export const imaging = defineFeature({
+  pages: [
+    {
+      path: '/settings/external-scan',
+      title: text('miscPage.externalScan', 'Import auto (DBSWIN…)'),
+      icon: IconDental,
+      group: hubGroups.practice,
+      about: text('about.externalScan', 'Recevoir les images des échographes et des appareils de radiologie'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 165,
+      load: async () => (await import('./imaging-page.tsx')).ImagingPage,
+    },
+  ],
+  extensions: [
+    alerts.add({
+      useCount: () =>
+        (useAnswer('count-dicom-questions', {}).data ?? 0) + (useAnswer('count-failed-images', {}).data ?? 0),
+      load: async () => (await import('./imaging-alert.tsx')).ImagingAlert,
+    }),
+  ],
+});
