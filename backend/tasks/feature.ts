@@ -21,6 +21,7 @@ import { taskOperations } from './operations.ts';
 import { rewriteTaskUserUuid, unassignTasksOfUser } from './people.ts';
 import { followSettings } from './settings/follow-settings.ts';
 import { settingsOperations } from './settings/operations.ts';
+import { rewriteRecipient } from './settings/routing.ts';
 import type { TaskRow } from './store/rows.ts';
 
 export const tasks = defineFeature({
@@ -34,7 +35,10 @@ export const tasks = defineFeature({
   ],
   hooks: [
     onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),
-    onHook('user-uuid-changed', (db, { doctor, from, to }) => rewriteTaskUserUuid({ db, doctor }, from, to)),
+    onHook('user-uuid-changed', (db, { doctor, from, to }) => {
+      rewriteTaskUserUuid({ db, doctor }, from, to);
+      rewriteRecipient({ db, doctor }, from, to);
+    }),
     onHook('task-settings-changed', (db, { doctor, settings, before }) =>
       followSettings({ db, doctor }, settings, before),
     ),

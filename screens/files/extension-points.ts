@@ -6,6 +6,9 @@ export const incomingDocumentActions = extensionPoint<Slot<{ patientId: number |
 /** Buttons beside the search of the incoming documents. */
 export const incomingPageActions = extensionPoint<Slot>();
 
+/** Notices above the list of the incoming documents. */
+export const incomingPageNotices = extensionPoint<Slot>();
+
 /** Other ways to get the stamp's image than choosing a file. */
 export const imageSources = extensionPoint<Slot<{ onImage(image: Blob): void }>>();
 

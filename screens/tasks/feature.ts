@@ -1,5 +1,6 @@
 import { IconLayoutKanban } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { incomingPageNotices } from '../files/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
@@ -17,6 +18,11 @@ export const tasks = defineFeature({
       shownTo: () => false,
       load: async () => (await import('./settings/settings-page.tsx')).BoardSettingsPage,
     },
+  ],
+  extensions: [
+    incomingPageNotices.add({
+      load: async () => (await import('./settings/switch-banner.tsx')).OldListSwitchBanner,
+    }),
   ],
   refusals: {
     comment_empty: text('tasks.commentEmpty', 'Écrivez un commentaire, ou joignez un fichier.'),

@@ -40,6 +40,13 @@ export function resultRecipient(db: Database, { recipient }: ResultsRouting): Ta
 export const writeRouting = ({ db, doctor }: DoctorData, routing: ResultsRouting): void =>
   writeSetting(db, doctor, ROUTING_KEY, JSON.stringify(routing));
 
+/** A person who gets results by the routing has another id now. */
+export function rewriteRecipient(data: DoctorData, from: string, to: string): void {
+  const routing = readRouting(data.db);
+  if (routing.recipient?.kind === 'person' && routing.recipient.uuid === from)
+    writeRouting(data, { ...routing, recipient: { kind: 'person', uuid: to } });
+}
+
 /** What a change may give. What it doesn't name stays. */
 export const routingChange = z.object({
   boardUuid: z.string().max(100).nullish(),

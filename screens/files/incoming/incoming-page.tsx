@@ -11,7 +11,7 @@ import { Slots } from '../../shell/extensions.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, keysAround, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
 import { Answered, Empty, Loading } from '../../ui/states.tsx';
-import { incomingPageActions } from '../extension-points.ts';
+import { incomingPageActions, incomingPageNotices } from '../extension-points.ts';
 import { useFileLabels } from '../labels.ts';
 import type { DocumentView } from '../stored/stored-document.ts';
 import { DocumentCell, NoticeActions, PatientCell } from './cells.tsx';
@@ -141,6 +141,7 @@ export function IncomingDocumentsPage() {
         </>
       }
     >
+      <Slots point={incomingPageNotices} props={{}} />
       <Answered
         by={found}
         empty={

@@ -3,13 +3,12 @@ import { IconLock } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { type AnswerOf, type InputOf, useAction, useAnswer, useAnswers } from '../../data/operations.ts';
-import { useInstallation } from '../../shell/context.ts';
-import { openDoctorOf } from '../../shell/page.ts';
 import { FormRow } from '../../ui/form-row.tsx';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { nameOf } from '../names.ts';
+import { usePracticeDoctors } from '../practice-doctors.ts';
 import type { ShownSettings } from './settings.ts';
 
 type Context = AnswerOf<'get-task-context'>;
@@ -17,12 +16,10 @@ type Context = AnswerOf<'get-task-context'>;
 /** Where the new results of each doctor go. */
 export function RoutingSection({ settings }: { settings: ShownSettings }) {
   const { t } = useTranslation();
-  const installation = useInstallation();
-  const isDemo = openDoctorOf(installation)?.isDemo;
-  const doctors = installation.doctors.filter((doctor) => !doctor.archived && doctor.isDemo === isDemo);
+  const doctors = usePracticeDoctors();
   const contexts = useAnswers(
     'get-task-context',
-    doctors.map(({ codePrestataire: doctor }) => ({ input: {}, doctor })),
+    doctors.map((doctor) => ({ input: {}, doctor })),
   );
   return (
     <>
