@@ -115,9 +115,10 @@ test('a hostile message loads nothing and runs nothing, and its link asks first'
   const hostile = `<style>@import "${at}/a"; p { background: url(${at}/b) }</style><meta http-equiv="refresh" content="0;${at}/c">
     <script>top.document.title = 'ran'</script><img src="${at}/d" onerror="top.document.title = 'ran'">
     <form action="${at}/e"><input name="x"></form><p><a href="${at}/f">Cliquez</a></p>`;
+  const verdict = 'Authentication-Results: mx.cabinet.lu; dmarc=fail header.from=example.com';
   imap.deliver(
     address,
-    rawMessage('Gagnez', hostile, 'From: Banque <x@example.com>\nContent-Type: text/html'),
+    rawMessage('Gagnez', hostile, `${verdict}\nFrom: Banque <x@example.com>\nContent-Type: text/html`),
   );
   imap.deliver(
     address,
@@ -132,6 +133,9 @@ test('a hostile message loads nothing and runs nothing, and its link asks first'
   await click('Annuler');
   expect([requests, await frame.$('script, form, img[src]')]).toEqual([[], null]);
   expect(await page.title()).not.toBe('ran');
+  // Nobody has checked the sender of this one, which is no warning.
+  await click('Radio');
+  await page.waitForSelector('[aria-label="Cette messagerie ne vérifie pas les expéditeurs."]');
 });
 
 test('she searches, files an attachment, finds her draft again and sends it with a document of the record', async () => {
@@ -193,13 +197,12 @@ test('a document leaves from the history, which then shows to whom', async () =>
   await sees('→ confrere@example.org');
 });
 
-test('twenty invoices and reminders leave in one go, each with its outcome', async () => {
+test('twenty invoices and reminders leave in one go, each with its outcome, and are marked afterwards', async () => {
   smtp.received.length = 0;
   await page.goto(new URL('/invoices/history', page.url()).href);
   await page.locator('[aria-label="Tout sélectionner"]').click();
   await page.locator('[aria-label="Envoyer par e-mail"]').click();
   await sees('Pas d’adresse e-mail');
-  await click('Les marquer', 'label');
   await click('Envoyer', '[role=dialog] button');
   await page.waitForSelector('[role=dialog] [role=progressbar]');
   await page.waitForSelector('[role=dialog] ::-p-text(Envoyés)', { timeout: 100_000 });
@@ -208,7 +211,18 @@ test('twenty invoices and reminders leave in one go, each with its outcome', asy
   );
   expect(smtp.received.filter(({ raw }) => raw.includes('application/pdf'))).toHaveLength(19);
   expect(smtp.received.filter(({ raw }) => raw.includes('Rappel_1'))).toHaveLength(1);
+  await click('Les marquer', '[role=dialog] button');
+  await sees('19 factures modifiées');
   await click('Fermer', '[role=dialog] button');
   await page.waitForSelector('[data-testid=invoice-email-status][data-status=failed]');
   expect(inDatabase((db) => db.value`SELECT count(*) FROM invoices WHERE mail_at IS NULL`)).toBe(2);
+});
+
+test('a sent invoice is mailed again in two clicks', async () => {
+  smtp.received.length = 0;
+  await click('Muller', '[role=grid] td');
+  await page.locator('[data-actions] [aria-label="Envoyer par e-mail"]').click();
+  await page.locator('[role=dialog] button[type=submit]').click();
+  await sees('Envoyé à elise@example.org');
+  expect(smtp.received).toMatchObject([{ to: ['elise@example.org'] }]);
 });

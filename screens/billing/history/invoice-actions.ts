@@ -212,7 +212,8 @@ export function useInvoiceActions({
       },
     ids.length > 0 &&
       !isDeleted &&
-      status !== 'paid' && {
+      // Patients ask for a copy of what they have paid.
+      (count === 1 || status !== 'paid') && {
         title: t('historyRowMenu.sendByEmail', 'Envoyer par e-mail'),
         Icon: IconMailForward,
         shortcut: 'm',
