@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures and serve mail, and send DICOM images, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures, serve mail and files, and send DICOM images, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -139,6 +139,12 @@ const testTools = {
   xmlsec1: 'xmlsec1',
   '/usr/sbin/dovecot': 'dovecot-imapd',
   dcmsend: 'dcmtk',
+  '/usr/sbin/proftpd': 'proftpd-core',
+  '/usr/lib/proftpd/mod_sftp.so': 'proftpd-mod-crypto',
+  java: 'default-jre-headless',
+  '/usr/share/java/preflight.jar': 'libpdfbox2-java',
+  '/usr/share/java/javax.activation.jar': 'libactivation-java',
+  '/usr/share/java/jaxb-api.jar': 'libjaxb-api-java',
 };
 
 export async function wantTestTools() {
@@ -175,7 +181,8 @@ function tryTo(work) {
   }
 }
 
-const has = (program) => !spawnSync(program, ['--version']).error;
+const has = (program) =>
+  program.startsWith('/') ? existsSync(program) : !spawnSync(program, ['--version']).error;
 
 function stop(message) {
   console.error(message);

@@ -3,6 +3,7 @@ import { lineSourceKinds } from '../billing/billing.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
+import { exchangesSettled, runScheduledHealthNetExchange } from './exchange/run.ts';
 import { healthNetOperations } from './operations.ts';
 import { sessionSource, takeSessionsBack } from './sessions/invoiced-sessions.ts';
 import { attachConsultationToSession, releaseConsultationSession } from './sessions/visits.ts';
@@ -10,6 +11,8 @@ import { attachConsultationToSession, releaseConsultationSession } from './sessi
 export const healthnet = defineFeature({
   operations: healthNetOperations,
   changes: ['healthnet'],
+  jobs: [{ name: 'healthnet-exchange', when: '*/5 * * * *', run: runScheduledHealthNetExchange }],
+  stop: exchangesSettled,
   hooks: [
     onHook('consultation-added', (db, visit) =>
       attachConsultationToSession({ db, doctor: visit.doctor }, visit),

@@ -27,8 +27,12 @@ export const healthNetOperation = <Answer, Shape extends z.ZodRawShape = Record<
 export const refuseHealthNet = (problem: HealthNetProblem, about: string | number = ''): never =>
   refuse(`healthnet:${problem}`, { detail: String(about) });
 
-function inOwnForm({ code, detail }: Refusal) {
+/** "healthnet:matricule:57", as other programs and stored problems name it. */
+export const refusalText = ({ code, detail }: Refusal): string =>
+  [code, detail.detail].filter(Boolean).join(':');
+
+function inOwnForm(refusal: Refusal) {
+  const { code, detail } = refusal;
   if (!code.startsWith('healthnet:')) return undefined;
-  const error = [code, detail.detail].filter(Boolean).join(':');
-  return [422, { error, refusal: { code, detail } }] as const;
+  return [422, { error: refusalText(refusal), refusal: { code, detail } }] as const;
 }

@@ -1,11 +1,10 @@
-import { z } from 'zod';
 import { sql } from '../core/database.ts';
 import { listOf, rowId, shortText } from '../core/fields.ts';
 import { searchPatientCards } from '../patients/patients.ts';
 import { getCnsAddresses } from '../printing/printing.ts';
 import { healthNetConfig } from './config.ts';
 import { courseOperations } from './courses/operations.ts';
-import { saveHealthNetConnection } from './exchange/connection.ts';
+import { exchangeOperations } from './exchange/operations.ts';
 import { healthNetOperation, refuseHealthNet } from './healthnet-operation.ts';
 import { memoOperations } from './memos/operations.ts';
 import { queryCnsFiles } from './records/files.ts';
@@ -77,24 +76,10 @@ function healthNetAddresses() {
   return { ...links, accessContact: '', billingContact: '', ...healthNet };
 }
 
-const connectionOperations = {
-  /** An empty password keeps the stored one, unless the server is another one. */
-  'save-healthnet-connection': healthNetOperation('connection-save', {
-    needs: 'settings.access',
-    input: {
-      server: z.string().max(10_000).default(''),
-      username: z.string().max(10_000).default(''),
-      associationCode: shortText.nullish().transform((code) => code ?? ''),
-      password: shortText.default(''),
-    },
-    run: (typed, call) => saveHealthNetConnection(call, typed),
-  }),
-};
-
 export const healthNetOperations = {
   ...readOperations,
   ...courseOperations,
   ...sessionOperations,
   ...memoOperations,
-  ...connectionOperations,
+  ...exchangeOperations,
 };

@@ -47,7 +47,7 @@ export function memoState(memo: HealthNetMemo, file: HealthNetFile | undefined):
     isCollectable: due > 0 && !memo.paidAt && !memo.deletedAt && !memo.classed,
     payableFrom: lastDayOf(memo),
     isBilled,
-    isEditable: !isSettled && (!isBilled || (file.state === 'queued' && file.upload === 'waiting')),
+    isEditable: !isSettled && (!isBilled || ['waiting', 'stopped'].includes(file.upload)),
     contested,
   };
 }

@@ -189,12 +189,15 @@ export interface HealthNetFile {
 
 /**
  * "waiting": nothing has left. "leaving": it is being sent, or will be sent again by itself. "unknown": only the CNS
- * knows whether it arrived. "stopped": another file has the same reference, and the user must decide.
+ * knows whether it arrived. "stopped": the user must
+ * decide or correct something first, which `rejectReason` names.
  */
 export type FileUpload = 'waiting' | 'leaving' | 'unknown' | 'stopped' | 'done';
 
 /** What a billing reply corrects, each with its reference. */
 export interface HealthNetExtras extends Record<ExtraKind, { reference: string; net: number }[]> {
+  /** The day on which the CNS sent the reply. */
+  sentDate?: string | null;
   /** All that the CNS has paid for the file. */
   paid?: number;
   /** The numbers of memos that were sent again in another file before this reply came. */

@@ -10,10 +10,10 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { type AddressInfo, connect, createServer } from 'node:net';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { freePorts, isListening } from '../ports.ts';
 
 export const MAIL_PASSWORD = 'mot-de-passe';
 const NOBODY = 65_534;
@@ -43,7 +43,7 @@ export async function startDovecot({ key, cert, capabilities, hasOnlyInbox }: Op
     }
     return join(folder, ...names);
   };
-  const [port, startTlsPort] = await freePorts();
+  const [port = 0, startTlsPort = 0] = await freePorts(2);
   const names = hasOnlyInbox ? [] : ['Drafts', 'Sent', 'Archive', 'Junk', 'Trash'];
   const special = names.map((name) => `mailbox ${name} {\nauto = create\nspecial_use = \\${name}\n}`);
   writeFileSync(join(folder, 'key.pem'), key);
@@ -104,22 +104,4 @@ inet_listener imaps {\nport = ${port}\n}
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
-}
-
-async function freePorts(): Promise<[number, number]> {
-  const servers = [createServer(), createServer()];
-  await Promise.all(servers.map((server) => once(server.listen(0, '127.0.0.1'), 'listening')));
-  const ports = servers.map((server) => (server.address() as AddressInfo).port);
-  await Promise.all(servers.map((server) => once(server.close(), 'close')));
-  return ports as [number, number];
-}
-
-async function isListening(port: number): Promise<boolean> {
-  const socket = connect(port, '127.0.0.1');
-  return once(socket, 'connect')
-    .then(
-      () => true,
-      () => false,
-    )
-    .finally(() => socket.destroy());
 }

@@ -211,3 +211,13 @@ export function rejectDemaut(here: DoctorData, id: number, reason: string): Ordo
     return changeCourse(here, id, { status: 'tosend', send_error: lines.join('\n') });
   });
 }
+
+/** Queues a request to the CNS. Sending it again is allowed: each request has a reference of its own. */
+export function queueOrdonnance(here: DoctorData, id: number): OrdonnanceRecord {
+  return here.db.transaction(() => {
+    const course = requireCourse(here.db, id, 'draft', 'tosend', 'ko', 'sent', 'queued');
+    if (course.source !== 'cns') refuseHealthNet('locked');
+    if (Object.keys(problemsOf(here.db, course)).length) refuseHealthNet('incomplete');
+    return changeCourse(here, id, { status: 'queued', send_error: null });
+  });
+}

@@ -61,5 +61,5 @@ function uploadOf({ state, final_at, last_piece_at, reject_reason }: Row): FileU
   if (state !== 'queued') return 'done';
   if (last_piece_at) return 'unknown';
   if (final_at) return 'leaving';
-  return reject_reason === REFERENCE_TAKEN ? 'stopped' : 'waiting';
+  return reject_reason ? 'stopped' : 'waiting';
 }

@@ -5,11 +5,12 @@ import { asArray, asObject, isObject, parseJson } from '#shared/json.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
 import { parseMeasurements } from '#shared/records/measures.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
+import { normalizeUuidHex } from '../../core/uuid.ts';
 
 /** The prescriptions that meet the condition on `course`, the newest first, each with its sessions. */
 export function queryCnsOrdonnances(db: Database, condition: Sql = sql`1`): OrdonnanceRecord[] {
   const rows = db.all<Row>`
-    SELECT course.*, files.uuid AS scan_uuid FROM cns_ordonnances AS course
+    SELECT course.*, files.id AS scan_id, files.uuid AS scan_uuid FROM cns_ordonnances AS course
     LEFT JOIN files ON files.id = scan_file_id
     WHERE course.deleted_at IS NULL AND ${condition} ORDER BY ordonnance_date DESC, course.id DESC`;
   const sessions = loadSessionsOfOrdonnances(
@@ -78,8 +79,9 @@ interface Row {
   accident_number: string | null;
   accident_date: string | null;
   status: OrdonnanceRecord['status'];
-  scan_file_id: number | null;
-  scan_uuid: string | null;
+  /** Null once the file is deleted. */
+  scan_id: number | null;
+  scan_uuid: unknown;
   reference: string | null;
   sent_at: string | null;
   send_error: string | null;
@@ -119,8 +121,8 @@ const recordOf = (row: Row, sessions: HealthNetSession[]): OrdonnanceRecord => (
   actes: asArray(parseJson(row.actes)) as PrescribedAct[],
   accident: accidentOf(row),
   status: row.status,
-  scanFileId: row.scan_file_id,
-  scanUuid: row.scan_uuid,
+  scanFileId: row.scan_id,
+  scanUuid: normalizeUuidHex(row.scan_uuid),
   reference: row.reference,
   sentAt: row.sent_at,
   sendError: row.send_error,

@@ -1,0 +1,87 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { exchangePractice } from '../testing-exchange.ts';
+
+test('the month’s memos leave in one file, and its reply says what was paid', async () => {
+  const pays = ({ code, net }: { code: string; net: number }) => (code === 'ZD12' ? 1000 : net);
+  const { ask, cns, billed } = await exchangePractice({ pays });
+  const [first, second] = [await billed(1), await billed(2)];
+  const { fileId } = await ask('send-healthnet-billing');
+  expect((await ask('get-healthnet-file', { fileId })).file).toMatchObject({
+    state: 'sent',
+    totals: { count: 2, brut: 200, net: 176 },
+  });
+  await expect(ask('send-healthnet-billing')).rejects.toMatchObject({ code: 'healthnet:facLimit' });
+  cns.answerAll();
+  expect(cns.problems).toEqual([]);
+  expect(await ask('run-healthnet-exchange')).toEqual({ connected: true, sent: 0, received: 1, error: null });
+  const { file, memos } = await ask('get-healthnet-file', { fileId });
+  expect(file).toMatchObject({ state: 'replied', extras: { paid: 108 } });
+  expect(memos.map(({ number, lines }) => [number, ...lines.map(({ paid }) => paid)])).toEqual([
+    [second.number, 44, 10],
+    [first.number, 44, 10],
+  ]);
+
+  const [, contested] = memos[0]!.lines;
+  const lines = [{ lineId: contested!.id, date: contested!.date, code: 'ZD12' }];
+  const again = await ask('rebill-healthnet-memo', { id: second.id, lines });
+  expect(again).toMatchObject({ rebillOf: second.id, lines: [{ net: 34 }] });
+  await expect(ask('rebill-healthnet-memo', { id: second.id, lines })).rejects.toMatchObject({
+    code: 'healthnet:locked',
+  });
+  expect(await ask('bill-healthnet-patient', { id: first.id, decisionDate: first.date })).toMatchObject({
+    mode: 'BILL',
+    refusal: 'Exemple : acte non pris en charge',
+    lines: [{ brut: 34, part: 34 }],
+  });
+});
+
+test.each([
+  ['before its end', { kind: 'cut', afterBytes: 1000 }],
+  ['once it is complete', { kind: 'cut' }],
+] as const)('an upload that breaks %s is settled by what the server holds', async (_, failure) => {
+  const { ask, cns, server, billed } = await exchangePractice();
+  await billed(1);
+  server.next(failure);
+  const { fileId } = await ask('send-healthnet-billing');
+  const stateOf = async () => (await ask('get-healthnet-file', { fileId })).file;
+  expect(await stateOf()).toMatchObject({ state: 'queued' });
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ sent: 1, error: null });
+  expect(await stateOf()).toMatchObject({ state: 'sent' });
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  expect([cns.problems, cns.billed.size, (await stateOf()).state]).toEqual([[], 2, 'replied']);
+});
+
+test('only the reply or the user can tell whether a file arrived that the CNS has taken away', async () => {
+  const { ask, cns, server, billed } = await exchangePractice({ takesAway: true });
+  await billed(1);
+  server.next({ kind: 'cut' });
+  const { fileId } = await ask('send-healthnet-billing');
+  const [reply] = cns.answerAll();
+  const text = readFileSync(join(cns.folder, reply!), 'utf8');
+  writeFileSync(join(cns.folder, reply!), text.slice(0, 300));
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ sent: 0, received: 0, error: null });
+  const { file } = await ask('get-healthnet-file', { fileId });
+  expect(file).toMatchObject({ state: 'queued', upload: 'unknown' });
+  writeFileSync(join(cns.folder, reply!), text);
+  writeFileSync(join(cns.folder, reply!.replace('.XML', 'b.XML')), text);
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 2 });
+  const answered = await ask('get-healthnet-file', { fileId });
+  expect(answered.file.state).toBe('replied');
+  expect(answered.memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
+  expect(readdirSync(cns.folder)).toHaveLength(2);
+});
+
+test('a wrong password and a changed key are told apart', async () => {
+  const { ask, db, server } = await exchangePractice();
+  const test = () => ask('test-healthnet-connection');
+  expect(await test()).toMatchObject({ server: true, credentials: true });
+  db.run`UPDATE healthnet_connections SET trusted_key = 'SHA256:other'`;
+  expect(await test()).toMatchObject({ server: true, error: 'keyChanged', key: server.key });
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ connected: false, error: 'keyChanged' });
+  await ask('test-healthnet-connection', { trustedKey: server.key });
+  await ask('save-healthnet-connection', { server: server.address, username: 'die', password: 'wrong' });
+  expect(await test()).toMatchObject({ server: true, credentials: false, error: 'credentials' });
+});

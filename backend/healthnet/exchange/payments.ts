@@ -1,0 +1,77 @@
+import { groupBy } from '#shared/group-by.ts';
+import { cnsLines } from '#shared/healthnet/memo-state.ts';
+import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet/paid-lines.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { queryCnsMemos } from '../records/memos.ts';
+
+/** Brings what the CNS has paid for these memos in line with all its stored replies. */
+export function settlePayments({ db, doctor }: DoctorData, numbers: readonly number[]): void {
+  const memos = queryCnsMemos(db, sql`number IN ${sql.list(numbers)}`);
+  const replies = repliesTo({ db, doctor }, numbers);
+  for (const memo of memos) {
+    const paid = paidLines(cnsLines(memo), replies.get(memo.number) ?? []);
+    for (const line of cnsLines(memo)) {
+      const now = paid.get(line.id)!;
+      const anomalies = JSON.stringify(now.anomalies);
+      if (now.paid === line.paid && anomalies === JSON.stringify(line.anomalies)) continue;
+      db.run`UPDATE cns_memo_lines SET paid = ${now.paid}, anomalies = ${anomalies} WHERE id = ${line.id}`;
+    }
+    db.run`UPDATE cns_memos SET updated_at = datetime('now') WHERE id = ${memo.id}`;
+    announce('healthnet', doctor, { patientId: memo.patientId });
+  }
+}
+
+/** An answer counts only for the memos that its billing file carried; corrections name memos of any file. */
+function repliesTo({ db }: DoctorData, numbers: readonly number[]) {
+  const rows = db.all<Row>`
+    SELECT named.number, named.results, reply.id, reply.name, reply.reference,
+      ${sentDate(sql`reply`)} AS sentDate,
+      EXISTS (
+        SELECT 1 FROM cns_files AS fac JOIN cns_file_memos AS carried ON carried.file_id = fac.id
+        WHERE fac.kind = 'FAC' AND fac.reference = reply.reference AND carried.number = named.number) AS isCarried
+    FROM cns_file_memos AS named JOIN cns_files AS reply ON reply.id = named.file_id
+    WHERE reply.kind = 'RETFAC' AND reply.state <> 'error' AND named.number IN ${sql.list(numbers)}`;
+  const replaced = replacedReplies(
+    db,
+    rows.map(({ id }) => id),
+  );
+  return groupBy(
+    rows.map((row): MemoReply & { number: number } => ({
+      number: row.number,
+      fileReference: row.reference,
+      sentDate: row.sentDate,
+      name: row.name,
+      isReplaced: replaced.has(row.id),
+      results: (JSON.parse(row.results) as InvoiceResult[]).filter(
+        ({ kind }) => kind !== 'result' || row.isCarried === 1,
+      ),
+    })),
+    ({ number }) => number,
+  );
+}
+
+/** The replies that a later one to the same billing file states anew, with its corrections. */
+function replacedReplies(db: Database, replyIds: readonly number[]): Set<number> {
+  const states = (file: Sql) => sql`SELECT number FROM cns_file_memos
+    WHERE file_id = ${file}.id AND instr(results, '"kind":"result"')`;
+  const replaced = db.all<{ id: number }>`
+    SELECT DISTINCT earlier.id FROM cns_files AS earlier JOIN cns_files AS later ON later.reference = earlier.reference
+    WHERE earlier.id IN ${sql.list(replyIds)} AND later.kind = 'RETFAC' AND later.state <> 'error'
+      AND (coalesce(${sentDate(sql`later`)}, ''), later.name) > (coalesce(${sentDate(sql`earlier`)}, ''), earlier.name)
+      AND EXISTS (${states(sql`earlier`)} INTERSECT ${states(sql`later`)})`;
+  return new Set(replaced.map(({ id }) => id));
+}
+
+/** The day on which the CNS sent a reply. */
+const sentDate = (file: Sql) => sql`(${file}.extras ->> '$.sentDate')`;
+
+interface Row {
+  id: number;
+  number: number;
+  results: string;
+  name: string;
+  reference: string;
+  sentDate: string | null;
+  isCarried: number;
+}

@@ -1,0 +1,96 @@
+import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
+import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
+import { SerialQueue } from '../../core/queue.ts';
+import { Refusal } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
+import { connect, loginOf } from './connect.ts';
+import { connectionRow, isAssociationShared } from './connection.ts';
+import { type HealthNetTransport, TransportError } from './transport.ts';
+
+export interface HealthNetExchangeResult {
+  connected: boolean;
+  /** How many files were sent, and how many replies applied, also if the run broke off. */
+  sent: number;
+  received: number;
+  /** Why the run broke off. */
+  error: string | null;
+}
+
+const runs = new SerialQueue();
+
+/**
+ * Sends what waits and fetches the replies. It never throws. Runs of one doctor follow each other: a running one may be
+ * past what was just queued.
+ */
+export const runHealthNetExchange = (here: DoctorData): Promise<HealthNetExchangeResult> =>
+  runs.run(here.doctor, () => run(here));
+
+export const exchangesSettled = (): Promise<void> => runs.settled();
+
+async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
+  const { db, doctor } = here;
+  const result: HealthNetExchangeResult = { connected: false, sent: 0, received: 0, error: null };
+  const card = getDoctorRow(db);
+  if (!card || !isHealthNetDoctor(card)) return result;
+  let transport: HealthNetTransport | undefined;
+  try {
+    const login = loginOf(db);
+    if (!login) return { ...result, error: 'notConfigured' };
+    if (isAssociationShared(doctor, connectionRow(db)?.association_code ?? null)) {
+      throw new TransportError('associationShared');
+    }
+    const { indexEarlierFiles } = await import('./earlier-files.ts');
+    const { uploadQueuedDemauts, uploadQueuedFacs } = await import('./uploads.ts');
+    const { downloadReplies } = await import('./downloads.ts');
+    indexEarlierFiles(db);
+    transport = await connect(login);
+    result.connected = true;
+    const onServer = await transport.list();
+    for await (const _ of uploadQueuedDemauts(here, transport)) result.sent++;
+    for await (const _ of uploadQueuedFacs(here, transport, onServer)) result.sent++;
+    const repliesOnServer = result.sent ? await transport.list() : onServer;
+    for await (const _ of downloadReplies(here, transport, repliesOnServer)) result.received++;
+    record(here, null);
+  } catch (error) {
+    result.error = problemOf(error);
+    console.error('[healthnet] exchange failed', result.error, error instanceof TransportError ? '' : error);
+    record(here, result.error);
+  } finally {
+    transport?.close();
+  }
+  return result;
+}
+
+/** The code of a failure that has one. */
+export function problemOf(error: unknown): string {
+  if (error instanceof Refusal) return error.code.replace('healthnet:', '');
+  return error instanceof TransportError ? error.problem : 'unreachable';
+}
+
+function record({ db, doctor }: DoctorData, error: string | null): void {
+  try {
+    const before = connectionRow(db);
+    if (error) db.run`UPDATE healthnet_connections SET last_error = ${error} WHERE id = 1`;
+    else
+      db.run`UPDATE healthnet_connections SET last_ok_at = datetime('now'), last_error = NULL WHERE id = 1`;
+    if (before?.last_error !== error || !before?.last_ok_at) announce('healthnet', doctor);
+  } catch (cause) {
+    console.error('[healthnet] the outcome was not recorded:', cause);
+  }
+}
+
+/** For the doctors whose databases are here. */
+export async function runScheduledHealthNetExchange(): Promise<void> {
+  if (getIsClient()) return;
+  for (const doctor of heldDoctors()) {
+    if (isDoctorArchived(doctor)) continue;
+    try {
+      await runHealthNetExchange({ doctor, db: databaseOf(doctor) });
+    } catch (error) {
+      console.error('[healthnet] scheduled exchange failed:', error);
+    }
+  }
+}

@@ -1,0 +1,3 @@
+/* What other features may use of the scanner. */
+
+export { buildScannedPagesPdf } from './pages.ts';
