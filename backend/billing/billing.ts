@@ -1,5 +1,6 @@
 /* The public API of billing. */
 
+export { type CourseSession, feeNotes } from './accounts/fee-notes.ts';
 export { actPrices } from './codes/act-prices.ts';
 export { getInvoiceRows } from './history/find-invoices.ts';
 export {

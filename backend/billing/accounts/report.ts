@@ -2,6 +2,7 @@ import {
   fillBuckets,
   methodNamer,
   type ReportBucket,
+  type ReportInvoice,
   type ReportPeriod,
   reportBuckets,
   type SummedInvoice,
@@ -23,8 +24,8 @@ export interface MethodNames {
 }
 
 /** The counts and sums of each part of a period. */
-export const reportTotals = (db: Database, period: ReportPeriod) =>
-  filledBuckets(db, period, listSummedInvoices).map(({ from, to, printed, paid }) => ({
+export const reportTotals = (db: Database, period: ReportPeriod, notes: readonly ReportInvoice[] = []) =>
+  filledBuckets<SummedInvoice>(db, period, listSummedInvoices, notes).map(({ from, to, printed, paid }) => ({
     from,
     to,
     printed: totalsOf(printed),
@@ -36,13 +37,19 @@ export const printedReport = (
   period: ReportPeriod & { list: ReportList },
   doctor: PrintedDoctor,
   names: MethodNames,
+  notes: readonly ReportInvoice[] = [],
 ): string =>
   printable(
-    reportDocument(period.list, filledBuckets(db, period, listReportInvoices), doctor, namerOf(names)),
+    reportDocument(period.list, filledBuckets(db, period, listReportInvoices, notes), doctor, namerOf(names)),
   );
 
-export const exportedReport = (db: Database, period: ReportPeriod, names: MethodNames): string | null =>
-  reportCsv(listReportInvoices(db, period.from, period.to), period, namerOf(names));
+export const exportedReport = (
+  db: Database,
+  period: ReportPeriod,
+  names: MethodNames,
+  notes: readonly ReportInvoice[] = [],
+): string | null =>
+  reportCsv([...listReportInvoices(db, period.from, period.to), ...notes], period, namerOf(names));
 
 const namerOf = ({ accounts, labels }: MethodNames) => methodNamer(accounts, new Map(labels));
 
@@ -50,8 +57,9 @@ function filledBuckets<Row extends SummedInvoice>(
   db: Database,
   period: ReportPeriod,
   list: (db: Database, from: string, to: string) => Row[],
+  notes: readonly Row[],
 ): ReportBucket<Row>[] {
   if (period.to < period.from) refuse('period_invalid');
   const buckets = reportBuckets<Row>(period);
-  return fillBuckets(buckets, list(db, buckets[0]!.from, buckets.at(-1)!.to));
+  return fillBuckets(buckets, [...list(db, buckets[0]!.from, buckets.at(-1)!.to), ...notes]);
 }

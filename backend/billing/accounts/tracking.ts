@@ -13,6 +13,7 @@ import { type Database, type Sql, sql } from '../../core/database.ts';
 import { between } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { invoiceNumbers } from '../invoices/invoice-number.ts';
+import type { CourseSession } from './fee-notes.ts';
 import { isCounted } from './period.ts';
 
 export interface InvoiceSummary {
@@ -39,21 +40,32 @@ interface PatientSummary {
 }
 
 /** Everybody who was seen or billed on a day, and whether an invoice is still missing. */
-export function getDayOverview(db: Database, day: string) {
+export function getDayOverview(db: Database, day: string, sessions: readonly CourseSession[] = []) {
   const consultations = listConsultations(db, day);
   const invoices = listInvoicesOfDayOrPatient(db, { day });
   const patients = db.all<PatientSummary>`
     SELECT id, surname, maiden_name, name, matricule, no_matricule, birth_date FROM patients
-    WHERE deleted_at IS NULL AND id IN ${sql.list([...consultations, ...invoices].map(({ patientId }) => patientId))}`;
+    WHERE deleted_at IS NULL AND id IN ${sql.list([...consultations, ...invoices, ...sessions].map(({ patientId }) => patientId))}`;
   const rows = patients.map((patient) => {
     const seen = consultations.filter(({ patientId }) => patientId === patient.id);
     const billed = invoices.filter(({ patientId }) => patientId === patient.id).reverse();
+    const held = sessions.filter(({ patientId }) => patientId === patient.id);
+    // A visit that is a session of a course is billed with the course.
+    const standalone = seen.filter(({ id }) => !held.some(({ consultationId }) => consultationId === id));
+    const isOpen = ({ memoId, privateInvoiceId }: CourseSession) => !memoId && !privateInvoiceId;
     return {
       patient,
-      time: seen[0]?.time ?? printedMoment(billed[0]!.createdAt).slice(11),
+      time: seen[0]?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
       consultations: seen,
       invoices: billed,
-      toInvoice: seen.length > 0 && !billed.some(({ kind }) => kind === 'invoice'),
+      courseSessions: held.length
+        ? held.map(({ patientId, privateInvoiceId, ...session }) => ({
+            ...session,
+            invoiced: !!privateInvoiceId,
+          }))
+        : undefined,
+      toInvoice:
+        held.some(isOpen) || (standalone.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
     };
   });
   rows.sort(

@@ -5,14 +5,15 @@ import { logActivity } from '../../core/activity-log.ts';
 import { sql } from '../../core/database.ts';
 import { isDemoDoctor } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
-import { amount, day, filled, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { amount, day, filled, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse, refuses } from '../../core/refusal.ts';
 import { accounts } from '../accounts/accounts-operations.ts';
+import { noteDebts, payNote } from '../accounts/fee-notes.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { checkPayable } from '../invoices/invoice-changes.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
-import { candidatesAmong, searchCandidates } from './candidates.ts';
+import { candidatesAmong, paidSince, searchCandidates } from './candidates.ts';
 
 const MOST_TRANSFERS = 10_000;
 
@@ -27,7 +28,7 @@ export const bankOperations = {
         MOST_TRANSFERS,
       ),
     },
-    run: ({ payments }, { db }) => accounts.match(db.file, payments),
+    run: ({ payments }, { db }) => accounts.match(db.file, payments, noteDebts(db, paidSince())),
   }),
   'search-bank-candidates': operation('GET invoices/bank/candidates', {
     needs: 'user',
@@ -48,7 +49,8 @@ export const bankOperations = {
     needs: 'user',
     input: {
       payments: listOf(
-        z.object({ invoiceId: rowId, part: oneOf('patient', 'second', 'cns'), day }),
+        // A fee note has a negated id.
+        z.object({ invoiceId: whole, part: oneOf('patient', 'second', 'cns'), day }),
         MOST_TRANSFERS,
       ),
       bankAccountId: rowId.nullable(),
@@ -58,6 +60,7 @@ export const bankOperations = {
         const { db } = call;
         const cnsAccount = cnsBankAccountIdOf(db);
         const recorded = payments.map(({ invoiceId, part, day }) => {
+          if (invoiceId < 0) return payNote(call, -invoiceId, day, bankAccountId);
           const open = candidatesAmong(db, sql.list([invoiceId])).find(
             (each) => each.part === part && !each.paidAt,
           );

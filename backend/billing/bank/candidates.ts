@@ -4,7 +4,9 @@ import type { NumberedInvoice } from '#shared/billing/invoices/invoice-number.ts
 import { invoiceBalance, type PaidInvoice, type PaymentPart, paymentsOf } from '#shared/billing/payments.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { fold, searchWords } from '#shared/text.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
+import { noteDebts } from '../accounts/fee-notes.ts';
 import { invoicesWithin, isCounted } from '../accounts/period.ts';
 import { historyFilter } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
@@ -15,11 +17,17 @@ const { invoice: invoices } = historyKinds;
 /** How far back a transfer is recognised as being for an invoice that is paid. */
 const PAID_DAYS = 366;
 
-export function matchStatement(db: Database, transfers: Parameters<typeof matchBankPayments>[0]) {
+export function matchStatement(
+  db: Database,
+  transfers: Parameters<typeof matchBankPayments>[0],
+  notes: readonly ReconciliationCandidate[] = [],
+) {
   const ids = sql`(SELECT id FROM invoices AS item WHERE ${invoices.isOpen!} AND ${isCounted}
-    UNION ALL SELECT id FROM ${invoicesWithin(addDays(localDay(), -PAID_DAYS))})`;
-  return matchBankPayments(transfers, candidatesAmong(db, ids));
+    UNION ALL SELECT id FROM ${invoicesWithin(paidSince())})`;
+  return matchBankPayments(transfers, [...candidatesAmong(db, ids), ...notes]);
 }
+
+export const paidSince = (): string => addDays(localDay(), -PAID_DAYS);
 
 /** The open classic invoices for a name or a number, to match a transfer by hand. */
 export function searchCandidates(db: Database, typed: string): ReconciliationCandidate[] {
@@ -27,7 +35,12 @@ export function searchCandidates(db: Database, typed: string): ReconciliationCan
     WHERE ${invoices.isOpen!} AND item.is_pid = 0 AND ${invoices.columns.invoice_due_amount} > 0
       AND ${historyFilter(invoices, { filters: [{ id: 'text', value: typed }] })}
     ORDER BY item.created_at DESC LIMIT 50)`;
-  return candidatesAmong(db, ids)
+  const words = searchWords(typed);
+  const isMeant = ({ number, surname, maidenName, firstName }: ReconciliationCandidate) => {
+    const text = fold([number, surname, maidenName, firstName].join(' '));
+    return words.every((word) => text.includes(word));
+  };
+  return [...noteDebts(db, localDay()).filter(isMeant), ...candidatesAmong(db, ids)]
     .filter(({ paidAt }) => !paidAt)
     .reverse();
 }

@@ -9,6 +9,7 @@ import { queryCnsMemos } from '../records/memos.ts';
 export function settlePayments({ db, doctor }: DoctorData, numbers: readonly number[]): void {
   const memos = queryCnsMemos(db, sql`number IN ${sql.list(numbers)}`);
   const replies = repliesTo({ db, doctor }, numbers);
+  if (memos.length) announce('invoices', doctor);
   for (const memo of memos) {
     const paid = paidLines(cnsLines(memo), replies.get(memo.number) ?? []);
     for (const line of cnsLines(memo)) {

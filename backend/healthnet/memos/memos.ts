@@ -65,6 +65,7 @@ export function changeMemo({ db, doctor }: DoctorData, id: number, columns: Colu
   update(db, 'cns_memos', id, { ...columns, updated_at: sql`datetime('now')` });
   const [memo = refuseHealthNet('notFound')] = queryCnsMemos(db, sql`memo.id = ${id}`, { withDeleted: true });
   announce('healthnet', doctor, { patientId: memo.patientId });
+  announce('invoices', doctor);
   return memo;
 }
 

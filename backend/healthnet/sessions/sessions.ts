@@ -5,6 +5,7 @@ import type { HealthNetSession, OrdonnanceRecord } from '#shared/healthnet/recor
 import { type Cents, cents } from '#shared/money.ts';
 import { actPrices } from '../../billing/billing.ts';
 import { type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { healthNetConfig } from '../config.ts';
 import { changeCourse, requireCourse } from '../courses/courses.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
@@ -51,7 +52,7 @@ export function addSession(here: DoctorData, courseId: number, date: string): Or
     const refusal = sessionRefusal(course, date, ordonnancesOfPatient(db, course.patientId), today, config);
     if (refusal) refuseHealthNet(refusal);
     insertCnsSession(db, course, date, courseState(course, today, config).nextAct!);
-    return changeCourse(here, courseId, {});
+    return sessionsChanged(here, courseId);
   });
 }
 
@@ -79,7 +80,7 @@ export function addIndemnitySession(
       lieu: held?.lieu,
       amount: cappedAt(most, amount) ?? most,
     });
-    return changeCourse(here, course.id, {});
+    return sessionsChanged(here, course.id);
   });
 }
 
@@ -112,7 +113,7 @@ export function updateSession(here: DoctorData, id: number, typed: Typed): Ordon
       amount: amount === undefined ? undefined : inEuros(amount),
       updated_at: sql`datetime('now')`,
     });
-    return changeCourse(here, course.id, {});
+    return sessionsChanged(here, course.id);
   });
 }
 
@@ -124,8 +125,14 @@ export function deleteSession(here: DoctorData, id: number): OrdonnanceRecord {
     const isLocked = course.status === 'done' || isBilled(session);
     if (isLocked) refuseHealthNet('locked');
     update(db, 'cns_sessions', id, { deleted_at: sql`datetime('now')` });
-    return changeCourse(here, course.id, {});
+    return sessionsChanged(here, course.id);
   });
+}
+
+/** The day's list of what is still to be billed shows sessions too. */
+function sessionsChanged(here: DoctorData, courseId: number): OrdonnanceRecord {
+  announce('invoices', here.doctor);
+  return changeCourse(here, courseId, {});
 }
 
 function findSession(db: Database, id: number) {

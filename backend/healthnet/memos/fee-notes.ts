@@ -1,0 +1,111 @@
+import type { ReportInvoice } from '#shared/billing/accounts/report.ts';
+import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
+import { cnsLines, memoState, patientDue, sumOf } from '#shared/healthnet/memo-state.ts';
+import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
+import type { feeNotes } from '../../billing/billing.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { refuses } from '../../core/refusal.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
+import { queryCnsFiles } from '../records/files.ts';
+import { queryCnsMemos } from '../records/memos.ts';
+import { loadPatientsById } from '../records/people.ts';
+import { listSessionsOfDay } from '../sessions/sessions-of-day.ts';
+import { payMemo } from './memos.ts';
+
+/** The memos among the practice's invoices: in its reports, and when a bank statement is read. */
+export const memosAsFeeNotes: Parameters<typeof feeNotes.add>[0] = {
+  sessionsOfDay: listSessionsOfDay,
+  reported(db, from, to) {
+    const within = (moment: Sql) => sql`substr(${moment}, 1, 10) BETWEEN ${from} AND ${to}`;
+    const isReported = sql`(${within(sql`memo_date`)} OR ${within(sql`paid_at`)}
+      OR file_id IN (SELECT id FROM cns_files WHERE ${within(sql`reply_at`)}))`;
+    return withFiles(db, isReported).map(asInvoice);
+  },
+  debts(db, paidSince) {
+    return withFiles(db, sql`(paid_at IS NULL OR paid_at >= ${paidSince})`)
+      .filter(({ memo, file }) => memo.paidAt || memoState(memo, file).isCollectable)
+      .filter(({ memo }) => patientDue(memo) > 0)
+      .map(asCandidate);
+  },
+  pay(here, id, day, bankAccountId) {
+    const paymentMethod = shortNameOf(here, bankAccountId) || 'Virement';
+    return !refuses(() => payMemo(here, id, { paymentMethod, paidAt: day }));
+  },
+};
+
+interface Noted {
+  memo: HealthNetMemo;
+  file: HealthNetFile | undefined;
+  patient: HealthNetPatient | undefined;
+}
+
+function withFiles(db: Database, condition: Sql): Noted[] {
+  const memos = queryCnsMemos(db, condition);
+  if (!memos.length) return [];
+  const files = new Map(queryCnsFiles(db, sql`file.kind = 'FAC'`).map((file) => [file.id, file]));
+  const patients = loadPatientsById(
+    db,
+    memos.map(({ patientId }) => patientId),
+  );
+  return memos.map((memo) => ({
+    memo,
+    file: files.get(memo.fileId ?? 0),
+    patient: patients[memo.patientId],
+  }));
+}
+
+/** The CNS's part is what it has paid, once it has answered: the rest is billed again, or given up. */
+function asInvoice({ memo, file, patient }: Noted): ReportInvoice {
+  const isForCns = memo.mode === 'TP';
+  const isAnswered = isForCns && file?.state === 'replied';
+  const byCns = isForCns ? sumOf(cnsLines(memo), isAnswered ? 'paid' : 'net') : 0;
+  const byPatient = memo.classed && !memo.paidAt ? 0 : patientDue(memo);
+  return {
+    id: -memo.id,
+    custom_invoice_number: `Mémoire ${memo.number}`,
+    created_at: memo.date,
+    mail_at: memo.date,
+    is_pid: 1,
+    total_amount: byPatient + byCns,
+    patient_amount: byPatient,
+    paid_by_patient_at: memo.paidAt,
+    payment_method: memo.paymentMethod,
+    bank_account_id: null,
+    patient_amount_2: null,
+    paid_by_patient_at_2: null,
+    payment_method_2: null,
+    bank_account_id_2: null,
+    cns_amount: byCns,
+    paid_by_cns_at: isAnswered && byCns > 0 ? file.replyAt : null,
+    cns_bank_account_id: null,
+    patient_id: memo.patientId,
+    surname: patient?.surname ?? null,
+    maiden_name: patient?.maidenName ?? null,
+    name: patient?.name ?? null,
+    matricule: Number(patient?.matricule) || null,
+    insurance: patient?.insurance ?? null,
+  };
+}
+
+const asCandidate = ({ memo, patient }: Noted): ReconciliationCandidate => ({
+  invoiceId: -memo.id,
+  part: 'patient',
+  isPid: false,
+  amountCents: patientDue(memo),
+  linked: [],
+  paidAt: memo.paidAt,
+  createdAt: memo.date,
+  number: String(memo.number),
+  memoireId: null,
+  surname: patient?.surname ?? '',
+  maidenName: patient?.maidenName ?? '',
+  firstName: patient?.name ?? '',
+  matricule: patient?.matricule ?? '',
+});
+
+function shortNameOf({ db }: DoctorData, bankAccountId: number | null): string | undefined {
+  const accounts: { id: number; short?: string | null }[] = JSON.parse(
+    getDoctorRow(db)?.bank_accounts || '[]',
+  );
+  return accounts.find(({ id }) => id === bankAccountId)?.short?.trim();
+}
