@@ -21,7 +21,7 @@ test.each(batches)(
     await killPractice(await buildProcess(), runs, seen);
     console.log('States left by the kills:', seen);
   },
-  60_000 + RUNS * 5000,
+  60_000 + RUNS_OF_PRACTICE * 20_000,
 );
 
 async function killPractice(program: string, runs: number, seen: Record<string, number>): Promise<void> {

@@ -13,6 +13,7 @@ import { activeProblemsOf, healthNetOverview, loadHealthNetPatient } from './rec
 import { loadPatientsById } from './records/people.ts';
 import { listPrescribers } from './records/prescribers.ts';
 import { sessionOperations } from './sessions/operations.ts';
+import { visitMarkOperations } from './sessions/visit-marks.ts';
 
 const reads = ['healthnet', 'patients', 'invoices', 'record'] as const;
 
@@ -81,5 +82,6 @@ export const healthNetOperations = {
   ...courseOperations,
   ...sessionOperations,
   ...memoOperations,
+  ...visitMarkOperations,
   ...exchangeOperations,
 };

@@ -3,6 +3,7 @@ import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
 import { buildInvoiceDocument } from '#shared/documents/invoice-document.ts';
 import { printable } from '#shared/documents/print.ts';
 import type { InvoicePrintChoice } from '#shared/documents/printed-invoice.ts';
+import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
@@ -43,7 +44,12 @@ export const printedInvoices = (
 function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, ...choice }: Choice = {}) {
   const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
-  const settings = { ...billingSettings(db), ...cns, signature: isSigned ? invoiceSignature(db) : null };
+  const settings = {
+    ...billingSettings(db),
+    ...cns,
+    signature: isSigned ? invoiceSignature(db) : null,
+    isHealthNet: isHealthNetDoctor(doctor),
+  };
   const child =
     invoice.invoice_child_id && choice.paper !== 'dental'
       ? getInvoiceForDocument(db, invoice.invoice_child_id)
