@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { demoAccess } from '#shared/demo-access.ts';
 import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
@@ -9,6 +9,7 @@ import { startSoapStandIns } from './cns/soap.ts';
 import { officialDistances } from './distances.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { type Handler, startStandIn } from './harness.ts';
+import { startDemoHealthNet } from './healthnet/demo.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
@@ -89,6 +90,8 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
     });
     Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
   }
+  if (!process.env.VUZO_HEALTHNET)
+    Object.assign(settings, await startDemoHealthNet(join(dirname(agendaFile), 'healthnet-server')));
   if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
     Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;

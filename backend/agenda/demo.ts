@@ -63,10 +63,11 @@ const callers = [
 ];
 
 /** Seeds six weeks around today. The first doctor has a nurse. */
-export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
-  for (const [index, here] of doctors.entries()) {
+export function* seedDemo({ doctors, dietitian }: DemoPractice): Iterable<number> {
+  const all = [...doctors, dietitian];
+  for (const [index, here] of all.entries()) {
     here.db.transaction(() => fillAgenda(here, new Dice(71 + index), index === 0));
-    yield (index + 1) / doctors.length;
+    yield (index + 1) / all.length;
   }
 }
 

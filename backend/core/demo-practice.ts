@@ -2,7 +2,7 @@ import type { DoctorData } from './database.ts';
 import { DoctorCode } from './doctor-code.ts';
 
 /** The demo doctors' codes can't collide with real ones: no profession's provider codes begin with 99. */
-export const demoDoctors: readonly DoctorCode[] = ['99000001', '99000002'].map(DoctorCode.from);
+export const demoDoctors: readonly DoctorCode[] = ['99000001', '99000002', '99000003'].map(DoctorCode.from);
 export const isDemoDoctor = (doctor: DoctorCode): boolean => demoDoctors.includes(doctor);
 /** The demo doctors are only each other's colleagues, so their users and patients never mix with real ones. */
 export const areColleagues = (one: DoctorCode, other: DoctorCode): boolean =>
@@ -13,9 +13,12 @@ export function practiceOf(doctors: readonly DoctorCode[]): readonly DoctorCode[
   return real.length ? real : doctors;
 }
 
-/** What a feature seeds: two new doctors, whose databases already hold the earlier features' shares. */
+/** What a feature seeds: new doctors, whose databases already hold the earlier features' shares. */
 export interface DemoPractice {
+  /** Two physicians. */
   doctors: readonly [DoctorData, DoctorData];
+  /** She sees patients of the first one. */
+  dietitian: DoctorData;
   people: Record<'doctor' | 'colleague' | 'secretary', { name: string; password: string }>;
 }
 

@@ -42,7 +42,7 @@ beforeEach(() => {
 afterEach(() => removeDataFolder(folder));
 
 const real = DoctorCode.from('90000034');
-const [kestra, joris] = demoDoctors as [DoctorCode, DoctorCode];
+const [kestra, joris, mila] = demoDoctors as [DoctorCode, DoctorCode, DoctorCode];
 
 const filesOf = (path: string) =>
   readdirSync(path, { recursive: true, withFileTypes: true })
@@ -51,7 +51,9 @@ const filesOf = (path: string) =>
 
 /** Every file that still mentions the demo, in its name or its content. */
 const traces = () =>
-  filesOf(folder).filter((file) => /9900000\d|Dolvan|Vantell/.test(file + readFileSync(file, 'latin1')));
+  filesOf(folder).filter((file) =>
+    /9900000\d|Dolvan|Vantell|Ferrand/.test(file + readFileSync(file, 'latin1')),
+  );
 
 test('a practice that one would show, the same at each run', async () => {
   expect(await createDemoPractice()).toBe(kestra);
@@ -111,6 +113,13 @@ test('a practice that one would show, the same at each run', async () => {
     );
   expect(await at(kestra)).toEqual([doctor.name, undefined, secretary.name]);
   expect(await at(joris)).toEqual([doctor.name, colleague.name, secretary.name]);
+
+  const ofDietitian = databaseOf(mila);
+  const courses = ofDietitian.all<{ status: string }>`SELECT DISTINCT status FROM cns_ordonnances`;
+  expect(courses.map(({ status }) => status)).toEqual(
+    expect.arrayContaining(['draft', 'sent', 'ok', 'sus', 'ko', 'done', 'closed']),
+  );
+  expect(ofDietitian.value`SELECT count(*) FROM cns_memo_lines WHERE paid < net`).toBe(1);
 
   const people = () => databaseOf(kestra).all`SELECT surname, name, matricule, phone, city FROM patients`;
   const before = people();

@@ -75,7 +75,7 @@ const specialityOf = (label: string): DoctorCard => ({
   specialty: Number(specialtyForText(label)?.value),
   specialty_text: label,
 });
-const cards: [DoctorCard, DoctorCard] = [
+const cards: [DoctorCard, DoctorCard, DoctorCard] = [
   {
     title: 'Dr',
     name: 'Kestra',
@@ -92,6 +92,14 @@ const cards: [DoctorCard, DoctorCard] = [
     ...specialityOf('Médecine interne'),
     email: 'vantell@cabinet.example',
   },
+  {
+    title: 'Mme',
+    name: 'Mila',
+    surname: 'Ferrand',
+    healthId: '9900000003',
+    ...specialityOf('Diététique'),
+    email: 'ferrand@cabinet.example',
+  },
 ];
 const address: DoctorCard = {
   numeroRue: '12',
@@ -103,14 +111,16 @@ const address: DoctorCard = {
 };
 
 async function openDemoPractice(): Promise<DemoPractice> {
-  const [first, second] = demoDoctors as [DoctorCode, DoctorCode];
+  const [first, second, third] = demoDoctors as [DoctorCode, DoctorCode, DoctorCode];
   createDoctor(first, { ...cards[0], ...address }, { keys: await newKeys('Kestra', 'Dolvan') });
   createDoctor(second, { ...cards[1], ...address });
+  createDoctor(third, { ...cards[2], ...address });
   return {
     doctors: [
       { doctor: first, db: databaseOf(first) },
       { doctor: second, db: databaseOf(second) },
     ],
+    dietitian: { doctor: third, db: databaseOf(third) },
     people: newPeople(),
   };
 }

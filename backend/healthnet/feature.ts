@@ -3,6 +3,7 @@ import { feeNotes, lineSourceKinds } from '../billing/billing.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
+import { seedDemo } from './demo/demo.ts';
 import { exchangesSettled, runScheduledHealthNetExchange } from './exchange/run.ts';
 import { memosAsFeeNotes } from './memos/fee-notes.ts';
 import { healthNetOperations } from './operations.ts';
@@ -14,6 +15,7 @@ export const healthnet = defineFeature({
   changes: ['healthnet'],
   jobs: [{ name: 'healthnet-exchange', when: '*/5 * * * *', run: runScheduledHealthNetExchange }],
   stop: exchangesSettled,
+  demo: { step: 'healthnet', weight: 1, seed: seedDemo },
   hooks: [
     onHook('consultation-added', (db, visit) =>
       attachConsultationToSession({ db, doctor: visit.doctor }, visit),

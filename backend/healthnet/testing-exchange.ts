@@ -11,7 +11,9 @@ import { authorisedCourse, dietitianPractice } from './testing.ts';
 export async function exchangePractice(options?: ConstructorParameters<typeof HealthNetCns>[1]) {
   const practice = dietitianPractice();
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-healthnet-'));
-  const server = await startSftp(folder, { username: 'die', password: 'secret' });
+  const server = await startSftp({
+    folderOf: (username, password) => (username === 'die' && password === 'secret' ? folder : null),
+  });
   onTestFinished(async () => {
     await server.close();
     rmSync(folder, { recursive: true });

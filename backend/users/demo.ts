@@ -4,14 +4,14 @@ import { setStoredUserPassword } from '../core/installation.ts';
 import { createPracticeUser } from './practice-users-changes.ts';
 
 /** The sign-ins of the demo's people. The first doctor administers the practice; the secretary reads no records. */
-export async function* seedDemo({ doctors, people }: DemoPractice): AsyncIterable<number> {
-  const codes = doctors.map(({ doctor }) => doctor);
+export async function* seedDemo({ doctors, dietitian, people }: DemoPractice): AsyncIterable<number> {
+  const codes = [...doctors, dietitian].map(({ doctor }) => doctor);
   const { doctor, colleague, secretary } = people;
   const denied: Permission[] = [...defaultDeniedPermissions, 'patients.profile', 'settings.access'];
   const asDoctor = { address: null, passwordsAt: () => [doctor.password] };
   await createPracticeUser(asDoctor, { ...doctor, deniedPermissions: [], doctors: codes });
   yield 0.4;
-  await createPracticeUser(asDoctor, { ...colleague, deniedPermissions: [], doctors: codes.slice(1) });
+  await createPracticeUser(asDoctor, { ...colleague, deniedPermissions: [], doctors: [doctors[1].doctor] });
   yield 0.7;
   await createPracticeUser(asDoctor, { ...secretary, deniedPermissions: denied, doctors: codes });
   // Whoever tries the demo shouldn't have to type anything.

@@ -1,4 +1,5 @@
 import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 
 export const healthnet = defineFeature({
@@ -78,4 +79,7 @@ export const healthnet = defineFeature({
     ),
     'healthnet:server': text('healthNet.errors.server', 'L’adresse du serveur n’est pas valable.'),
   },
+  extensions: [
+    demoSteps.add({ step: 'healthnet', label: text('demo.healthnet', 'Les séances de la diététicienne') }),
+  ],
 });

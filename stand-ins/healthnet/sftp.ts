@@ -18,36 +18,34 @@ import ssh2, { type Attributes, type Connection, type SFTPWrapper } from 'ssh2';
 const { OPEN_MODE, STATUS_CODE } = ssh2.utils.sftp;
 
 interface Options {
-  username: string;
-  password: string;
-  /** An RSA key as PEM. Without one, each start has another. */
-  hostKey?: string;
-  port?: number;
+  /** The folder of somebody who signs in, or null to refuse him. */
+  folderOf(username: string, password: string): string | null;
   /** Runs when a client has left. */
-  onClosed?(): void;
+  onClosed?(folder: string): void;
 }
 
 /** What happens to the next upload: no answer, or the connection breaks, after so many bytes or once all is there. */
 type Failure = { kind: 'stall' | 'cut'; afterBytes?: number };
 
-/** Offers a folder over SFTP. */
-export async function startSftp(folder: string, options: Options) {
-  mkdirSync(folder, { recursive: true });
-  const hostKey = options.hostKey ?? newHostKey();
+/** Offers folders over SFTP. */
+export async function startSftp({ folderOf, onClosed }: Options) {
+  const hostKey = newHostKey();
   const failures: Failure[] = [];
   const connections = new Set<Connection>();
   const server = new ssh2.Server({ hostKeys: [hostKey] }, (connection) => {
+    let folder = '';
     connections.add(connection);
     connection.on('error', () => {});
     connection.on('close', () => {
       connections.delete(connection);
-      options.onClosed?.();
+      if (folder) onClosed?.(folder);
     });
     connection.on('authentication', (attempt) => {
-      const { username, method } = attempt;
-      if (method !== 'password') return attempt.reject(['password']);
-      const isKnown = username === options.username && attempt.password === options.password;
-      return isKnown ? attempt.accept() : attempt.reject(['password']);
+      if (attempt.method !== 'password') return attempt.reject(['password']);
+      folder = folderOf(attempt.username, attempt.password) ?? '';
+      if (!folder) return attempt.reject(['password']);
+      mkdirSync(folder, { recursive: true });
+      attempt.accept();
     });
     connection.on('ready', () =>
       connection.on('session', (accept) =>
@@ -55,7 +53,7 @@ export async function startSftp(folder: string, options: Options) {
       ),
     );
   });
-  server.listen(options.port ?? 0, '127.0.0.1');
+  server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
   return {

@@ -21,6 +21,7 @@ beforeAll(() => {
   const practice = { doctors: [here, addDoctor('30000003')] as const };
   for (const _ of seedPatients({
     ...practice,
+    dietitian: addDoctor('30000004'),
     people: { doctor: people, colleague: people, secretary: people },
   }));
   here.db.transaction(() => {

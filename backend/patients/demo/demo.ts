@@ -12,7 +12,7 @@ import { addRecentPatient, pinPatient } from '../search/recent-patients.ts';
 import { demoHouseholds, type Household } from './people.ts';
 
 /** The patients of the demo practice. Some households go to both doctors. */
-export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<number> {
+export function* seedDemo({ doctors: [first, second], dietitian }: DemoPractice): Iterable<number> {
   const household = demoHouseholds(new Dice(14), Number(localDay().slice(0, 4)));
   const households = (count: number) => Array.from({ length: count }, household);
 
@@ -24,15 +24,23 @@ export function* seedDemo({ doctors: [first, second] }: DemoPractice): Iterable<
   const copies = cards.values();
   settle(second, shared, () => {
     const card = readCard(first.db, copies.next().value!)!;
-    const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
-    return syncPatientCard(second, { ...copy, ...misheard(copy) })?.id;
+    return sendOn(second, card, misheard(cardOf(card)));
   });
   settle(second, households(70), (card) => addPatient(second, card));
   for (const turn of [20, 61, 97]) addPatient(second, asToldByPhone(readCard(first.db, own[turn]!)!));
+  dietitian.db.transaction(() => {
+    for (const id of own.slice(0, 120)) sendOn(dietitian, readCard(first.db, id)!);
+  });
   yield 0.9;
-  for (const here of [first, second]) seedPinnedAndRecent(here);
+  for (const here of [first, second, dietitian]) seedPinnedAndRecent(here);
   seedAppPatient(first);
   yield 1;
+}
+
+/** The patient goes to this doctor too. */
+function sendOn(to: DoctorData, card: PatientRow, asHeard?: PatientCard): number | undefined {
+  const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
+  return syncPatientCard(to, { ...copy, ...asHeard })?.id;
 }
 
 /** Creates a card for each person, and relates the cards of a household. Returns the cards' ids. */
