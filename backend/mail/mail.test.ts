@@ -1,6 +1,7 @@
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { dispatch } from '../app/dispatch.ts';
 import { addDoctor } from '../app/testing.ts';
 import { invoiceOf } from '../billing/testing.ts';
 import { demoDoctors } from '../core/demo-practice.ts';
@@ -28,7 +29,8 @@ test('the demo’s mailbox works without a server', async () => {
 
 test('a draft keeps the files that its writer attached, whatever they are', async () => {
   await mailPractice();
-  const ask = await addDoctor(demoDoctors[0]).userWithout();
+  const { doctor, userWithout } = addDoctor(demoDoctors[0]);
+  const ask = await userWithout();
   const accountId = (await ask('mail-accounts')).accounts[0]!.id;
   const files = [{ name: 'page.html', data: btoa('<p>Bonjour</p>') }];
   const { ref: first } = await ask('mail-draft-save', { accountId, files });
@@ -37,6 +39,13 @@ test('a draft keeps the files that its writer attached, whatever they are', asyn
   const { ref } = await ask('mail-draft-save', { accountId, carried, draft: first });
   const { message } = await ask('mail-message', { ref: ref! });
   expect(message.attachments).toMatchObject([{ name: 'page.html' }]);
+
+  // Its answer was lost, and the draft whose file it carries is gone by now.
+  const caller = { window: 'w', address: null, doctor, password: 'administrator', key: 'one-key' };
+  const save = () =>
+    dispatch('mail-draft-save', { accountId, carried: [{ ref, partId: '1' }], draft: ref }, caller);
+  const stored = await save();
+  expect(await save()).toEqual(stored);
 });
 
 test('an address leads to its patient and to the family', async () => {

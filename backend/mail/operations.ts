@@ -171,11 +171,12 @@ export const mailOperations = {
     },
   }),
   'mail-draft-save': mailOperation('draft-save', {
+    once: true,
     ...withFiles,
     input: sendRequest,
-    async run(request, call) {
+    run(request, call) {
       requireRecordRight(call, request.recordDocuments);
-      return { ref: await saveDraft(call, request) };
+      return call.onceOutside(async () => ({ ref: await saveDraft(call, request) }));
     },
   }),
   'mail-draft-discard': mailOperation('draft-discard', {

@@ -38,8 +38,8 @@ export const sendComposedMessage = (session: MailSession, sources: readonly Mail
 
 /** Stores the session's message as a draft and closes it. Returns false, with a notice, if it stays open. */
 export const saveComposedDraft = (session: MailSession, sources: readonly MailSource[]): Promise<boolean> =>
-  submit(session, sources, ({ request, files }, doctor) =>
-    upload('mail-draft-save', request, files, { doctor }),
+  submit(session, sources, ({ request, files }, doctor, compose) =>
+    upload('mail-draft-save', request, files, { doctor, key: compose.sendId }),
   ).then(
     () => {
       notifySuccess(i18next.t('mail.draftSaved', 'Le brouillon est enregistré.'));
