@@ -5,6 +5,7 @@ import { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
+import { openToRead } from '../db/database-file.ts';
 import { storedFilePath } from '../files/files.ts';
 import { answerOfDisk } from './answer-of-disk.ts';
 import { openSpace } from './destinations/destinations.ts';
@@ -110,7 +111,7 @@ async function copyNewDocuments(
   key: Buffer,
 ): Promise<Outcome> {
   const saved = await space.listDocuments();
-  const db = new Database(databaseFile, { readonly: true });
+  const db = openToRead(databaseFile);
   const documents = listStoredDocuments(db, doctor);
   db.close();
   const queue = [

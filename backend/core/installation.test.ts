@@ -11,6 +11,7 @@ import {
   getDoctorName,
   getIsServer,
   getStoredUserPassword,
+  heldDoctors,
   knownDoctors,
   setUserDataFolder,
 } from './installation.ts';
@@ -24,6 +25,10 @@ test('a damaged file counts as not set, and the other settings and doctors stay'
   for (const code of ['1', '2', 'notes']) mkdirSync(join(folder, 'doctors', code), { recursive: true });
   write('doctors/1/name', '');
   write('doctors/2/name', '{"name": "Dr Klein"}');
+  write('isMulti.json', '');
+  mkdirSync(join(folder, 'multi-corvan-tide', '2'), { recursive: true });
+  write('multi-corvan-tide/2/db.db', '');
+  expect(heldDoctors()).toEqual(['2']);
   expect(getWindowSize()).toEqual({ width: 1280, height: 800 });
   expect(getIsServer()).toBe(true);
   expect(knownDoctors().map(getDoctorName)).toEqual([null, 'Dr Klein']);

@@ -28,13 +28,18 @@ export function userDataFile(...names: string[]): string {
 
 /**
  * Returns the getter and setter of a setting, persisted as {name: value} in "name.json". An invalid value reads as
- * the fallback.
+ * the fallback, which may be worked out at that moment.
  */
-export function defineSetting<Value>(name: string, schema: z.ZodType<Value>, fallback: Value) {
+export function defineSetting<Value>(
+  name: string,
+  schema: z.ZodType<Value>,
+  fallback: Value | (() => Value),
+) {
   const read = (): Value => {
     if (!held.has(name)) {
       const parsed = schema.safeParse(readStored(userDataFile(`${name}.json`), name));
-      held.set(name, parsed.success ? parsed.data : fallback);
+      const missing = () => (fallback instanceof Function ? fallback() : fallback);
+      held.set(name, parsed.success ? parsed.data : missing());
     }
     return held.get(name) as Value;
   };
@@ -75,7 +80,12 @@ const flag = z.boolean();
 const maybe = flag.nullable();
 
 export const [getLang, setLang] = defineSetting('lang', z.enum(languages).nullable(), null);
-export const [getIsMulti, setIsMulti] = defineSetting('isMulti', flag, false);
+/** Without its file, the databases must still be found. */
+export const [getIsMulti, setIsMulti] = defineSetting('isMulti', flag, () =>
+  foldersIn(userDataFile('multi-corvan-tide')).some((doctor) =>
+    existsSync(userDataFile('multi-corvan-tide', doctor, 'db.db')),
+  ),
+);
 export const [getIsServer, setIsServer] = defineSetting('isServer', flag, false);
 /** Null until the user has chosen this computer's role. */
 export const [getIsClientWithNullForSetuppingProcess, setIsClient] = defineSetting('isClient', maybe, null);

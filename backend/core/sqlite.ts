@@ -1,8 +1,11 @@
 import { existsSync } from 'node:fs';
 import { backup, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { pathToFileURL } from 'node:url';
 
 export interface ConnectionOptions {
   readonly?: boolean;
+  /** Reads the file alone, without its write-ahead log. Nobody may write to it meanwhile. */
+  immutable?: boolean;
   /** Creates a missing file. Without it, a missing file is an error. */
   create?: boolean;
   /** How long a statement waits for the lock of another connection, in milliseconds. */
@@ -17,13 +20,17 @@ export class Connection {
 
   /** `source` is a file, ":memory:", or the serialised bytes of an in-memory database. */
   constructor(source: string | Uint8Array, options: ConnectionOptions = {}) {
-    const { readonly = false, create = false, timeout = 5000, unsafe = false } = options;
+    const { readonly = false, immutable = false, create = false, timeout = 5000, unsafe = false } = options;
     const isFile = typeof source === 'string' && source !== ':memory:';
     if (isFile && !create && !existsSync(source))
       throw Object.assign(new Error(`there is no database ${source}`), { code: 'SQLITE_CANTOPEN' });
     this.#db = checked(
       () =>
-        new DatabaseSync(isFile ? source : ':memory:', { readOnly: readonly, timeout, defensive: !unsafe }),
+        new DatabaseSync(isFile ? (immutable ? immutableAddress(source) : source) : ':memory:', {
+          readOnly: readonly || immutable,
+          timeout,
+          defensive: !unsafe,
+        }),
     );
     if (typeof source !== 'string') checked(() => this.#db.deserialize(source));
   }
@@ -85,6 +92,12 @@ export class Connection {
   close(): void {
     if (this.#db.isOpen) this.#db.close();
   }
+}
+
+function immutableAddress(file: string): URL {
+  const address = pathToFileURL(file);
+  address.searchParams.set('immutable', '1');
+  return address;
 }
 
 export class Statement {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { accessSync, constants, existsSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal, type RefusalCode } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
@@ -9,9 +9,41 @@ import { LAST_STEP } from './steps/steps.ts';
 
 /**
  * Opens an existing database. A file that is damaged, read-only or from a newer version is refused before anything is
- * written to it.
+ * written to it. On a full disk it can be read.
  */
 export function openDatabaseFile(file: string): Database {
+  try {
+    return openToWrite(file);
+  } catch (error) {
+    if (!canDoWithoutLog(error, file)) throw error;
+    const db = openToRead(file);
+    registerFunctions(db);
+    enlargeCache(db);
+    db.setReadOnly(new Refusal('disk_full'));
+    return db;
+  }
+}
+
+/** Opens a database that somebody else may have open to write. */
+export function openToRead(file: string): Database {
+  const db = new Database(file, { readonly: true });
+  try {
+    // The first statement opens the write-ahead log.
+    listTableColumns(db, 'migrations');
+    return db;
+  } catch (error) {
+    db.close();
+    if (!canDoWithoutLog(error, file)) throw error;
+    return new Database(file, { immutable: true });
+  }
+}
+
+/** On a full disk there is no room for the log's index. After an orderly end the log is empty, and not needed. */
+const canDoWithoutLog = (error: unknown, file: string): boolean =>
+  ((error instanceof Refusal && error.code === 'disk_full') || refusalOf(error) === 'disk_full') &&
+  !statSync(`${file}-wal`, { throwIfNoEntry: false })?.size;
+
+function openToWrite(file: string): Database {
   let db: Database | undefined;
   try {
     if (!existsSync(file)) throw new Refusal('database_missing', { file });

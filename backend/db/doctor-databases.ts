@@ -1,7 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, statfsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { areColleagues } from '#backend/core/demo-practice.ts';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { announce } from '#backend/core/events.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { Refusal, refuse } from '#backend/core/refusal.ts';
@@ -16,6 +17,9 @@ import type { MigrationContext } from './steps/makers.ts';
 
 /** The open databases by doctor code. They stay open until shutdown. */
 const open = new Map<string, Database>();
+
+/** A database that was opened on a full disk takes writes again once there is so much room, in bytes. */
+const ENOUGH_ROOM = 10_000_000;
 
 const keptClosed = new Set<string>();
 
@@ -54,7 +58,19 @@ export function openDoctorDatabase(doctor: string, folder: string): Database {
 
 /** Run by the clock, and before each backup. */
 export async function checkDatabaseFiles(): Promise<void> {
-  for (const [doctor, db] of open) await checkFile(DoctorCode.from(doctor), db);
+  for (const [name, db] of open) {
+    const doctor = DoctorCode.from(name);
+    await checkFile(doctor, db);
+    if (db.readOnly?.code !== 'disk_full' || !hasRoom(db.file)) continue;
+    // The next use opens it to write.
+    closeDatabase(doctor);
+    announce('databases', doctor);
+  }
+}
+
+function hasRoom(file: string): boolean {
+  const { bavail, bsize } = statfsSync(file);
+  return bavail * bsize > ENOUGH_ROOM;
 }
 
 export function getDatabase(doctor: string): Database | undefined {

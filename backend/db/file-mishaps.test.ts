@@ -1,9 +1,21 @@
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { spawnSync } from 'node:child_process';
+import {
+  copyFileSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { Database } from '../core/database.ts';
-import { checkDatabaseFiles, closeAllDatabases } from './doctor-databases.ts';
+import { checkDatabaseFiles, closeAllDatabases, databaseOf } from './doctor-databases.ts';
+import { readingConnection } from './reading.ts';
 
 const write = 'set-backup-switch';
 const change = { name: 'isLocalBackupsEnabled', value: true } as const;
@@ -62,3 +74,42 @@ test.each(['patients', 'users'])('damage to the table "%s" is called by its name
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await expect(ask('search-patients', { q: 'Weber' })).rejects.toThrow('database_damaged');
 });
+
+/** Only root may mount a small disk. */
+const disk = join(tmpdir(), `vuzo-disk-${process.pid}`);
+const hasDisk = () => {
+  mkdirSync(disk, { recursive: true });
+  return spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=8m', 'none', disk]).status === 0;
+};
+
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'a database on a full disk can be read, and takes writes again once there is room',
+  async ({ skip }) => {
+    if (!hasDisk()) return skip();
+    onTestFinished(() => {
+      closeAllDatabases();
+      // The reader may still rest there.
+      spawnSync('umount', ['--lazy', disk]);
+      rmSync(disk, { recursive: true });
+    });
+    const { ask, db, doctor } = testPractice();
+    closeAllDatabases();
+    const folder = dirname(db.file);
+    copyFileSync(db.file, join(disk, 'db.db'));
+    rmSync(folder, { recursive: true });
+    symlinkSync(disk, folder);
+    const { bavail, bsize } = statfsSync(disk);
+    writeFileSync(join(disk, 'filler'), Buffer.alloc(bavail * bsize));
+
+    expect(await ask('get-doctor')).toMatchObject({ name: 'Médecin' });
+    const reader = readingConnection(databaseOf(doctor).file);
+    expect(reader.value`SELECT name FROM doctors`).toBe('Médecin');
+    await expect(ask(write, change)).rejects.toThrow('disk_full');
+    expect(await ask('get-read-only-state')).toMatchObject({ code: 'disk_full' });
+
+    rmSync(join(disk, 'filler'));
+    spawnSync('mount', ['-o', 'remount,size=50m', disk]);
+    await checkDatabaseFiles();
+    await ask(write, change);
+  },
+);

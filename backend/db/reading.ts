@@ -1,5 +1,5 @@
-import { Database } from '../core/database.ts';
-import { enlargeCache, registerFunctions } from './database-file.ts';
+import type { Database } from '../core/database.ts';
+import { enlargeCache, openToRead, registerFunctions } from './database-file.ts';
 
 const REST_MS = 1000;
 const open = new Map<string, { db: Database; rest: NodeJS.Timeout }>();
@@ -14,7 +14,7 @@ export function readingConnection(file: string): Database {
     known.rest.refresh();
     return known.db;
   }
-  const db = new Database(file, { readonly: true });
+  const db = openToRead(file);
   registerFunctions(db);
   const rest = setTimeout(() => {
     open.delete(file);

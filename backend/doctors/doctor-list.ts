@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { Database } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import {
@@ -15,6 +14,7 @@ import {
   setDoctorName,
   setIsDoctorArchived,
 } from '../core/installation.ts';
+import { openToRead } from '../db/database-file.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { addressOfDoctor, doctorAt } from '../network/discovery.ts';
 
@@ -53,7 +53,7 @@ export function listHeldDoctors(): void {
 /** Reads without migrating: the database may predate the `archived` column. */
 function recordIn(file: string) {
   if (!existsSync(file)) return null;
-  const db = new Database(file, { readonly: true });
+  const db = openToRead(file);
   try {
     const row = db.get<{ code_prestataire: string; archived?: number }>`
       SELECT * FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1`;

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -82,3 +82,17 @@ it('starts without a keyring that hangs, and uses it once the user has unlocked 
   await expect.poll(() => secure.kind).toBe('keyring');
   expect(secure.decrypt(sealed)).toBe('secret');
 });
+
+it.each(['', '{"keys": ["', 'null', '{"keys": {}}'])(
+  'starts with a damaged key file (%j), which it puts aside',
+  async (content) => {
+    const sealed = (await open(none)).encrypt('secret');
+    const file = join(folder, 'one', 'keys.json');
+    writeFileSync(file, content);
+    const secure = await open(none);
+    expect(() => secure.decrypt(sealed)).toThrow(OtherComputerError);
+    expect(secure.decrypt(secure.encrypt('entered again'))).toBe('entered again');
+    const aside = readdirSync(join(folder, 'one')).find((name) => name.endsWith('.damaged'))!;
+    expect(readFileSync(join(folder, 'one', aside), 'utf8')).toBe(content);
+  },
+);

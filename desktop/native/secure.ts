@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from '
 import { dirname } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
+import { asObject, parseJson } from '#shared/json.ts';
 import { OtherComputerError, type SecureStorage, SilentKeyringError } from '../desktop.ts';
 import type { Keyring } from './keyring.ts';
 
@@ -25,9 +26,7 @@ export async function openSecureStorage(options: {
   patience?: number;
 }): Promise<SecureStorage> {
   const { keyFile, keyring, patience = 3000 } = options;
-  let file: KeyFile = existsSync(keyFile)
-    ? JSON.parse(readFileSync(keyFile, 'utf8'))
-    : { keys: [], inKeyring: [] };
+  let file = readKeyFile(keyFile);
   let ring: string[] = [];
 
   const useKeyring = async () => {
@@ -59,6 +58,20 @@ export async function openSecureStorage(options: {
     },
   };
 }
+
+/** A damaged file is put aside. What its keys sealed then counts as sealed on another computer. */
+function readKeyFile(path: string): KeyFile {
+  if (existsSync(path)) {
+    const { keys, inKeyring } = asObject(parseJson(readFileSync(path, 'utf8')));
+    if (isTexts(keys) && isTexts(inKeyring)) return { keys, inKeyring };
+    console.error(`[vuzo] ${path} is damaged and was put aside`);
+    renameSync(path, `${path}.${Date.now()}.damaged`);
+  }
+  return { keys: [], inKeyring: [] };
+}
+
+const isTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((each) => typeof each === 'string');
 
 const version = 1;
 const damaged = 'the encrypted text is damaged';

@@ -16,9 +16,7 @@ export function ReadOnlyNotice() {
   const [isOpen, setOpen] = useState(false);
   const { data: state } = useAnswer('get-read-only-state', {});
   const reason = state && refusalText(state.code);
-  useEffect(() => {
-    if (reason) notifyWarning(reason);
-  }, [reason]);
+  useEffect(() => (reason ? notifyWarning(reason) : undefined), [reason]);
 
   if (!reason) return null;
   const title = t('database.readOnly', 'Lecture seule');

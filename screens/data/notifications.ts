@@ -9,9 +9,10 @@ export function notifySuccess(message: string): void {
 }
 let lastDone = '';
 
-/** Shows that an action succeeded but needs a follow-up. It stays until it is closed. */
-export function notifyWarning(message: string): void {
-  notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
+/** Shows that an action succeeded but needs a follow-up. It stays until it is closed, which the result does too. */
+export function notifyWarning(message: string): () => void {
+  const id = notifications.show({ color: 'yellow', message, autoClose: false, role: 'alert' });
+  return () => void notifications.hide(id);
 }
 
 /** Shows that an action failed, long enough to be read. */
