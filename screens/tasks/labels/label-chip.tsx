@@ -22,7 +22,13 @@ export function LabelChip({ label, isOnCard, onRemove }: Props) {
       color={label.color}
       size={isOnCard ? 'sm' : 'md'}
       title={name}
-      leftSection={Icon && <Icon size={isOnCard ? 12 : 14} aria-hidden />}
+      // Text in the colour itself would be too pale on its tint.
+      c="var(--mantine-color-text)"
+      leftSection={
+        Icon && (
+          <Icon size={isOnCard ? 12 : 14} color={`var(--mantine-color-${label.color}-filled)`} aria-hidden />
+        )
+      }
       rightSection={
         onRemove && (
           <CloseButton
@@ -38,7 +44,7 @@ export function LabelChip({ label, isOnCard, onRemove }: Props) {
     >
       {short ?? name}
       {short && !isOnCard && short !== name && (
-        <Text span inherit c="dimmed" ml="xs">
+        <Text span inherit fw={400} ml="xs">
           {name}
         </Text>
       )}
