@@ -9,6 +9,8 @@ test.each([
   ['a b c', 'x a b c', 'a b c y', 'x a b c y'],
   ['a b', 'a b', '', ''],
   ['a b', 'X b', 'X b c', 'X b c'],
+  ['a b c', 'a x b c', '', 'x'],
+  ['a b', 'a B', '', null, 'B'],
   // A save that was stored, sent again after typing on.
   ['', 'a', 'a b', 'a b'],
   ['', 'a', 'b', null, 'a b'],

@@ -211,7 +211,7 @@ const meet = (hunk: Hunk, place: Omit<Hunk, 'lines'>): boolean =>
   (hunk.start < place.end && hunk.end > place.start) ||
   (hunk.start === place.start && hunk.end === place.end);
 
-/** One person's changes. Where as many lines came as went, each line is a change of its own. */
+/** One person's changes. Where as many lines came as went, or none came, each line is a change of its own. */
 function hunksOf(start: readonly string[], text: readonly string[]): Hunk[] {
   const hunks: { start: number; end: number; lines: string[] }[] = [];
   let isOpen = false;
@@ -230,15 +230,15 @@ function hunksOf(start: readonly string[], text: readonly string[]): Hunk[] {
     }
     isOpen = !isKept;
   }
-  return hunks.flatMap((hunk) =>
-    hunk.lines.length === hunk.end - hunk.start
-      ? hunk.lines.map((line, index) => ({
-          start: hunk.start + index,
-          end: hunk.start + index + 1,
-          lines: [line],
-        }))
-      : [hunk],
-  );
+  return hunks.flatMap((hunk) => {
+    const { length } = hunk.lines;
+    if (length && length !== hunk.end - hunk.start) return hunk;
+    return start.slice(hunk.start, hunk.end).map((_, index) => ({
+      start: hunk.start + index,
+      end: hunk.start + index + 1,
+      lines: hunk.lines.slice(index, index + 1),
+    }));
+  });
 }
 
 /** What one person made of these lines. */

@@ -49,6 +49,6 @@ declare module '../core/hooks.ts' {
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    prescriptions: 'prescription_missing' | 'prescription_template_missing';
+    prescriptions: 'prescription_issued' | 'prescription_missing' | 'prescription_template_missing';
   }
 }

@@ -61,6 +61,18 @@ test('a prescription takes its drafts along, but not what a colleague has added 
   ]);
 });
 
+test('what is being printed at two workstations is stored once, and may be prescribed again later', async () => {
+  const { ask, patientId, prescribe, rows } = withPatient();
+  const text = '[{"line1":"A"}]';
+  const write = () => ask('update-auto-saving', { patientId, prescription_type_id: 2, text, base: '' });
+  await write();
+  await prescribe([{ line1: 'A' }], { drafts: { 2: text } });
+  await expect(prescribe([{ line1: 'A' }], { drafts: { 2: text } })).rejects.toThrow('prescription_issued');
+  await write();
+  await prescribe([{ line1: 'A' }], { drafts: { 2: text } });
+  expect(await rows()).toHaveLength(2);
+});
+
 test('a write that fails half-way leaves nothing behind', async () => {
   const { ask, db, prescribe, rows, texts } = withPatient();
   await prescribe([{ line1: 'A' }]);

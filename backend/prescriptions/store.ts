@@ -6,12 +6,13 @@ import {
   particulars,
   readMeta,
 } from '#shared/prescriptions/prescription.ts';
+import { prescriptionDraftTypes } from '#shared/records/consultations.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { runHooks } from '../core/hooks.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { localTime, mergeIntoDraft, patientStore } from '../record/record.ts';
+import { filedLines, localTime, mergeIntoDraft, noteFiled, patientStore } from '../record/record.ts';
 
 /** The input fields that every kind of prescription has. */
 export const headInput = {
@@ -36,7 +37,8 @@ export const draftsInput = { drafts: z.record(z.string(), z.string()).optional()
 
 /**
  * Stores a new prescription once, and deletes its drafts in the same transaction: it must not stand in a composer any
- * more, or it would be issued again. What somebody else has written since stays.
+ * more, or it would be issued again. What somebody else has written since stays. Refuses if somebody else has issued the
+ * same drafts since the print step opened.
  */
 export const issue = (
   call: Call,
@@ -44,9 +46,16 @@ export const issue = (
   insert: () => number,
 ) =>
   call.once(() => {
+    const written = Object.entries(drafts).map(([typeId, text]) => ({ typeId: Number(typeId), text }));
+    const isIssued = ({ typeId, text }: { typeId: number; text: string }) =>
+      filedLines(call.db, patientId, 'prescription_type_id', typeId, text).length > 0;
+    if (written.some(isIssued)) refuse('prescription_issued');
     const id = insert();
-    for (const [typeId, base] of Object.entries(drafts))
-      mergeIntoDraft(call, patientId, 'prescription_type_id', Number(typeId), { base, text: '' });
+    for (const { typeId, text } of written) {
+      mergeIntoDraft(call, patientId, 'prescription_type_id', typeId, { base: text, text: '' });
+      if (typeId !== prescriptionDraftTypes.textKind)
+        noteFiled(call.db, patientId, 'prescription_type_id', typeId, text);
+    }
     return { id, ...notUploaded };
   });
 

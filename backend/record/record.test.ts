@@ -51,6 +51,20 @@ test('a visit stores only its texts, takes its drafts along, and announces its p
   await expect(ask('insert-consultation-data', { patientId: 99, data })).rejects.toThrow('patient_missing');
 });
 
+test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {
+  const { ask, patientId } = withPatient();
+  const draft = { patientId, consultation_data_type_id: 2, text: 'Toux\nFièvre', base: '', attempt: 'one' };
+  const save = (text: string) =>
+    ask('insert-consultation-data', { patientId, data: { 2: text }, drafts: { 2: text } });
+  await ask('update-auto-saving', draft);
+  expect(await save('Toux\nFièvre')).toMatchObject({ changes: 1 });
+  expect(await save('Toux\nFièvre')).toBeNull();
+  expect(await ask('update-auto-saving', draft)).toBe('');
+  // The next visit may say the same.
+  expect(await ask('update-auto-saving', { ...draft, attempt: 'two' })).toBe('Toux\nFièvre');
+  expect(await save('Toux\nFièvre')).toMatchObject({ changes: 1 });
+});
+
 test('a draft that is typed on keeps what somebody else typed, and a saved visit takes only its own', async () => {
   const { ask, patientId, doctor } = withPatient();
   const changes: unknown[] = [];

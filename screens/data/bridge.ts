@@ -26,6 +26,10 @@ export class ConnectionLostError extends Error {
 export const wasRefused = (error: unknown): error is Refusal =>
   error instanceof Refusal && error.code !== 'server_unreachable';
 
+/** Whether no answer came, so that the call may have been carried out. */
+export const isUnanswered = (error: unknown): boolean =>
+  error instanceof ConnectionLostError || (error instanceof Refusal && error.code === 'server_unreachable');
+
 type Outcome =
   { answer?: unknown } | { refusal: { code: string; detail?: Record<string, unknown> } } | { fault: string };
 type Frame = { event: string; payload: unknown } | ({ id: number } & Outcome);

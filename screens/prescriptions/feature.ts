@@ -81,6 +81,10 @@ export const prescriptions = defineFeature({
     },
   ],
   refusals: {
+    prescription_issued: text(
+      'prescriptions.issued',
+      'Cette ordonnance vient d’être enregistrée sur un autre poste. Vous la trouverez dans l’historique.',
+    ),
     prescription_missing: text('prescriptions.missing', 'Ce document a été supprimé entre-temps.'),
     prescription_template_missing: text('templates.missing', 'Ce modèle n’existe plus.'),
   },

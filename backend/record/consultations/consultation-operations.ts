@@ -22,6 +22,7 @@ import {
   mergeIntoDraft,
   resetDrafts,
   takeVisitDrafts,
+  withoutSavedTexts,
   writeDraft,
   writeDrafts,
 } from './drafts.ts';
@@ -35,6 +36,13 @@ import {
 const needs = 'patients.profile';
 
 const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: localTime.nullish() };
+const drafts = {
+  /**
+   * The drafts that the visit was written from, by type. They go in the same transaction, so that a crash can't bring a
+   * saved visit back. What somebody else has typed since stays.
+   */
+  drafts: z.record(z.string(), z.string()).optional(),
+};
 const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
 const typeId = field.whole.nullish();
 
@@ -66,25 +74,29 @@ export const consultationOperations = {
       accidentNr: optionalText,
       accidentDate: localTime.or(z.literal('')).nullish(),
       cnsOrdonnanceId: field.rowId.nullish().catch(null),
-      /**
-       * The drafts that the visit was written from, by type. They go in the same transaction, so that a crash can't bring
-       * a saved visit back. What somebody else has typed since stays.
-       */
-      drafts: z.record(z.string(), z.string()).optional(),
+      ...drafts,
     },
     run: (input, call) =>
       call.once(() => {
-        const id = insertConsultationData(call, input.patientId, input);
+        const { patientId, drafts = {} } = input;
+        const data = withoutSavedTexts(call.db, patientId, input.data, drafts);
+        const id = insertConsultationData(call, patientId, { ...input, data });
         if (id === null) return null;
-        if (input.drafts) takeVisitDrafts(call.db, input.patientId, input.data, input.drafts);
+        if (input.drafts) takeVisitDrafts(call.db, patientId, data, drafts);
         return { changes: 1, lastInsertRowid: id };
       }),
   }),
   /** `changes` is 0 if the consultation was deleted meanwhile. */
   'update-consultation-data': operation('PUT consultation-data/:id', {
     needs,
-    input: { id: field.rowId, ...visit, ...editInput },
-    run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
+    input: { id: field.rowId, ...visit, ...editInput, ...drafts },
+    run: ({ id, drafts, ...changes }, call) =>
+      call.db.transaction(() => {
+        const result = updateConsultationData(call, id, changes);
+        const patientId = call.db.value<number>`SELECT patient_id FROM consultation_data WHERE id = ${id}`;
+        if (patientId && drafts) takeVisitDrafts(call.db, patientId, changes.data, drafts);
+        return result;
+      }),
   }),
   'delete-consultation-data': operation('DELETE consultation-data/:id', {
     needs,
@@ -170,11 +182,16 @@ export const consultationOperations = {
       text: z.union([z.string(), z.array(z.unknown())]).nullish(),
       /** The draft that the text was typed on. The answer is then the merged draft, from which the caller goes on. */
       base: z.string().optional(),
+      /** The same for each attempt to send this text. What was merged once may have gone into a visit since. */
+      attempt: field.shortText.optional(),
       consultation_data_type_id: typeId,
       prescription_type_id: typeId,
       fixed_data_type_id: typeId,
     },
-    async run({ patientId, text, base, fixed_data_type_id, ...typeIds }, call): Promise<string | undefined> {
+    async run(
+      { patientId, text, base, attempt, fixed_data_type_id, ...typeIds },
+      call,
+    ): Promise<string | undefined> {
       // Callers of this route expect a fixed-data text to be saved at once.
       if (fixed_data_type_id) {
         if (typeof text === 'string' && text.trim())
@@ -186,7 +203,7 @@ export const consultationOperations = {
         const id = typeIds[key];
         if (!id) continue;
         if (base === undefined) writeDraft(call.db, patientId, key, id, text);
-        else merged = mergeIntoDraft(call, patientId, key, id, { base, text: draftText(text) });
+        else merged = mergeIntoDraft(call, patientId, key, id, { base, text: draftText(text), attempt });
       }
       return merged;
     },

@@ -4,15 +4,18 @@ import {
   prescriptionDraftTypes,
 } from '#shared/records/consultations.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
+import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { requirePatient } from '../patient-store.ts';
 import { getBmiFormula } from '../settings.ts';
+import { draftHistory } from './draft-history.ts';
+import { filedLines, noteFiled } from './filed-drafts.ts';
 
 /* Drafts are written while the user types, so they announce no change: no screen should refetch for them. */
 
 export const draftKeys = ['consultation_data_type_id', 'prescription_type_id', 'fixed_data_type_id'] as const;
-type DraftKey = (typeof draftKeys)[number];
+export type DraftKey = (typeof draftKeys)[number];
 
 export const listDrafts = (db: Database, patientIds: readonly number[]): Draft[] =>
   db.all`SELECT * FROM auto_savings WHERE patient_id IN ${sql.list(patientIds)} ORDER BY id`;
@@ -36,6 +39,8 @@ export function writeDraft(
 ): void {
   const column = sql.named(key);
   const text = draftText(content);
+  const version = emptyDrafts.includes(text) ? '' : text;
+  afterCommit(() => draftHistory(db, patientId, key, typeId).add(version));
   if (emptyDrafts.includes(text)) {
     db.run`DELETE FROM auto_savings WHERE patient_id = ${patientId} AND ${column} = ${typeId}`;
     return;
@@ -45,21 +50,30 @@ export function writeDraft(
     ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text`;
 }
 
-/** Stores what was made of a draft since `base`, beside what others made of it. Returns the merged draft. */
+/**
+ * Stores what was made of a draft since `base`, beside what others made of it. Returns the merged draft. An `attempt` is
+ * merged once.
+ */
 export function mergeIntoDraft(
   { db, doctor }: DoctorData,
   patientId: number,
   key: DraftKey,
   typeId: number,
-  { base, text }: { base: string; text: string },
+  { base, text, attempt }: { base: string; text: string; attempt?: string },
 ): string {
   return db.transaction(() => {
     const stored = db.value<string | null>`SELECT text FROM auto_savings
       WHERE patient_id = ${patientId} AND ${sql.named(key)} = ${typeId}`;
     // Where nobody else drafts, a field of fixed data still holds its text.
     const theirs = stored ?? (key === 'fixed_data_type_id' ? base : '');
-    const merged = mergeDraft(base, theirs, text, getBmiFormula(db));
+    const history = draftHistory(db, patientId, key, typeId);
+    if (attempt && history.hasMerged(attempt)) return theirs;
+    const formula = getBmiFormula(db);
+    const merged = history
+      .changesSince(base, theirs)
+      .reduce((mine, { before, after }) => mergeDraft(before, after, mine, formula), text);
     writeDraft(db, patientId, key, typeId, merged);
+    if (attempt) afterCommit(() => history.noteAttempt(attempt));
     // A prescription that was printed must leave the other windows' composers too.
     if (key === 'prescription_type_id' && stored && !merged) announce('record', doctor, { patientId });
     return merged;
@@ -108,4 +122,22 @@ export function takeVisitDrafts(
     const isSaved = texts[typeId]?.includes(rest);
     writeDraft(db, patientId, 'consultation_data_type_id', typeId, isSaved ? '' : rest);
   }
+  for (const [typeId, text] of Object.entries(known))
+    noteFiled(db, patientId, 'consultation_data_type_id', Number(typeId), text);
+}
+
+/** Leaves out what another window has saved from the same drafts since. */
+export function withoutSavedTexts(
+  db: Database,
+  patientId: number,
+  data: Readonly<Record<string, unknown>> = {},
+  drafts: Readonly<Record<string, string>> = {},
+): Record<string, unknown> {
+  const texts = Object.entries(data).map(([typeId, text]) => {
+    if (typeof text !== 'string' || !(typeId in drafts)) return [typeId, text];
+    const saved = filedLines(db, patientId, 'consultation_data_type_id', Number(typeId), text);
+    const rest = text.split('\n').filter((line) => !saved.includes(line));
+    return [typeId, saved.length ? rest.join('\n') : text];
+  });
+  return Object.fromEntries(texts);
 }

@@ -57,7 +57,7 @@ export class Composer extends Observable<ComposerState> {
     this.drafts = new Drafts({
       queue: this.#queue,
       wanted: () => draftsOf(this.state),
-      write: (type, text, base) =>
+      write: (type, text, base, attempt) =>
         makeRequest(
           'update-auto-saving',
           // The kind of a text is one word, which can't be merged.
@@ -65,6 +65,7 @@ export class Composer extends Observable<ComposerState> {
             patientId,
             text,
             base: type === draftTypes.textKind ? undefined : base,
+            attempt,
             prescription_type_id: type,
           },
           doctor,
@@ -108,21 +109,8 @@ export class Composer extends Observable<ComposerState> {
         this.doctor,
       );
       const found = textsOf(drafts);
-      const typed = draftsOf(this.state);
-      const start = this.drafts.state.stored;
-      const wasEmpty = !Object.values(typed).some(Boolean) && !this.state.isLetter;
-      this.drafts.setStored(found);
-      for (const type of Object.values(draftTypes)) {
-        const [before = '', stored = '', mine = ''] = [start[type], found[type], typed[type]];
-        const isWord = type === draftTypes.textKind;
-        const merged = isWord && mine !== before ? mine : mergeDraft(before, stored, mine);
-        if (merged !== mine) {
-          this.#take(type, merged);
-          const tab = tabs.find((tab) => draftTypes[tab] === type);
-          if (tab) this.#keys[tab] = new RequestKey();
-        }
-        if (merged !== stored) this.drafts.schedule();
-      }
+      const wasEmpty = !Object.values(draftsOf(this.state)).some(Boolean) && !this.state.isLetter;
+      for (const [type, text] of Object.entries(this.drafts.receive(found))) this.#take(Number(type), text);
       // Ctrl+P prints the current tab, so that must be one that holds something.
       const filled = tabs.find((tab) => found[draftTypes[tab]]);
       if (wasEmpty && filled) this.update({ tab: filled });
@@ -161,8 +149,10 @@ export class Composer extends Observable<ComposerState> {
     };
   }
 
-  /** Puts a draft into its editor. */
+  /** Puts a draft that has changed elsewhere into its editor. */
   #take(type: number, text: string): void {
+    const tab = tabs.find((tab) => draftTypes[tab] === type);
+    if (tab) this.#keys[tab] = new RequestKey();
     if (type === draftTypes.text) this.setText(text);
     if (type === draftTypes.textKind)
       this.update({ isLetter: text === 'letter', isAnalys: text === 'analyses' });

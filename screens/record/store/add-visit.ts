@@ -21,12 +21,12 @@ export function visitWriter(doctor: string | undefined, patientId: number) {
       .filter(([, text]) => text)
       .map(([typeId, text]) => [typeId, mergeDraft('', data[typeId] ?? '', String(text))]);
     const changed = { ...data, ...Object.fromEntries(written) };
-    await makeRequest('update-consultation-data', { id: stored.id, data: changed, base: { data } }, doctor);
-    // The drafts are in the visit now. What somebody else has typed since stays.
-    for (const [typeId, base] of Object.entries(input.drafts ?? {})) {
-      const draft = { patientId, consultation_data_type_id: Number(typeId), text: '', base };
-      if (base) await makeRequest('update-auto-saving', draft, doctor);
-    }
+    const { drafts } = input;
+    await makeRequest(
+      'update-consultation-data',
+      { id: stored.id, data: changed, base: { data }, drafts },
+      doctor,
+    );
   }
 
   return {

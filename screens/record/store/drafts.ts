@@ -1,4 +1,5 @@
 import { mergeDraft } from '#shared/records/merge-draft.ts';
+import { isUnanswered } from '../../data/bridge.ts';
 import { Observable } from '../../data/observable.ts';
 import type { Queue } from './queue.ts';
 
@@ -13,8 +14,11 @@ interface Source {
   queue: Queue;
   /** The texts that should be stored as drafts right now. */
   wanted(): Texts;
-  /** Resolves to the stored draft if somebody else's typing was merged into it. `base` is what the text was typed on. */
-  write(typeId: number, text: string, base: string): Promise<unknown>;
+  /**
+   * Resolves to the stored draft if somebody else's typing was merged into it. `base` is what the text was typed on. The
+   * same `attempt` is stored once.
+   */
+  write(typeId: number, text: string, base: string, attempt: string): Promise<unknown>;
   /** Puts a merged draft into its field. */
   take?(typeId: number, text: string): void;
   isRetryable(error: unknown): boolean;
@@ -23,6 +27,8 @@ interface Source {
 /** Keeps the stored drafts of some fields equal to what is typed in them. */
 export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
   readonly #source: Source;
+  /** Sent without an answer yet. It is sent again as it was: once stored, it may have gone into a visit. */
+  readonly #unanswered = new Map<number, { text: string; base: string; attempt: string }>();
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(source: Source) {
@@ -33,6 +39,26 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
   /** Notes what the database holds, after a read or a reset. */
   setStored(stored: Texts): void {
     this.update({ stored });
+  }
+
+  /**
+   * Takes the drafts that were just read, and returns the texts that are news for their fields. Where something typed
+   * isn't stored yet, the next write brings the merged text.
+   */
+  receive(found: Texts): Texts {
+    const wanted = this.#source.wanted();
+    const news: Record<number, string> = {};
+    const stored = typeIdsOf(wanted, found, this.state.stored).map((typeId) => {
+      const [mine = '', before = '', now = ''] = [wanted[typeId], this.state.stored[typeId], found[typeId]];
+      if (mine !== before || this.#unanswered.has(typeId)) {
+        this.schedule();
+        return [typeId, before];
+      }
+      if (now !== mine) news[typeId] = now;
+      return [typeId, now];
+    });
+    this.setStored(Object.fromEntries(stored));
+    return news;
   }
 
   schedule(delay = WRITE_DELAY): void {
@@ -52,17 +78,11 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
 
   /** For a caller that is already running in the queue. */
   async writeNow(): Promise<void> {
-    const { wanted, write, take, isRetryable } = this.#source;
+    const { wanted, isRetryable } = this.#source;
     try {
-      for (const typeId of typeIdsOf(wanted(), this.state.stored)) {
-        const text = wanted()[typeId] ?? '';
-        const base = this.state.stored[typeId] ?? '';
-        if (text === base) continue;
-        const answer = await write(typeId, text, base);
-        const merged = typeof answer === 'string' ? answer : text;
-        this.setStored({ ...this.state.stored, [typeId]: merged });
-        // More may have been typed while the request ran.
-        if (merged !== text) take?.(typeId, mergeDraft(text, merged, wanted()[typeId] ?? ''));
+      for (const typeId of typeIdsOf(wanted(), this.state.stored, Object.fromEntries(this.#unanswered))) {
+        if (this.#unanswered.has(typeId)) await this.#send(typeId);
+        if ((wanted()[typeId] ?? '') !== (this.state.stored[typeId] ?? '')) await this.#send(typeId);
       }
       if (this.state.error) this.update({ error: null });
     } catch (error) {
@@ -70,6 +90,24 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
       if (isRetryable(error)) this.schedule(RETRY_DELAY);
       throw error;
     }
+  }
+
+  async #send(typeId: number): Promise<void> {
+    const { wanted, write, take } = this.#source;
+    const sent = this.#unanswered.get(typeId) ?? {
+      text: wanted()[typeId] ?? '',
+      base: this.state.stored[typeId] ?? '',
+      attempt: crypto.randomUUID(),
+    };
+    this.#unanswered.delete(typeId);
+    const answer = await write(typeId, sent.text, sent.base, sent.attempt).catch((error) => {
+      if (isUnanswered(error)) this.#unanswered.set(typeId, sent);
+      throw error;
+    });
+    const merged = typeof answer === 'string' ? answer : sent.text;
+    this.setStored({ ...this.state.stored, [typeId]: merged });
+    // More may have been typed while the request ran.
+    if (merged !== sent.text) take?.(typeId, mergeDraft(sent.text, merged, wanted()[typeId] ?? ''));
   }
 }
 

@@ -182,6 +182,9 @@ export class FixedTexts extends Observable<Readonly<Record<number, FixedField>>>
   }
 
   #change(typeId: number, changes: Partial<FixedField>): void {
-    this.update({ [typeId]: { ...this.field(typeId), ...changes } });
+    const field = { ...this.field(typeId), ...changes };
+    // Whoever was typing it has saved it.
+    const isSaved = field.recovered && field.base.includes(field.recovered.trim());
+    this.update({ [typeId]: isSaved ? { ...field, recovered: undefined } : field });
   }
 }

@@ -34,9 +34,12 @@ export class RecordStore {
     const visits = visitWriter(doctor, patientId);
     this.visit = new Visit({
       ...common,
-      writeDraft: (typeId, text, base) =>
-        request('update-auto-saving', { patientId, text, base, consultation_data_type_id: typeId }),
-      addConsultation: (data, drafts) => visits.add({ patientId, data, drafts }),
+      writeDraft: (typeId, text, base, attempt) =>
+        request('update-auto-saving', {
+          ...{ patientId, text, base, attempt },
+          consultation_data_type_id: typeId,
+        }),
+      addConsultation: (data) => visits.add({ patientId, data, drafts: data }),
     });
     visits.watch(this.visit);
     this.fixed = new FixedTexts({

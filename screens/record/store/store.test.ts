@@ -99,6 +99,23 @@ test('a visit is saved once, and what is typed meanwhile stays as a draft', asyn
   expect([visit.state.texts, server.drafts]).toEqual([{ 2: 'suite' }, { 2: 'suite' }]);
 });
 
+test('a visit whose answer was lost leaves its fields, also if it was saved with the last key', async () => {
+  const { server, visit } = backEnd();
+  visit.setTexts({ 1: 'toux' });
+  const saved = visit.save();
+  await wait(60);
+  server.isDown = true;
+  const failed = expect(saved).rejects.toThrow();
+  await wait(100);
+  await failed;
+  // It was stored all the same, and took its draft along.
+  server.isDown = false;
+  server.drafts = {};
+  visit.receive({});
+  await wait(1000);
+  expect([visit.state.texts[1], server.drafts]).toEqual(['', {}]);
+});
+
 test('overlapping saves of a field do not conflict with each other', async () => {
   const { server, fixed } = backEnd();
   fixed.receive({ 3: 'A' }, {});
@@ -137,11 +154,20 @@ test('a draft left by a crash is offered, and nothing is written until it is tak
   expect(fixed.field(3).text).toBe('A\nB');
 });
 
-test('a draft on offer goes once the workstation that typed it has saved', () => {
+test('a draft on offer goes once the workstation that typed it has saved', async () => {
   const { fixed } = backEnd();
   fixed.receive({ 3: 'A' }, { 3: 'A, Lat' });
   fixed.receive({ 3: 'A, Latex' }, {});
   expect(fixed.field(3)).toMatchObject({ text: 'A, Latex', recovered: undefined });
+
+  const other = backEnd();
+  other.fixed.receive({ 3: 'A' }, { 3: 'A, Latex' });
+  other.fixed.setText(3, 'B');
+  other.server.allergies = 'A, Latex';
+  other.server.answer = ({ theirs, mine }) => `${theirs}\n${mine}`;
+  void other.fixed.save();
+  await wait(1000);
+  expect(other.fixed.field(3)).toMatchObject({ text: 'A, Latex\nB', recovered: undefined });
 });
 
 test.each<[string, Texts, string]>([

@@ -5,9 +5,9 @@ import type { Queue } from './queue.ts';
 
 export interface VisitServices {
   queue: Queue;
-  writeDraft(typeId: number, text: string, base: string): Promise<unknown>;
-  /** Also deletes the drafts that the visit was written from, in the same transaction. */
-  addConsultation(texts: Texts, drafts: Texts): Promise<unknown>;
+  writeDraft(typeId: number, text: string, base: string, attempt: string): Promise<unknown>;
+  /** Also deletes the drafts of these texts, in the same transaction. */
+  addConsultation(texts: Texts): Promise<unknown>;
   isRetryable(error: unknown): boolean;
 }
 
@@ -28,7 +28,10 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
       ...services,
       write: services.writeDraft,
       wanted: () => this.state.texts,
-      take: (typeId, text) => this.update({ texts: { ...this.state.texts, [typeId]: text } }),
+      take: (typeId, text) => {
+        if (!text) this.#typed.delete(typeId);
+        this.update({ texts: { ...this.state.texts, [typeId]: text } });
+      },
     });
   }
 
@@ -42,15 +45,9 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
    * visit. What is not stored yet stays.
    */
   receive(stored: Texts): void {
-    const texts = { ...this.state.texts };
-    for (const typeId of typeIdsOf(texts, stored)) {
-      const [text = '', found = ''] = [texts[typeId], stored[typeId]];
-      texts[typeId] = mergeDraft(this.drafts.state.stored[typeId] ?? '', found, text);
-      if (texts[typeId] !== text && texts[typeId] === found) this.#typed.delete(typeId);
-      if (texts[typeId] !== found) this.drafts.schedule();
-    }
-    this.drafts.setStored(stored);
-    this.update({ texts });
+    const news = this.drafts.receive(stored);
+    for (const typeId of typeIdsOf(news)) this.#typed.delete(typeId);
+    this.update({ texts: { ...this.state.texts, ...news } });
   }
 
   /** The page was left. The drafts are stored, and any workstation may carry on with them. */
@@ -78,16 +75,26 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   }
 
   async #store(): Promise<boolean> {
-    const saved = this.state.texts;
+    const written = typeIdsOf(this.state.texts).filter((typeId) => this.state.texts[typeId]?.trim());
+    // What is saved is what the drafts hold: another window may have saved some of it. And if the answer gets lost, the
+    // drafts that are gone tell every window.
+    if (written.length) await this.drafts.writeNow();
+    const { stored } = this.drafts.state;
+    const saved: Texts = Object.fromEntries(written.map((typeId) => [typeId, stored[typeId] ?? '']));
+    const rest = (texts: Texts): Texts =>
+      Object.fromEntries(
+        typeIdsOf(texts)
+          .map((typeId) => [typeId, mergeDraft(saved[typeId] ?? '', texts[typeId] ?? '', '')])
+          .filter(([, text]) => String(text).trim()),
+      );
     if (hasText(saved)) {
-      await this.#services.addConsultation(saved, this.drafts.state.stored);
-      this.drafts.setStored({});
+      await this.#services.addConsultation(saved);
+      this.drafts.setStored(rest(this.drafts.state.stored));
     }
-    // What was typed while the request ran is not part of that consultation.
-    const typedSince = Object.entries(this.state.texts).filter(([id, text]) => text !== saved[Number(id)]);
-    this.#typed.clear();
-    this.update({ texts: {} });
-    this.setTexts(Object.fromEntries(typedSince));
+    // What was typed while the request ran, here or elsewhere, is not part of that consultation.
+    this.update({ texts: rest(this.state.texts) });
+    for (const typeId of this.#typed) if (!this.state.texts[typeId]) this.#typed.delete(typeId);
+    this.drafts.schedule();
     return hasText(saved);
   }
 }

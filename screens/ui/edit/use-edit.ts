@@ -27,18 +27,23 @@ export function useEdit<Of extends Name>(
   const start = useRef<Fields>(loaded);
   /** What was sent without a known outcome. */
   const unsure = useRef<Fields[]>([]);
+  /** The versions that the user chose. If the save failed after that, the form may still hold what was typed. */
+  const choices = useRef<{ field: string; typed: unknown; chosen: unknown }[]>([]);
   const send = makeRequest as (name: Of, input: Fields, doctor?: string) => Promise<AnswerOf<Of>>;
   return async (input): Promise<AnswerOf<Of>> => {
     const given = Object.entries(input);
     const isEdited = ([field]: [string, unknown]) => Object.hasOwn(start.current, field);
     const rest = Object.fromEntries(given.filter((entry) => !isEdited(entry)));
     let edited: Fields = Object.fromEntries(given.filter(isEdited));
+    for (const { field, typed, chosen } of choices.current)
+      if (isSame(valueAt(edited, field), typed)) edited = withValue(edited, field, chosen);
     for (;;) {
       const { changes, base } = changesAfter(unsure.current, start.current, edited);
       try {
         const answer = await send(name, { ...rest, ...changes, base }, doctor);
         start.current = edited;
         unsure.current = [];
+        choices.current = [];
         return answer;
       } catch (error) {
         if (!wasRefused(error)) unsure.current.push(edited);
@@ -55,7 +60,9 @@ export function useEdit<Of extends Name>(
         if (!chosen) throw error;
         for (const { field, theirs } of conflicts) {
           start.current = withValue(start.current, field, theirs);
-          if (field in chosen) edited = withValue(edited, field, chosen[field]);
+          if (!(field in chosen)) continue;
+          choices.current.push({ field, typed: valueAt(edited, field), chosen: chosen[field] });
+          edited = withValue(edited, field, chosen[field]);
         }
         onChosen?.(edited as Partial<InputOf<Of>>);
       }
