@@ -5,6 +5,7 @@ import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invo
 import { linesFrom, sourcesOf } from '#shared/billing/line-sources.ts';
 import { localDay } from '#shared/dates.ts';
 import { cents } from '#shared/money.ts';
+import { randomFrom } from '#shared/testing-random.ts';
 import type { Ask } from '../app/testing.ts';
 import { Refusal } from '../core/refusal.ts';
 import { act, commandOf, soapPractice } from './testing.ts';
@@ -187,13 +188,3 @@ const joined = (draft: CnsCodeLine[], opened: CnsCodeLine[]) => [
   ...draft.filter(({ uuid }) => !opened.some((line) => line.uuid === uuid)),
   ...opened,
 ];
-
-/** Repeatable random numbers, so that a failed run can be looked at. */
-function randomFrom(seed: number) {
-  let state = seed * 2654435761;
-  return (below: number) => {
-    state = (Math.imul(state ^ (state >>> 15), state | 1) + 0x6d2b79f5) | 0;
-    state ^= state + Math.imul(state ^ (state >>> 7), state | 61);
-    return ((state ^ (state >>> 14)) >>> 0) % below;
-  };
-}
