@@ -21,7 +21,12 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   const openAddress = (address: string) => native.shell.openAddress(address);
   const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress });
   if (hasDisplay && options.firstWindow) windows.prepare(options.firstWindow);
-  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' });
+  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' }).catch(
+    async (error) => {
+      await windows.close();
+      throw error;
+    },
+  );
   const hidden = new HiddenBrowser(server.port);
   return {
     ...native,
@@ -38,6 +43,6 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   };
 }
 
-function hasScreen(): boolean {
+export function hasScreen(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }

@@ -94,7 +94,10 @@ export class ApplicationWindows implements Windows {
   }
 
   async #start(address: string, { width, height, left, top }: Partial<Bounds>): Promise<Browser> {
-    await preparePreferences(this.#profile);
+    // On a full disk the browser starts with those that it has.
+    await preparePreferences(this.#profile).catch((error) =>
+      console.error('[vuzo] the windows’ preferences were not written:', error),
+    );
     const browser = await launchBrowser({
       headless: false,
       defaultViewport: null,

@@ -12,6 +12,8 @@ export interface Requests {
   openFiles(input: { title?: string; filters?: FileFilter[]; many?: boolean }): string[];
   chooseFolder(input: { title?: string }): string | null;
   saveFile(input: { title?: string; name?: string; filters?: FileFilter[] }): string | null;
+  /** Answers once the user has closed it. */
+  showMessage(input: { title: string; text: string }): null;
   openAddress(input: { address: string }): null;
   openPath(input: { path: string }): null;
   showInFolder(input: { path: string }): null;

@@ -20,6 +20,16 @@ const requests = {
   chooseFolder: (options) => fileDialog(options, ['--directory']),
   saveFile: ({ name, ...options }) =>
     fileDialog(options, ['--save', '--confirm-overwrite', ...(name ? [`--filename=${name}`] : [])]),
+  async showMessage({ title, text }) {
+    const { code, complaint } = await run('zenity', [
+      '--error',
+      '--no-markup',
+      `--title=${title}`,
+      `--text=${text}`,
+    ]);
+    // 1 is a window that was closed without its button.
+    if (code > 1 || /open display/i.test(complaint)) throw new Error(complaint.trim());
+  },
   openAddress: ({ address }) => openWithDefaultProgram(address),
   openPath: ({ path }) => openWithDefaultProgram(path),
   async showInFolder({ path }) {

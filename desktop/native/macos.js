@@ -29,6 +29,13 @@ const requests = {
     return choose(panel, options) ? panel.URL.path.js : null;
   },
 
+  showMessage({ title, text }) {
+    const alert = $.NSAlert.alloc.init;
+    alert.setMessageText(title);
+    alert.setInformativeText(text);
+    application.activateIgnoringOtherApps(true);
+    alert.runModal;
+  },
   openAddress: ({ address }) => open($.NSURL.URLWithString(address)),
   openPath: ({ path }) => open($.NSURL.fileURLWithPath(path)),
   showInFolder({ path }) {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { showMessage } from '../message-window.ts';
 import { fakePrograms } from './fake-programs.ts';
 import { type Native, openNative } from './native.ts';
 
@@ -55,6 +56,14 @@ describe.runIf(process.platform === 'linux')('the desktop of a Linux machine', (
     expect(await native.dialogs.folder({})).toBeNull();
     programs.put('zenity', `console.error('Gtk-WARNING: cannot open display: '); process.exitCode = 1`);
     await expect(native.dialogs.folder({})).rejects.toThrow('there is no display');
+  });
+
+  it('shows a message without a window of the application', async () => {
+    programs.put('zenity', '');
+    await showMessage('Vuzo', 'Le disque <C:> est plein.');
+    expect(programs.calls('zenity')[0]).toEqual(
+      expect.arrayContaining(['--no-markup', '--text=Le disque <C:> est plein.']),
+    );
   });
 
   it('opens addresses of the web, of mail and of telephones only', async () => {

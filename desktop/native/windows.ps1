@@ -49,6 +49,7 @@ $requests = @{
     if (Show-FileDialog $dialog $wanted) { $dialog.FileName }
   }
 
+  showMessage = { param($wanted) $null = [Windows.Forms.MessageBox]::Show($front, $wanted.text, $wanted.title) }
   openAddress = { param($wanted) $null = [Diagnostics.Process]::Start($wanted.address) }
   openPath = { param($wanted) $null = [Diagnostics.Process]::Start($wanted.path) }
   showInFolder = {

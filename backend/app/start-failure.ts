@@ -1,0 +1,45 @@
+import { showMessage } from '#desktop/message-window.ts';
+import { hasScreen } from '#desktop/open.ts';
+import type { Language } from '#shared/languages.ts';
+import { getLang } from '../core/installation.ts';
+
+/** Says in a window why the application can't start: whoever clicked on its icon sees no terminal. */
+export async function showStartFailure(error: unknown): Promise<void> {
+  if (!hasScreen()) return;
+  const { code, message } = error as NodeJS.ErrnoException;
+  const { title, full, fault } = texts[language()];
+  await showMessage(title, code === 'ENOSPC' ? full : `${fault}\n\n${message}`);
+}
+
+/** The settings may be what can't be read. */
+function language(): Language {
+  try {
+    return getLang() ?? 'fr';
+  } catch {
+    return 'fr';
+  }
+}
+
+/** No page has loaded its translations yet. */
+const texts: Record<Language, { title: string; full: string; fault: string }> = {
+  fr: {
+    title: 'Vuzo ne peut pas démarrer',
+    full: 'Le disque est plein. Libérez de la place, puis ouvrez Vuzo de nouveau.',
+    fault: 'Redémarrez l’ordinateur. Si cela continue, transmettez ceci à l’assistance :',
+  },
+  de: {
+    title: 'Vuzo kann nicht starten',
+    full: 'Die Festplatte ist voll. Schaffen Sie Platz und öffnen Sie Vuzo noch einmal.',
+    fault: 'Starten Sie den Computer neu. Wenn es so bleibt, geben Sie dies an den Support weiter:',
+  },
+  en: {
+    title: 'Vuzo can’t start',
+    full: 'The disk is full. Free some space, then open Vuzo again.',
+    fault: 'Restart the computer. If this goes on, pass this on to support:',
+  },
+  lb: {
+    title: 'Vuzo kann net starten',
+    full: 'D’Festplack ass voll. Maacht Plaz a maacht Vuzo nach eng Kéier op.',
+    fault: 'Start de Computer nei. Wann et sou bleift, gitt dëst un de Support weider:',
+  },
+};
