@@ -13,6 +13,7 @@ test('ten different wrong passwords pause a workstation, longer each time; the s
   guess(limiter, 1, 8);
   expect(limiter.allowsAttempt('pc')).toBe(true);
   guess(limiter, 9, 9);
+  vi.setSystemTime(Date.now() - 24 * 3_600_000);
   expect([limiter.pauseLeftMs('pc'), limiter.pauseLeftMs('other pc')]).toEqual([30_000, 0]);
   minutes(1);
   expect(limiter.allowsAttempt('pc')).toBe(true);

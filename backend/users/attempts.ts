@@ -17,6 +17,7 @@ export const THIS_COMPUTER = 'this computer';
 export const sourceOf = ({ address, window }: Pick<Caller, 'address' | 'window'>): string | null =>
   address ?? (window === null ? null : THIS_COMPUTER);
 
+/** Its times are those of `performance.now()`: a clock that is set back must not prolong a pause. */
 interface Address {
   /** When each wrong password came first. A remembered one that no longer fits comes all day, and counts once. */
   wrong: Map<string, number>;
@@ -70,7 +71,7 @@ export class PasswordAttemptLimiter {
   }
 
   pauseLeftMs(address: string): number {
-    return Math.max(0, (this.#addresses.get(address)?.pausedUntil ?? 0) - Date.now());
+    return Math.max(0, (this.#addresses.get(address)?.pausedUntil ?? 0) - performance.now());
   }
 
   recordFailedAttempt(address: string, password: string): void {
@@ -78,9 +79,10 @@ export class PasswordAttemptLimiter {
     const digest = passwordDigest(password);
     // Whoever is known to one doctor may be a stranger to another: that isn't guessing.
     if (state.wrong.has(digest) || state.good.has(digest)) return;
-    state.wrong.set(digest, Date.now());
+    state.wrong.set(digest, performance.now());
     const tooMany = state.wrong.size - this.#mostWrong;
-    if (tooMany >= 0) state.pausedUntil = Date.now() + Math.min(SHORTEST_PAUSE * 2 ** tooMany, REMEMBERED);
+    if (tooMany >= 0)
+      state.pausedUntil = performance.now() + Math.min(SHORTEST_PAUSE * 2 ** tooMany, REMEMBERED);
   }
 
   /**
@@ -90,8 +92,8 @@ export class PasswordAttemptLimiter {
   recordGoodAttempt(address: string, password: string): void {
     const { wrong, good } = this.#stateOf(address);
     const digest = passwordDigest(password);
-    if ((good.get(digest) ?? 0) > Date.now() - REMEMBERED) return;
-    good.set(digest, Date.now());
+    if ((good.get(digest) ?? Number.NEGATIVE_INFINITY) > performance.now() - REMEMBERED) return;
+    good.set(digest, performance.now());
     wrong.clear();
   }
 
@@ -104,7 +106,7 @@ export class PasswordAttemptLimiter {
     };
     this.#addresses.set(address, state);
     for (const [digest, since] of state.wrong) {
-      if (since < Date.now() - REMEMBERED) state.wrong.delete(digest);
+      if (since < performance.now() - REMEMBERED) state.wrong.delete(digest);
     }
     return state;
   }

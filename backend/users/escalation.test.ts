@@ -135,3 +135,13 @@ test('an administrator cannot search for passwords by setting them', async () =>
   await expect(set('anna')).rejects.toMatchObject(refusal('too_many_attempts'));
   expect(await ask('get-users')).toHaveLength(2);
 });
+
+test('any number of new users get a password, but whoever removes them again searches for one', async () => {
+  anHourLater();
+  await smallPractice();
+  const ask = askAs(weber, 'anna');
+  const add = (number: number) => ask('create-user', { password: `new ${number}` });
+  for (let number = 0; number < 21; number++) await add(number);
+  for (const { id, isAdmin } of await ask('get-users')) if (!isAdmin) await ask('delete-user', { id });
+  await expect(add(21)).rejects.toMatchObject(refusal('too_many_attempts'));
+});

@@ -53,7 +53,7 @@ export const userOperations = {
     input: { password, deniedPermissions: permissions, name },
     run: ({ password, ...options }, call) => {
       return oneChangeAtATime(async () => {
-        await requireFreePassword(call, password, null);
+        await requireFreePassword(call, password, null, { isNewUser: true });
         return withPassword(await createUser(call, password, options), password, call.address);
       });
     },

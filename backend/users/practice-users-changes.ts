@@ -45,7 +45,7 @@ export function createPracticeUser(
     requireAdministrator(chosen.filter(({ users }) => users.length));
     const open = chosen.filter(({ users }) => !users.length).map(({ doctor }) => doctor);
     const admin = isFirst || !open.length ? null : administratorOf(practice);
-    const password = await newPassword(practice, asked.password, null);
+    const password = await newPassword(practice, asked.password, null, true);
     const person = { uuid: newUuid(), name: asked.name.trim() || null, password };
 
     everywhere(chosen, (entry) => {

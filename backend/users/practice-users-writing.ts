@@ -157,10 +157,11 @@ export async function newPassword(
   { entries: [entry] }: PracticeUsersScan,
   password: string,
   owner: string | null,
+  isNewUser = false,
 ): Promise<string> {
   if (!password.trim()) refuse('password_blank');
   if (!entry) refuse('practice_changed', { what: 'doctors' });
-  await requireFreePassword(entry, password, owner);
+  await requireFreePassword(entry, password, owner, { isNewUser });
   return makeVerifier(password, practiceMethod(entry));
 }
 

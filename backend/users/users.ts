@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { parseJson } from '#shared/json.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { logRefusedAccess } from '../core/access-log.ts';
@@ -73,16 +74,19 @@ export const newPasswords = new PasswordAttemptLimiter(20);
 
 /**
  * Refuses a password that somebody else has. The refusal tells that it opens an account, so every password offered
- * here counts as a guess. Only setting passwords is paused by it.
+ * here counts as a guess. A new user's doesn't, as he is there for all to see: his removal does. Only setting passwords
+ * is paused by it.
  */
 export async function requireFreePassword(
   here: DoctorData,
   password: string,
   except: string | null,
+  { isNewUser = false } = {},
 ): Promise<void> {
   newPasswords.refuseWhilePaused(THIS_COMPUTER);
-  newPasswords.recordFailedAttempt(THIS_COMPUTER, password);
-  if (await isPasswordInUse(here, password, except)) refuse('password_in_use');
+  const isInUse = await isPasswordInUse(here, password, except);
+  if (isInUse || !isNewUser) newPasswords.recordFailedAttempt(THIS_COMPUTER, password);
+  if (isInUse) refuse('password_in_use');
 }
 
 /** Whether anybody of the practice but one person has the password; nobody else may take it then. */
@@ -147,6 +151,7 @@ export function deleteUser({ doctor, db }: DoctorData, id: number): number {
     if (isLastAdministrator(listUsers(db), id)) refuse('person_is_admin');
     const person = getUserById(db, id)?.practiceUserUuid;
     const { changes } = db.run`DELETE FROM users WHERE id = ${id}`;
+    newPasswords.recordFailedAttempt(THIS_COMPUTER, randomUUID());
     if (person) runHooks('user-removed', db, { doctor, person });
     announce('users', doctor);
     return changes;
