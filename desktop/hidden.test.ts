@@ -1,4 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -128,3 +130,14 @@ async function read(pdf: Uint8Array): Promise<{ size: number[]; text: string }[]
     }),
   );
 }
+
+it('leaves no profile behind, even after a kill', async () => {
+  expect((await lastBrowser).process()!.spawnargs.join()).toContain('vuzo-profiles-');
+  const killed = spawnSync(process.execPath, ['--eval', 'process.stdout.write(String(process.pid))']);
+  const leftover = await mkdtemp(join(tmpdir(), `vuzo-profiles-${killed.stdout}-`));
+  await writeFile(join(leftover, 'Cookies'), '');
+  vi.resetModules();
+  const { profilesFolder } = await import('./browser-profiles.ts');
+  const own = profilesFolder();
+  expect([existsSync(leftover), existsSync(own)]).toEqual([false, true]);
+});

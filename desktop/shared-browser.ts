@@ -1,5 +1,6 @@
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
+import { profilesFolder } from './browser-profiles.ts';
 
 /** A browser that starts on first use, and again if it is needed after it has exited. */
 export class SharedBrowser {
@@ -27,6 +28,8 @@ export class SharedBrowser {
     await browser?.close();
   }
 }
+
+puppeteer.configuration = async () => ({ temporaryDirectory: profilesFolder() });
 
 /** Driven over a pipe: no port that others could use, and the browser ends with us, however we end. */
 export function launchBrowser(options: LaunchOptions & { args: string[] }): Promise<Browser> {
