@@ -53,6 +53,12 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
   expect(filesOnDisk(practice)).toEqual([]);
 });
 
+test('a preview of an unknown source is refused', async () => {
+  const { ask } = testPractice();
+  for (const source of ['elsewhere', '__proto__', 'constructor'])
+    await expect(ask('read-file-preview', { source })).rejects.toThrow('not_found');
+});
+
 test('a killed upload leaves nothing, and no other bytes are removed', async () => {
   const practice = testPractice();
   const { db, doctor } = practice;

@@ -189,8 +189,8 @@ export const fileOperations = {
     run({ source, thumbnail, ...address }, call) {
       const { fileUuid } = address;
       if (source.toLowerCase() !== 'files') {
-        const read = Object.assign({}, ...extensionsOf(previewSources))[source];
-        return read ? read(address, call) : refuse('not_found');
+        const readers = Object.assign({}, ...extensionsOf(previewSources));
+        return Object.hasOwn(readers, source) ? readers[source](address, call) : refuse('not_found');
       }
       const dashed = z.guid().safeParse(fileUuid.trim()).data ?? refuse('invalid_input');
       const uuid = Buffer.from(dashed.replaceAll('-', ''), 'hex');

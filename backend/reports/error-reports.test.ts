@@ -70,6 +70,20 @@ test('a refused request is reported by its route and outcome, never with what wa
   vi.stubEnv('IS_TEST', undefined);
 });
 
+test('a report that the service refuses is no fault of the server', async () => {
+  await testStandIn('VUZO_ERROR_SERVICE', () => ({ status: 400 }));
+  const practice = await startTestServer();
+  onTestFinished(practice.stop);
+  const [{ doctor, token, port }] = practice.doctors;
+  setSendReports(true, doctor);
+  const { status } = await fetch(`http://127.0.0.1:${port}/api/report-error`, {
+    method: 'POST',
+    headers: { authorization: token, 'content-type': 'application/json' },
+    body: JSON.stringify({ type: 'ErrorBoundary', message: 'a fault' }),
+  });
+  expect(status).toBe(400);
+});
+
 test('a database that can’t be set up is reported once, however many calls fail', async () => {
   await reports.prepare?.();
   writeFileAtomic(join(getDbPath(open), 'db.db'), 'not a database'.repeat(100));

@@ -1,5 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { reportsAllowedForDoctor } from '../core/installation.ts';
+import { refuse } from '../core/refusal.ts';
 import { FailedRequest, withoutPersonalData } from '../core/reports.ts';
 import { version } from '../core/version.ts';
 import { callService, isServiceSetUp, type ServiceName } from '../network/services.ts';
@@ -80,5 +81,6 @@ export async function post(
   service: ServiceName = 'errorService',
 ): Promise<void> {
   const { ok, status } = await callService(service, { path, json: report });
+  if (status >= 400 && status < 500) refuse('service_refused', { status });
   if (!ok) throw new Error(`the error service answered ${status}`);
 }

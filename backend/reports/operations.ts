@@ -10,6 +10,7 @@ import { hasErrorService, sendErrorReport } from './error-reports.ts';
 const reportErrorOfWorkstation = operation('POST report-error', {
   // A fault can happen before anybody has signed in.
   needs: 'token',
+  refusals: { service_refused: [400, { message: 'Bad Request' }] },
   input: {
     type: text(''),
     message: text(''),

@@ -5,7 +5,8 @@ let lastId = 0;
 
 /** Ids come from the clock, because an appointment keeps its id when it moves to another doctor's database. */
 export function allocateCalendarId(): number {
-  lastId = Math.max(lastId + 1, Date.now() * 1000);
+  // A clock that is wrong by centuries would leave the numbers that are exact.
+  lastId = Math.max(lastId + 1, (Date.now() * 1000) % Number.MAX_SAFE_INTEGER);
   return lastId;
 }
 
