@@ -631,6 +631,7 @@ CREATE TABLE cns_memo_lines (
   paid REAL,
   anomalies TEXT NOT NULL DEFAULT '[]'
 );
+CREATE INDEX idx_cns_memo_lines_contested ON cns_memo_lines (memo_id) WHERE is_indemnity = 0 AND paid < net;
 CREATE INDEX idx_cns_memo_lines_memo ON cns_memo_lines (memo_id);
 CREATE INDEX idx_cns_memo_lines_session ON cns_memo_lines (session_id);
 
@@ -667,6 +668,8 @@ CREATE TABLE cns_memos (
 CREATE INDEX idx_cns_memos_file ON cns_memos (file_id) WHERE file_id IS NOT NULL;
 CREATE INDEX idx_cns_memos_number ON cns_memos (number);
 CREATE INDEX idx_cns_memos_patient ON cns_memos (patient_id);
+CREATE INDEX idx_cns_memos_ready ON cns_memos (number) WHERE mode = 'TP' AND file_id IS NULL AND deleted_at IS NULL AND classed = 0 AND rebilled = 0 AND billed_patient = 0;
+CREATE INDEX idx_cns_memos_unpaid ON cns_memos (number) WHERE paid_at IS NULL AND deleted_at IS NULL AND classed = 0;
 
 CREATE TABLE cns_ordonnances (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -1310,6 +1313,13 @@ CREATE TABLE imagerie_medicale (
   accident_date DATE DEFAULT NULL
 );
 CREATE INDEX idx_imagerie_medicale_patient_id ON imagerie_medicale (patient_id);
+
+CREATE TABLE imaging_keys (
+  source TEXT NOT NULL,
+  key TEXT NOT NULL,
+  file_id INTEGER,
+  PRIMARY KEY (source, key)
+)WITHOUT ROWID;
 
 CREATE TABLE invoice_emails (
   id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -7,6 +7,8 @@ import { banks } from '#shared/billing/bank/banks.ts';
 import { parseBankStatement } from '#shared/billing/bank/statement.ts';
 import { statusMarks } from '#shared/billing/invoices/invoice-status.ts';
 import { addDays, localDay, startOfDay } from '#shared/dates.ts';
+import { memoState } from '#shared/healthnet/memo-state.ts';
+import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { parseIcd10Text } from '#shared/records/icd10.ts';
 import { matchStatement } from '../billing/bank/candidates.ts';
@@ -25,6 +27,7 @@ import { readSetting } from '../db/settings.ts';
 import { removeDataFolder, testMigrationContext } from '../db/testing.ts';
 import { createDoctor, getDoctorRow } from '../doctors/doctors.ts';
 import { features } from '../features.ts';
+import { findMemos, readAlerts } from '../healthnet/memos/find-memos.ts';
 import { getMultiPorts, setMultiPortsConfig } from '../network/ports.ts';
 import { sampleIcd10Codes } from '../reference/samples.ts';
 import { findUserByPassword, hasUsers } from '../users/users.ts';
@@ -120,6 +123,24 @@ test('a practice that one would show, the same at each run', async () => {
     expect.arrayContaining(['draft', 'sent', 'ok', 'sus', 'ko', 'done', 'closed']),
   );
   expect(ofDietitian.value`SELECT count(*) FROM cns_memo_lines WHERE paid < net`).toBe(1);
+  expect(readAlerts(ofDietitian)).toEqual({ contested: 1, rejected: 1, sendAlert: true, billAlert: false });
+  const { memos, files } = findMemos(ofDietitian, { segment: 'all', text: '', count: 100 });
+  const stateOf = (memo: HealthNetMemo) =>
+    memoState(
+      memo,
+      files.find(({ id }) => id === memo.fileId),
+    );
+  for (const [segment, state] of Object.entries({ send: 'ready', contested: 'contested' } as const)) {
+    const found = findMemos(ofDietitian, { segment, text: '', count: 100 } as Parameters<
+      typeof findMemos
+    >[1]);
+    expect(found.memos.map(({ id }) => id)).toEqual(
+      memos.filter((memo) => stateOf(memo).state === state).map(({ id }) => id),
+    );
+  }
+  expect(findMemos(ofDietitian, { segment: 'unpaid', text: '', count: 100 }).total).toBe(
+    memos.filter((memo) => stateOf(memo).isCollectable).length,
+  );
 
   const people = () => databaseOf(kestra).all`SELECT surname, name, matricule, phone, city FROM patients`;
   const before = people();

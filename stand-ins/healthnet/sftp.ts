@@ -47,11 +47,13 @@ export async function startSftp({ folderOf, onClosed }: Options) {
       mkdirSync(folder, { recursive: true });
       attempt.accept();
     });
-    connection.on('ready', () =>
+    connection.on('ready', () => {
+      // The package's types lack it.
+      (connection as Connection & { setNoDelay(isOn: boolean): void }).setNoDelay(true);
       connection.on('session', (accept) =>
         accept().on('sftp', (accept) => serve(accept(), folder, failures, () => connection.end())),
-      ),
-    );
+      );
+    });
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

@@ -65,6 +65,8 @@ async function signIn({ address, username, password, trustedKey }: Login): Promi
   });
   try {
     await ready;
+    // Each request waits for its answer, so holding back small packets would cost a tenth of a second every time.
+    client.setNoDelay(true);
     return client;
   } catch (error) {
     client.end();

@@ -1,8 +1,9 @@
 import { z } from 'zod';
 import { invoiceChanges } from '../../billing/billing.ts';
-import { day, filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { count, day, filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { healthNetOperation, refuseHealthNet } from '../healthnet-operation.ts';
 import { editMemo } from './edit-memo.ts';
+import { findMemos, memoSegments, readAlerts } from './find-memos.ts';
 import {
   billPatient,
   changeMemo,
@@ -19,6 +20,21 @@ const payment = { paymentMethod: filled, paidAt: day };
 
 /** The fee notes, from their sessions to the court. */
 export const memoOperations = {
+  /** A page of the list: a practice may have tens of thousands. */
+  'find-healthnet-memos': healthNetOperation('memos', {
+    reads: ['healthnet', 'patients'],
+    input: {
+      segment: oneOf(...memoSegments).default('all'),
+      text: shortText.default(''),
+      before: rowId.optional(),
+      count: count(200),
+    },
+    run: (search, { db }) => findMemos(db, search),
+  }),
+  'get-healthnet-alerts': healthNetOperation('alerts', {
+    reads: 'healthnet',
+    run: (_, { db }) => readAlerts(db),
+  }),
   'create-healthnet-memo': healthNetOperation('memo-create', {
     once: true,
     input: {

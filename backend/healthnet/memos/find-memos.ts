@@ -1,0 +1,85 @@
+import { localDay } from '#shared/dates.ts';
+import { type HealthNetAlerts, healthNetAlerts } from '#shared/healthnet/billing-month.ts';
+import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { searchPatientCards } from '../../patients/patients.ts';
+import { healthNetConfig } from '../config.ts';
+import { queryCnsFiles } from '../records/files.ts';
+import { queryCnsMemos } from '../records/memos.ts';
+import { queryCnsOrdonnances } from '../records/ordonnances.ts';
+import { loadPatientsById } from '../records/people.ts';
+
+const isOpen = sql`memo.deleted_at IS NULL AND classed = 0 AND rebilled = 0 AND billed_patient = 0`;
+const inFile = (state: Sql) =>
+  sql`memo.file_id IN (SELECT id FROM cns_files WHERE kind = 'FAC' AND ${state})`;
+
+/** The parts of the list of memos, each as `memoState` tells them apart. */
+const segments = {
+  all: sql`1`,
+  /** Waiting for a billing file, also after a rejected one. */
+  send: sql`mode = 'TP' AND file_id IS NULL AND ${isOpen}`,
+  /** On its way, or waiting for the CNS's reply. */
+  sent: sql`${isOpen} AND ${inFile(sql`state IN ('queued', 'sent')`)}`,
+  contested: sql`${isOpen} AND ${inFile(sql`state = 'replied'`)} AND memo.id IN (
+    SELECT memo_id FROM cns_memo_lines WHERE is_indemnity = 0 AND paid < net)`,
+  /** Owed by patients. */
+  unpaid: sql`paid_at IS NULL AND memo.deleted_at IS NULL AND classed = 0 AND (mode <> 'TP' OR rebill_of IS NULL)
+    AND EXISTS (SELECT 1 FROM cns_memo_lines WHERE memo_id = memo.id AND part > 0)`,
+};
+export type MemoSegment = keyof typeof segments;
+export const memoSegments = Object.keys(segments) as [MemoSegment, ...MemoSegment[]];
+
+interface Search {
+  segment: MemoSegment;
+  /** A patient's name or matricule, or a memo's number. */
+  text: string;
+  /** The lowest number of the page before. */
+  before?: number;
+  count: number;
+}
+
+export interface FoundMemos {
+  memos: HealthNetMemo[];
+  files: HealthNetFile[];
+  patients: Record<number, HealthNetPatient>;
+  /** Of the whole segment, whatever page is shown. */
+  total: number;
+}
+
+/** One page of the memos, the highest number first. */
+export function findMemos(db: Database, { segment, text, before, count }: Search): FoundMemos {
+  const isFound = sql`${segments[segment]} AND ${text.trim() ? isMeant(db, text) : sql`1`}`;
+  const total = db.value<number>`SELECT count(*) FROM cns_memos AS memo WHERE ${isFound}`!;
+  const ids = db.all<{ id: number }>`
+    SELECT id FROM cns_memos AS memo WHERE ${isFound} AND ${before ? sql`number < ${before}` : sql`1`}
+    ORDER BY number DESC LIMIT ${count}`.map(({ id }) => id);
+  const memos = queryCnsMemos(db, sql`memo.id IN ${sql.list(ids)}`, { withDeleted: true });
+  const fileIds = memos.flatMap(({ fileId, rejectedFileId }) => fileId ?? rejectedFileId ?? []);
+  return {
+    memos,
+    files: fileIds.length ? queryCnsFiles(db, sql`file.id IN ${sql.list([...new Set(fileIds)])}`) : [],
+    patients: loadPatientsById(
+      db,
+      memos.map(({ patientId }) => patientId),
+    ),
+    total,
+  };
+}
+
+function isMeant(db: Database, text: string): Sql {
+  const patients = searchPatientCards(db, text, 100).map(({ id }) => id);
+  return sql`(number = ${Number(text) || 0} OR patient_id IN ${sql.list(patients)})`;
+}
+
+/** What waits for the user: the count on the rail, and the notices above the lists. */
+export function readAlerts(db: Database): HealthNetAlerts {
+  const memos = queryCnsMemos(db, sql`(${segments.send} OR ${segments.contested})`);
+  const courses = queryCnsOrdonnances(db, sql`status IN ('ok', 'done')`);
+  return healthNetAlerts(
+    memos,
+    queryCnsFiles(db, sql`file.kind = 'FAC'`),
+    courses,
+    localDay(),
+    healthNetConfig(),
+  );
+}
