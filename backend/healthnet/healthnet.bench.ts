@@ -92,7 +92,6 @@ async function exchange(here: DoctorData, folder: string) {
       const transport = await connect(loginOf(db)!);
       await transport.list();
       await transport.upload(facName, fac);
-      await transport.list();
       transport.close();
     });
     writeFileSync(join(folder, replyName), reply);

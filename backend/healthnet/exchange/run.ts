@@ -49,10 +49,10 @@ async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
     transport = await connect(login);
     result.connected = true;
     const onServer = await transport.list();
+    // The replies first: one of them may make a file that waits superfluous.
+    for await (const _ of downloadReplies(here, transport, onServer)) result.received++;
     for await (const _ of uploadQueuedDemauts(here, transport)) result.sent++;
     for await (const _ of uploadQueuedFacs(here, transport, onServer)) result.sent++;
-    const repliesOnServer = result.sent ? await transport.list() : onServer;
-    for await (const _ of downloadReplies(here, transport, repliesOnServer)) result.received++;
     record(here, null);
   } catch (error) {
     result.error = problemOf(error);

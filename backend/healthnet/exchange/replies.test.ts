@@ -1,0 +1,81 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dietitianPractice } from '../testing.ts';
+import { exchangePractice } from '../testing-exchange.ts';
+import { applyRetaut } from './retaut.ts';
+
+const retaut = (reference: string, decision: string) => `<fichierRETDIE>
+  <demande><referenceDemande>${reference}</referenceDemande></demande>
+  <retourOrganisme><decisionOrganisme><decision>${decision}</decision><prestation>
+    <codeActeAutorise>ZD11</codeActeAutorise><nombreAutorise>2.7</nombreAutorise></prestation></decisionOrganisme>
+  </retourOrganisme></fichierRETDIE>`;
+
+test.each([
+  ['a late acceptance wins over a refusal', ['2 REF', '1 acc'], 'ok', '1'],
+  ['a late refusal changes nothing', ['2 ACC', '1 REF'], 'ok', '2'],
+  ['of two refusals the one to the last request counts', ['2 REF', '1 REF'], 'ko', '2'],
+  ['a repeated answer replaces itself', ['2 SUS', '2 ACC'], 'ok', '2'],
+])('%s', async (_, replies, status, answered) => {
+  const { ask, ...here } = dietitianPractice();
+  const { id } = await ask('create-healthnet-ordonnance', { patientId: 1 });
+  here.db
+    .run`UPDATE cns_ordonnances SET status = 'sent', reference = 'R2', references_history = '["R1","R2"]'`;
+  for (const [at, reply] of replies.entries()) {
+    const [request, decision = ''] = reply.split(' ');
+    applyRetaut(here, `reply ${at}`, retaut(`R${request}`, decision));
+  }
+  const { ordonnances } = await ask('get-healthnet-patient', { patientId: 1 });
+  expect(ordonnances[0]).toMatchObject({
+    id,
+    status,
+    reply: { reference: `R${answered}`, lines: [{ authorized: 2, requested: 1 }] },
+    replyHistory: { length: new Set(replies.map((reply) => reply[0])).size - 1 },
+  });
+});
+
+test('a reply to a file that was marked as rejected takes its memos back from the one that waits', async () => {
+  const { ask, cns, db, billed } = await exchangePractice();
+  const [first, second] = [await billed(1), await billed(2)];
+  const { fileId } = await ask('send-healthnet-billing');
+  await ask('reject-healthnet-billing', { id: fileId, reason: 'illisible' });
+  // The server can't be reached, so the next file waits.
+  db.run`UPDATE healthnet_connections SET trusted_key = 'other'`;
+  const again = await ask('send-healthnet-billing');
+  expect((await ask('get-healthnet-file', again)).memos).toHaveLength(2);
+  await ask('edit-healthnet-memo', {
+    id: second.id,
+    keepLineIds: second.lines.map(({ id }) => id).slice(0, 1),
+  });
+
+  cns.answerAll();
+  const [{ key } = { key: '' }] = [await ask('test-healthnet-connection')];
+  await ask('test-healthnet-connection', { trustedKey: key });
+  const { files } = await ask('get-healthnet-overview');
+  expect(files.find(({ id }) => id === again.fileId)).toMatchObject({ state: 'queued', upload: 'waiting' });
+  await ask('run-healthnet-exchange');
+  const { file, memos } = await ask('get-healthnet-file', { fileId });
+  expect([file.state, memos.map(({ id }) => id)]).toEqual(['replied', [second.id, first.id]]);
+  expect(cns.problems).toEqual([]);
+});
+
+test('replies to others and files that are no replies are left alone, and hold up no reply', async () => {
+  const { ask, cns, billed, db } = await exchangePractice();
+  const memo = await billed(1);
+  await ask('send-healthnet-billing');
+  const [reply = ''] = cns.answerAll();
+  const text = readFileSync(join(cns.folder, reply), 'utf8');
+  const put = (name: string, content: string) => writeFileSync(join(cns.folder, name), content);
+  put(reply.replace('39000012', '39000099'), text);
+  put(reply.replace('_DIE_', '_KIN_'), text);
+  put(`A${reply}`, 'notes');
+  put(reply.replace('A.XML', 'X.XML'), `<!DOCTYPE r [<!ENTITY e SYSTEM "file:///etc/passwd">]>${text}`);
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 1, error: null });
+  const known = db.all`SELECT state, reject_reason AS reason FROM cns_files WHERE direction = 'down' ORDER BY id`;
+  expect(known).toEqual([
+    { state: 'replied', reason: null },
+    { state: 'error', reason: 'XML with a DOCTYPE is refused' },
+  ]);
+  const { memos } = await ask('get-healthnet-patient', { patientId: memo.patientId });
+  expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
+});
