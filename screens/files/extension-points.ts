@@ -9,6 +9,9 @@ export const incomingPageActions = extensionPoint<Slot>();
 /** Notices above the list of the incoming documents. */
 export const incomingPageNotices = extensionPoint<Slot>();
 
+/** What takes the place of the incoming documents on the rail, as long as its hook says so. */
+export const incomingReplacements = extensionPoint<{ useIsOn(): boolean }>();
+
 /** Other ways to get the stamp's image than choosing a file. */
 export const imageSources = extensionPoint<Slot<{ onImage(image: Blob): void }>>();
 

@@ -5,8 +5,10 @@ import { text } from '../data/text.ts';
 import { historyKinds, historyTools, recordOverlays } from '../record/extension-points.ts';
 import { usePermission } from '../shell/context.ts';
 import { demoSteps } from '../shell/extension-points.ts';
+import { useExtensions } from '../shell/extensions.tsx';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { incomingReplacements } from './extension-points.ts';
 import { useFileLabels } from './labels.ts';
 import { fileRefusals } from './refusals.ts';
 
@@ -16,7 +18,7 @@ export const files = defineFeature({
       path: '/notifications',
       title: text('notificationsPage.title', 'Documents reçus'),
       icon: IconInbox,
-      rail: { label: text('rail.incoming', 'Reçus'), useCount: useNewCount, useIsShown: useMayRead },
+      rail: { label: text('rail.incoming', 'Reçus'), useCount: useNewCount, useIsShown: useIsOnRail },
       needs: 'patients.profile',
       order: 60,
       load: async () => (await import('./incoming/incoming-page.tsx')).IncomingDocumentsPage,
@@ -80,6 +82,11 @@ export const files = defineFeature({
 
 function useMayRead(): boolean {
   return usePermission('patients.profile');
+}
+
+function useIsOnRail(): boolean {
+  const isReplaced = useExtensions(incomingReplacements).map(({ useIsOn }) => useIsOn());
+  return useMayRead() && !isReplaced.includes(true);
 }
 
 function useNewCount(): number {

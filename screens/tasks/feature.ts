@@ -1,8 +1,9 @@
 import { IconLayoutKanban } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { incomingPageNotices } from '../files/extension-points.ts';
+import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { useIsBoardOn } from './board-state.ts';
 
 export const tasks = defineFeature({
   pages: [
@@ -20,6 +21,7 @@ export const tasks = defineFeature({
     },
   ],
   extensions: [
+    incomingReplacements.add({ useIsOn: useIsBoardOn }),
     incomingPageNotices.add({
       load: async () => (await import('./settings/switch-banner.tsx')).OldListSwitchBanner,
     }),

@@ -4,18 +4,15 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { fetchAnswer, useAction, useAnswer } from '../../data/operations.ts';
-import { useHasPage } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { BOARD, useBoardSettings } from '../board-state.ts';
 import { usePracticeDoctors } from '../practice-doctors.ts';
-
-const BOARD = '/tasks';
 
 /** Offers the task board above the list of new documents, until the practice has switched it on. */
 export function OldListSwitchBanner() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const hasBoard = useHasPage(BOARD);
-  const settings = useAnswer('get-task-settings', {}, { enabled: hasBoard }).data?.settings;
+  const settings = useBoardSettings();
   const isOff = settings?.enabled === false;
   const pending = useAnswer('count-pending-results', {}, { enabled: isOff }).data?.count ?? 0;
   const doctors = usePracticeDoctors();
