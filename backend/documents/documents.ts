@@ -1,6 +1,8 @@
 /* What other features may use of the record documents. */
 
+import { askWorker } from '../core/worker.ts';
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
+import type { pdfATasks } from './pdf-a/pdf-a.worker.ts';
 
 export { documentBody } from './kind-operations.ts';
 export { pageContext } from './page-context.ts';
@@ -9,6 +11,8 @@ export { documentStore, printedPatient } from './store.ts';
 export { templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';
 
-/** Rewrites a PDF as PDF/A-1b. The PDF library is loaded on first use. */
-export const convertToPdfA1b = async (pdf: Uint8Array, options?: PdfAOptions): Promise<Uint8Array> =>
-  (await import('./pdf-a/pdf-a.ts')).convertToPdfA1b(pdf, options);
+const pdfA = askWorker<typeof pdfATasks>('documents-pdf-a');
+
+/** Rewrites a PDF as PDF/A-1b. */
+export const convertToPdfA1b = (pdf: Uint8Array, options?: PdfAOptions): Promise<Uint8Array> =>
+  pdfA.convert(pdf, options);

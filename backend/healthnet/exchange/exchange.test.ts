@@ -1,6 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { localDay } from '#shared/dates.ts';
+import { billingPeriod } from '#shared/healthnet/billing-month.ts';
+import { addDoctor } from '../../app/testing.ts';
+import { healthNetConfig } from '../config.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 
 test('the month’s memos leave in one file, and its reply says what was paid', async () => {
@@ -34,6 +38,50 @@ test('the month’s memos leave in one file, and its reply says what was paid', 
     mode: 'BILL',
     refusal: 'Exemple : acte non pris en charge',
     lines: [{ brut: 34, part: 34 }],
+  });
+});
+
+test('a deleted re-billing opens the contested memo again', async () => {
+  const { ask, cns, billed } = await exchangePractice({ pays: () => 0 });
+  const { id } = await billed(1, [8]);
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  const find = async () =>
+    (await ask('get-healthnet-patient', { patientId: 1 })).memos.find((memo) => memo.id === id)!;
+  const [line] = (await find()).lines;
+  const lines = [{ lineId: line!.id, date: line!.date, code: line!.code }];
+  const again = await ask('rebill-healthnet-memo', { id, lines });
+  expect(await find()).toMatchObject({ rebilled: true });
+  await ask('delete-healthnet-memo', { id: again.id });
+  expect(await find()).toMatchObject({ rebilled: false });
+  expect(await ask('get-healthnet-alerts')).toMatchObject({ contested: 1 });
+});
+
+test('a reference that somebody else has used stops the file, until the user takes the next one', async () => {
+  const { ask, cns, billed } = await exchangePractice();
+  await billed(1);
+  const month = billingPeriod(localDay(), healthNetConfig());
+  const foreign = (letter: string) => `F39000012202601_DIE_RETFAC_01_20260101_${month}${letter}.XML`;
+  writeFileSync(join(cns.folder, foreign('A')), 'not ours');
+  const { fileId } = await ask('send-healthnet-billing');
+  const { file } = await ask('get-healthnet-file', { fileId });
+  expect(file).toMatchObject({ state: 'queued', upload: 'stopped', rejectReason: 'referenceTaken' });
+  await ask('reject-healthnet-billing', { id: fileId });
+  const next = await ask('send-healthnet-billing');
+  expect((await ask('get-healthnet-file', next)).file).toMatchObject({
+    state: 'sent',
+    reference: `${month}B`,
+  });
+});
+
+test('two doctors of a practice can’t send under one association', async () => {
+  const { ask, server } = await exchangePractice();
+  const other = addDoctor('39000023');
+  const connection = { server: server.address, username: 'die', associationCode: '39999999' };
+  await ask('save-healthnet-connection', connection);
+  await expect(other.ask('save-healthnet-connection', connection)).rejects.toMatchObject({
+    code: 'healthnet:associationShared',
   });
 });
 
