@@ -3,26 +3,13 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 
 let application: Application;
 beforeAll(async () => {
   application = await startApplication((data) => addDoctor(data));
 });
 afterAll(() => application.stop());
-
-/** Cuts the window's connection when the back end has run the next such call and answers it. */
-const loseAnswerTo = (page: Page, call: string) =>
-  page.evaluate((call) => {
-    const { send } = WebSocket.prototype;
-    WebSocket.prototype.send = function (text) {
-      const frame = JSON.parse(String(text));
-      if (frame.call === call) {
-        WebSocket.prototype.send = send;
-        this.onmessage = ({ data }) => JSON.parse(data).id === frame.id && this.close();
-      }
-      send.call(this, text);
-    };
-  }, call);
 
 async function search(page: Page, name: string): Promise<void> {
   await page.keyboard.down('Control');
