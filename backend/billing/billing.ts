@@ -28,8 +28,9 @@ export {
 } from './invoices/write-direct-payment.ts';
 export { findInvoiceWriteRequest, refuseBilledVisit } from './invoices/write-once.ts';
 export {
+  addressInvoice,
   getInvoiceAddressees,
   getInvoiceForDocument,
 } from './print/invoice-document.ts';
-export { printedInvoice } from './print/on-demand.ts';
+export { printedInvoice, printedReminder } from './print/on-demand.ts';
 export { billingSettings } from './settings.ts';

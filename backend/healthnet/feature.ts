@@ -3,10 +3,12 @@ import { feeNotes, lineSourceKinds } from '../billing/billing.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
+import { patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';
 import { exchangesSettled, runScheduledHealthNetExchange } from './exchange/run.ts';
 import { memosAsFeeNotes } from './memos/fee-notes.ts';
 import { healthNetOperations } from './operations.ts';
+import { healthNetDocuments } from './print/patient-documents.ts';
 import { sessionSource, takeSessionsBack } from './sessions/invoiced-sessions.ts';
 import { attachConsultationToSession, releaseConsultationSession } from './sessions/visits.ts';
 
@@ -28,6 +30,7 @@ export const healthnet = defineFeature({
   extensions: [
     lineSourceKinds.add(sessionSource),
     feeNotes.add(memosAsFeeNotes),
+    ...healthNetDocuments.map(patientDocuments.add),
     patientTables.add({ table: 'cns_ordonnances', category: 'other', title: 'Ordonnance paramédicale' }),
     patientTables.add({ table: 'cns_sessions', category: 'other', title: 'Séance' }),
     patientTables.add({ table: 'cns_memos', category: 'other', title: 'Mémoire paramédical' }),

@@ -7,6 +7,7 @@ import { courseOperations } from './courses/operations.ts';
 import { exchangeOperations } from './exchange/operations.ts';
 import { healthNetOperation, refuseHealthNet } from './healthnet-operation.ts';
 import { memoOperations } from './memos/operations.ts';
+import { printOperations } from './print/operations.ts';
 import { queryCnsFiles } from './records/files.ts';
 import { queryCnsMemos } from './records/memos.ts';
 import { activeProblemsOf, healthNetOverview, loadHealthNetPatient } from './records/overview.ts';
@@ -83,5 +84,6 @@ export const healthNetOperations = {
   ...sessionOperations,
   ...memoOperations,
   ...visitMarkOperations,
+  ...printOperations,
   ...exchangeOperations,
 };

@@ -87,19 +87,36 @@ const prefixed = (table: string, prefix: string, columns: readonly string[]): Sq
   );
 
 /** A deleted invoice can still be read; one that was removed for good can't. */
-export function getInvoiceForDocument(db: Database, id: number): InvoiceDocumentRow | undefined {
-  return db.get<InvoiceDocumentRow>`
-    SELECT ${prefixed('item', 'invoice', invoiceColumns)}, custom_invoice_number AS invoice_custom_number,
-      invoice_number_format, ${childIdOf(sql`item.id`)} AS invoice_child_id,
-      ${patientAndDoctor},
-      guardian.id AS guardian_patient_id, ${prefixed('guardian', 'guardian', personColumns)},
-      payer_org.id AS payer_org_id, payer_org.name AS payer_org_name,
-      ${prefixed('payer_org', 'payer_org', addressColumns)}
-    FROM invoices AS item ${joinPatientAndDoctor}
-    LEFT JOIN patients AS guardian ON guardian.id = ${guardianOfPatient}
-    LEFT JOIN payer_organizations AS payer_org ON payer_org.id = ${payerOrganizationOfPatient}
-    WHERE item.id = ${id} AND item.fully_deleted_at IS NULL`;
+export const getInvoiceForDocument = (db: Database, id: number): InvoiceDocumentRow | undefined =>
+  db.get<InvoiceDocumentRow>`
+    ${withPeople(sql`invoices`)} WHERE item.id = ${id} AND item.fully_deleted_at IS NULL`;
+
+/** The columns of an invoice that stands in no table, because another feature keeps it as something else. */
+export type UnstoredInvoice = Partial<Record<(typeof invoiceColumns)[number], string | number | null>> & {
+  id: number;
+  patient_id: number;
+  custom_invoice_number: string;
+};
+
+/** The same for such an invoice: its patient, and through whom it goes. */
+export function addressInvoice(db: Database, invoice: UnstoredInvoice): InvoiceDocumentRow | undefined {
+  const values: Record<string, string | number | null | undefined> = invoice;
+  const columns = [...invoiceColumns, 'patient_id', 'custom_invoice_number', 'invoice_number_format'].map(
+    (column) => sql`${values[column] ?? null} AS ${sql.named(column)}`,
+  );
+  return db.get<InvoiceDocumentRow>`${withPeople(sql`(SELECT ${sql.join(columns, ', ')})`)}`;
 }
+
+const withPeople = (invoices: Sql) => sql`
+  SELECT ${prefixed('item', 'invoice', invoiceColumns)}, custom_invoice_number AS invoice_custom_number,
+    invoice_number_format, ${childIdOf(sql`item.id`)} AS invoice_child_id,
+    ${patientAndDoctor},
+    guardian.id AS guardian_patient_id, ${prefixed('guardian', 'guardian', personColumns)},
+    payer_org.id AS payer_org_id, payer_org.name AS payer_org_name,
+    ${prefixed('payer_org', 'payer_org', addressColumns)}
+  FROM ${invoices} AS item ${joinPatientAndDoctor}
+  LEFT JOIN patients AS guardian ON guardian.id = ${guardianOfPatient}
+  LEFT JOIN payer_organizations AS payer_org ON payer_org.id = ${payerOrganizationOfPatient}`;
 
 export type InvoicePreviewDocumentRow = { invoice_preview_id: number } & Pick<
   InvoiceDocumentRow,

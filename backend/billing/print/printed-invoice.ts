@@ -11,7 +11,12 @@ import { templateInUse } from '../../documents/documents.ts';
 import { getCnsIdentifiers, invoiceSignature } from '../../printing/printing.ts';
 import { listOtherPayers } from '../payers/payers.ts';
 import { billingSettings } from '../settings.ts';
-import { getInvoiceForDocument, type InvoiceDocumentRow } from './invoice-document.ts';
+import {
+  addressInvoice,
+  getInvoiceForDocument,
+  type InvoiceDocumentRow,
+  type UnstoredInvoice,
+} from './invoice-document.ts';
 
 export interface PrintedPage {
   html: string;
@@ -28,10 +33,20 @@ export interface Choice extends InvoicePrintChoice {
 export type CnsIdentifiers = ReturnType<typeof getCnsIdentifiers>;
 
 /** The paper of an invoice as a complete page: the same for the preview, the printer and a PDF. */
-export function printedInvoice(db: Database, id: number, choice?: Choice): PrintedPage {
-  const { document, number } = documentOf(db, id, getCnsIdentifiers(), choice);
+export const printedInvoice = (db: Database, id: number, choice?: Choice): PrintedPage =>
+  pageOf(db, requireInvoice(db, id), choice);
+
+/** A reminder or the request to the court for a fee note that isn't among the invoices. */
+export const printedReminder = (db: Database, invoice: UnstoredInvoice, paper: InvoicePaper): PrintedPage =>
+  pageOf(db, addressInvoice(db, invoice) ?? refuse('patient_not_found'), { paper, isSigned: true });
+
+function pageOf(db: Database, invoice: InvoiceDocumentRow, choice?: Choice): PrintedPage {
+  const { document, number } = documentOf(db, invoice, getCnsIdentifiers(), choice);
   return { html: printable(document), fileName: `${fileNames[choice?.paper ?? 'invoice']}_${number}` };
 }
+
+const requireInvoice = (db: Database, id: number) =>
+  getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
 
 /** The papers of several invoices one after the other, to be printed in one go. */
 export const printedInvoices = (
@@ -39,10 +54,17 @@ export const printedInvoices = (
   ids: readonly number[],
   cns: CnsIdentifiers,
   paper?: InvoicePaper,
-): string => printable(...ids.map((id) => documentOf(db, id, cns, { isSigned: true, paper }).document));
+): string =>
+  printable(
+    ...ids.map((id) => documentOf(db, requireInvoice(db, id), cns, { isSigned: true, paper }).document),
+  );
 
-function documentOf(db: Database, id: number, cns: CnsIdentifiers, { isSigned, ...choice }: Choice = {}) {
-  const invoice = getInvoiceForDocument(db, id) ?? refuse('invoice_not_found', { invoiceId: id });
+function documentOf(
+  db: Database,
+  invoice: InvoiceDocumentRow,
+  cns: CnsIdentifiers,
+  { isSigned, ...choice }: Choice = {},
+) {
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const settings = {
     ...billingSettings(db),

@@ -31,6 +31,7 @@ export function RecordAttachmentPicker({ patient, onAttach, onClose }: Props) {
   const ownLabels: Record<string, string> = {
     files: t('mail.kinds.files', 'Fichiers'),
     invoices: t('mail.kinds.invoices', 'Factures'),
+    cnsMemo: t('mail.kinds.cnsMemo', 'Mémoires'),
     devis: t('invoiceStatus.estimation', 'Devis'),
   };
   const labelOf = ({ kind, labelKey }: PatientDocumentGroup) =>
