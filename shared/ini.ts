@@ -23,6 +23,9 @@ export function parseIni(text: string): Ini {
   return sections;
 }
 
+export const iniLines = (ini: Ini, section: string): readonly IniLine[] =>
+  ini.get(section.toLowerCase()) ?? [];
+
 /** The first value of this name, compared without case. */
 export const iniValue = (ini: Ini, section: string, name: string): string | undefined =>
-  ini.get(section.toLowerCase())?.find((line) => line.name.toLowerCase() === name.toLowerCase())?.value;
+  iniLines(ini, section).find((line) => line.name.toLowerCase() === name.toLowerCase())?.value;

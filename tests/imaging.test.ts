@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
-import { greyImage } from '#backend/imaging/testing.ts';
+import { dbswinImage, greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
@@ -57,4 +57,23 @@ test('a DICOM image shows its display states, turns and grows, and a damaged one
   await page.keyboard.press('Escape');
   await show('Coupure');
   await page.waitForSelector('::-p-text(ne contient pas d’image)');
+});
+
+test('another program sends a dental image as a form with several files', async () => {
+  const send = (parts: Record<string, string>, files: Record<string, Buffer>) => {
+    const form = new FormData();
+    for (const [name, value] of Object.entries(parts)) form.append(name, value);
+    for (const [ending, bytes] of Object.entries(files))
+      form.append('files', new Blob([new Uint8Array(bytes)]), `X7${ending}`);
+    const url = `http://127.0.0.1:${port}/api/files/external-scan`;
+    return fetch(url, { method: 'POST', headers: { authorization: served.token }, body: form });
+  };
+  const about = { type: 'dbswin', groupKey: 'X7', originalPaths: '["D:\\\\XrayImg\\\\X7.XTF"]' };
+  const notes = { PatNName: 'Thill', PatVName: 'Jos', PatBDateString: '07/11/1962' };
+  const missing = await send(about, {});
+  expect([missing.status, await missing.json()]).toEqual([400, { error: 'Missing type, groupKey or files' }]);
+  expect(await (await send(about, dbswinImage(notes))).json()).toEqual({ success: true });
+  const url = `http://127.0.0.1:${port}/api/files/patient/2`;
+  const documents = async () => (await fetch(url, { headers: { authorization: served.token } })).json();
+  await expect.poll(documents).toMatchObject([{ type: 'dcm', source_path: 'D:\\XrayImg\\X7.XTF' }]);
 });

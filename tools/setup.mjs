@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures, serve mail and files, and send DICOM images, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures, serve mail and files, and send and check DICOM images, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -145,6 +145,8 @@ const testTools = {
   '/usr/share/java/preflight.jar': 'libpdfbox2-java',
   '/usr/share/java/javax.activation.jar': 'libactivation-java',
   '/usr/share/java/jaxb-api.jar': 'libjaxb-api-java',
+  gdcmconv: 'libgdcm-tools',
+  opj_compress: 'libopenjp2-tools',
 };
 
 export async function wantTestTools() {

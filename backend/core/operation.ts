@@ -144,6 +144,8 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
     isOptional?: true;
     /** The file fields of a form with several. They are joined in this order, and each size is given as "FIELDSize". */
     files?: readonly string[];
+    /** The file field that a form may repeat. The files are joined, and told apart by "fileNames" and "fileSizes". */
+    repeated?: string;
   };
   /**
    * The operation creates something, inside `call.once`. A repetition after a lost answer then stores nothing twice,

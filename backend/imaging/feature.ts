@@ -1,4 +1,6 @@
 import { defineFeature } from '../core/feature.ts';
+import { folderOperations } from './folders/operations.ts';
+import { watcherRounds } from './folders/watcher.ts';
 import { closeInbox, fileWaitingGroups, openInbox } from './inbox/inbox.ts';
 import { inboxOperations } from './inbox/operations.ts';
 import { imagingOperations } from './operations.ts';
@@ -6,14 +8,19 @@ import { receiverOperations } from './receiver/operations.ts';
 import { applyReceiverSettings, closeReceiver } from './receiver/receiver.ts';
 
 export const imaging = defineFeature({
-  operations: { ...imagingOperations, ...inboxOperations, ...receiverOperations },
-  changes: ['imaging-inbox', 'imaging-receiver'],
-  jobs: [{ name: 'imaging_inbox', when: '* * * * *', run: fileWaitingGroups }],
+  operations: { ...imagingOperations, ...inboxOperations, ...receiverOperations, ...folderOperations },
+  changes: ['imaging-inbox', 'imaging-receiver', 'imaging-folders'],
+  jobs: [
+    { name: 'imaging_inbox', when: '* * * * *', run: fileWaitingGroups },
+    { name: 'external_scan_worker', when: '* * * * *', run: () => watcherRounds.start() },
+  ],
   start() {
     openInbox();
+    watcherRounds.open();
     applyReceiverSettings();
   },
   async stop() {
+    watcherRounds.close();
     closeReceiver();
     await closeInbox();
   },
@@ -25,5 +32,13 @@ declare module '../core/events.ts' {
     'imaging-inbox': undefined;
     /** The DICOM receiver has started, stopped or failed. */
     'imaging-receiver': undefined;
+    /** A round over this computer's imaging folders has ended. */
+    'imaging-folders': undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    imaging: 'no_images';
   }
 }

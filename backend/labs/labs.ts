@@ -1,4 +1,5 @@
 /* What other features may use of the lab results. */
 
+export { doctorsOfThisComputer, runAsCollector } from './collector/collector.ts';
 export { forgetRegiboxDoctors } from './collector/settings.ts';
 export { storedLabReport } from './reports.ts';

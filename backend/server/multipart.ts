@@ -6,6 +6,9 @@ import type { Transfer } from '#desktop/file-answer.ts';
 import type { Operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 
+/** An exam in three dimensions has some dozens. */
+const MOST_REPEATED = 500;
+
 /** Other programs upload as multipart forms. Our own workstations send the bare bytes, which need no spooling. */
 export const acceptMultipart = (app: FastifyInstance) => app.register(multipart);
 
@@ -18,23 +21,32 @@ export async function readMultipart(
   { upload }: Operation,
 ): Promise<{ fields: Record<string, unknown>; transfer: Transfer }> {
   if (!upload) refuse('invalid_input', { field: 'upload', message: 'This route takes no file' });
-  const limits = { files: upload.files?.length ?? 1, fields: 100, fileSize: upload.maxBytes };
+  const most = upload.repeated ? MOST_REPEATED : (upload.files?.length ?? 1);
+  const limits = { files: most, fields: 100, fileSize: upload.maxBytes };
   const { files, values } = await request.saveRequestFiles({ limits });
-  const taken =
-    upload.files?.flatMap((name) => files.find(({ fieldname }) => fieldname === name) ?? []) ?? files;
+  const taken = upload.repeated
+    ? files.filter(({ fieldname }) => fieldname === upload.repeated)
+    : (upload.files?.flatMap((name) => files.find(({ fieldname }) => fieldname === name) ?? []) ?? files);
   const file = taken.at(-1);
-  if (!file) return { fields: {}, transfer: {} };
+  // Without a repeated file, the operation says what is missing.
+  if (!file && !upload.repeated) return { fields: {}, transfer: {} };
   const texts = Object.entries(values as MultipartFields).flatMap(([name, part]) =>
     part && !Array.isArray(part) && part.type === 'field' ? [[name, part.value]] : [],
   );
-  const sizes = taken.map(({ fieldname, filepath }) => [`${fieldname}Size`, statSync(filepath).size]);
+  const sizeOf = ({ filepath }: (typeof taken)[number]) => statSync(filepath).size;
+  const sizes = upload.repeated
+    ? [
+        ['fileNames', taken.map(({ filename }) => filename)],
+        ['fileSizes', taken.map(sizeOf)],
+      ]
+    : taken.map((each) => [`${each.fieldname}Size`, sizeOf(each)]);
   async function* joined() {
     for (const { filepath } of taken) yield* createReadStream(filepath);
   }
   // If the call is refused, the files are removed unread.
   const bytes = Readable.from(joined()).on('error', () => {});
   return {
-    fields: { fileName: file.filename, ...Object.fromEntries([...texts, ...sizes]) },
+    fields: { fileName: file?.filename, ...Object.fromEntries([...texts, ...sizes]) },
     transfer: { upload: bytes },
   };
 }

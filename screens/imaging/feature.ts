@@ -19,10 +19,13 @@ export const imaging = defineFeature({
       load: async () => (await import('./imaging-page.tsx')).ImagingPage,
     },
   ],
+  refusals: { no_images: text('imaging.noImages', 'Cet envoi ne contient aucune image.') },
   extensions: [
     alerts.add({
       useCount: () =>
-        (useAnswer('count-dicom-questions', {}).data ?? 0) + (useAnswer('count-failed-images', {}).data ?? 0),
+        (useAnswer('count-dicom-questions', {}).data ?? 0) +
+        (useAnswer('count-failed-images', {}).data ?? 0) +
+        Number(useAnswer('is-image-watcher-failing', {}).data === true),
       load: async () => (await import('./imaging-alert.tsx')).ImagingAlert,
     }),
   ],

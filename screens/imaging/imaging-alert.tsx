@@ -22,6 +22,11 @@ export function ImagingAlert() {
           )}
         </Text>
       )}
+      {useAnswer('is-image-watcher-failing', {}).data && (
+        <Text>
+          {t('imaging.alertFolders', 'La dernière relève des dossiers d’images n’a pas abouti sur ce poste.')}
+        </Text>
+      )}
       {usePermission('settings.access') && (
         <Button variant="default" w="fit-content" onClick={() => navigate('/settings/external-scan')}>
           {t('imaging.showSettings', 'Voir les réglages')}

@@ -5,11 +5,19 @@ import { Refusal } from '../data/bridge.ts';
 import { useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 
-/** When this computer last collected, and what it had to leave. The next round tries that again. */
 export function LastRound() {
-  const { t } = useTranslation();
   const { data: round } = useAnswer('get-regibox-last-round', {});
-  if (!round) return null;
+  return round ? <CollectionRound round={round} /> : null;
+}
+
+interface Round {
+  at: string;
+  problems: { path: string; code: string }[];
+}
+
+/** When this computer last collected, and what it had to leave. The next round tries that again. */
+export function CollectionRound({ round }: { round: Round }) {
+  const { t } = useTranslation();
   const title = t('regiboxPage.lastRound', 'Dernière relève : {{time}}', { time: printedMoment(round.at) });
   if (!round.problems.length) return <Text c="dimmed">{title}</Text>;
 

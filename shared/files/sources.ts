@@ -13,6 +13,8 @@ const fileSources = {
   scan: {},
   regibox: { hasFixedDate: true },
   dicom: {},
+  dbswin: {},
+  sidexis: {},
   'from-patient': { isUntrusted: true },
   'cns-original': { isProtected: true },
 } satisfies Record<string, Source>;

@@ -1,17 +1,18 @@
 import type { DataSet } from 'dicom-parser';
 import type { DisplayState } from '#shared/imaging/decoded-image.ts';
-import { type Ini, iniValue, parseIni } from '#shared/ini.ts';
+import { type Ini, iniLines, iniValue, parseIni } from '#shared/ini.ts';
 import { textOf } from '../dicom/read.ts';
 
 /** The blocks of text that DBSWIN keeps with an image, in the order of their private elements. */
 export const dbswinBlocks = ['imo', 'im0', 'im1', 'im2', 'ima'] as const;
 type Block = (typeof dbswinBlocks)[number];
+export type DbswinBlocks = Partial<Record<Block, string>>;
 
 /**
  * Reads the private blocks of a DBSWIN image. They are found by their content: earlier versions of this application
  * reserved the group under another name.
  */
-export function readDbswinBlocks(dataSet: DataSet): Partial<Record<Block, string>> {
+export function readDbswinBlocks(dataSet: DataSet): DbswinBlocks {
   for (let block = 0x10; block <= 0xff; block++) {
     const prefix = `x0071${block.toString(16)}`;
     const texts = dbswinBlocks.map((name, index) => [name, textOf(dataSet, `${prefix}1${index}`)] as const);
@@ -21,7 +22,7 @@ export function readDbswinBlocks(dataSet: DataSet): Partial<Record<Block, string
   return {};
 }
 
-export function readDbswinDisplayStates(blocks: Partial<Record<Block, string>>): DisplayState[] {
+export function readDbswinDisplayStates(blocks: DbswinBlocks): DisplayState[] {
   return dbswinBlocks.flatMap((key) => {
     const text = key !== 'ima' && blocks[key];
     return text ? stateOf(key, parseIni(text)) : [];
@@ -29,7 +30,7 @@ export function readDbswinDisplayStates(blocks: Partial<Record<Block, string>>):
 }
 
 function stateOf(key: Block, ini: Ini): DisplayState {
-  const operations = (ini.get('imageoperations') ?? []).map(({ value }) => value.trim());
+  const operations = iniLines(ini, 'ImageOperations').map(({ value }) => value.trim());
   const number = (section: string, name: string) => {
     const value = Number.parseFloat(iniValue(ini, section, name) ?? '');
     return Number.isFinite(value) ? value : null;
@@ -66,7 +67,7 @@ function orientationOf(operations: readonly string[]) {
 }
 
 /** DBSWIN stores some 16-bit X-rays as the square root of their values. Returns the highest value of such an image. */
-export function squareRangeOf({ ima }: Partial<Record<Block, string>>): number | null {
+export function squareRangeOf({ ima }: DbswinBlocks): number | null {
   const [, highest] = /DDIP8To16Square[\s\S]*?HValue=(\d+)/.exec(ima ?? '') ?? [];
   return highest ? Number(highest) : null;
 }

@@ -1,9 +1,12 @@
-/** An element's value: a text, numbers of 16 bits, bytes, or the fragments of a compressed image. */
-type Value = string | number | Uint8Array | Uint8Array[];
+/**
+ * An element's value: a text, a number of 16 bits, bytes, the fragments of a compressed image, or the bytes of a sequence
+ * that was copied with its end.
+ */
+type Value = string | number | Uint8Array | Uint8Array[] | { open: Uint8Array };
 /** By group, element and type. */
 export type Elements = Record<string, Value>;
 
-const longForms = ['OB', 'OW', 'UT', 'UN', 'SQ'];
+const longForms = ['OB', 'OD', 'OF', 'OL', 'OV', 'OW', 'SQ', 'UC', 'UN', 'UR', 'UT'];
 
 /** Writes a DICOM file, little-endian with explicit types: `dicomFile({ '00100010 PN': 'Weber^Anna' })`. */
 export function dicomFile(elements: Elements, transferSyntax = '1.2.840.10008.1.2.1'): Buffer {
@@ -20,7 +23,12 @@ export function dicomFile(elements: Elements, transferSyntax = '1.2.840.10008.1.
 
 /** What precedes a dataset in a file. */
 export function fileHeader(meta: Elements): Buffer {
-  const all = { '00020001 OB': Uint8Array.of(0, 1), '00020012 UI': IMPLEMENTATION, ...meta };
+  const all = {
+    '00020001 OB': Uint8Array.of(0, 1),
+    '00020012 UI': `${UID_ROOT}.1`,
+    '00020013 SH': 'VENDALISS 1.0',
+    ...meta,
+  };
   const elements = Object.entries(all)
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([name, value]) => element(name, value));
@@ -30,7 +38,7 @@ export function fileHeader(meta: Elements): Buffer {
 }
 
 /** Made from a random UUID. */
-const IMPLEMENTATION = '2.25.182654536900647575879505557020893849672';
+export const UID_ROOT = '2.25.182654536900647575879505557020893849672';
 
 function element(name: string, value: Value): Buffer {
   const [tag = '', type = ''] = name.split(' ');
@@ -40,12 +48,20 @@ function element(name: string, value: Value): Buffer {
   head.write(type, 4, 'latin1');
   const setLength = (length: number) =>
     head.length === 12 ? head.writeUInt32LE(length, 8) : head.writeUInt16LE(length, 6);
+  if (typeof value === 'object' && 'open' in value) {
+    setLength(0xffffffff);
+    return Buffer.concat([head, value.open]);
+  }
   if (Array.isArray(value)) {
     setLength(0xffffffff);
     return Buffer.concat([
       head,
       item(0xe000),
-      ...value.flatMap((part) => [item(0xe000, part.length), part]),
+      ...value.flatMap((part) => [
+        item(0xe000, part.length + (part.length % 2)),
+        part,
+        Buffer.alloc(part.length % 2),
+      ]),
       item(0xe0dd),
     ]);
   }

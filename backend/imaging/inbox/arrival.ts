@@ -1,7 +1,7 @@
 import type { Sought } from '../../patients/patients.ts';
 
 /** The devices and programs from which images come, by the value stored in `files.source`. */
-export const imageSources = ['dicom'] as const;
+export const imageSources = ['dicom', 'dbswin', 'sidexis'] as const;
 export type ImageSource = (typeof imageSources)[number];
 
 /** A document made from the files of a group. */

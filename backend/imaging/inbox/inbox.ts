@@ -10,8 +10,9 @@ import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type GroupProblem, type ImageSource, imageSources } from './arrival.ts';
 import { fileGroup } from './file-group.ts';
-import { listKnownKeys } from './keys.ts';
+import { listKnownKeys, rememberKeys } from './keys.ts';
 import { logImaging } from './log.ts';
+import { readManifest } from './manifest.ts';
 import type { readerTasks } from './reader.child.ts';
 
 /** A group of files from a device or its program, in a folder of its own until its documents are stored. */
@@ -73,19 +74,32 @@ export function retryGroup(doctor: DoctorCode, group: Group): Promise<void> {
 }
 
 export function deleteGroup(doctor: DoctorCode, group: Group): void {
-  rmSync(existingFolderOf(doctor, group), { recursive: true, force: true });
+  const folder = existingFolderOf(doctor, group);
+  const { source } = group;
+  // Its images still lie in the watched folder, from where they would come again.
+  if (source !== 'dicom') rememberKeys(databaseOf(doctor), source, [readManifest(folder).groupKey], null);
+  rmSync(folder, { recursive: true, force: true });
   logImaging(`${group.source} ${group.name}: deleted by a user`);
   announce('imaging-inbox', doctor);
+}
+
+/** The keys of the images that a folder watcher needn't send, because they are stored, refused or waiting. */
+export function listKeysForWatcher(doctor: DoctorCode, source: ImageSource): string[] {
+  const waiting = listGroups(doctor)
+    .filter((group) => group.source === source)
+    .map((group) => readManifest(folderOf(doctor, group)).groupKey);
+  return [...listKnownKeys(databaseOf(doctor), source), ...waiting];
 }
 
 const folderOf = (doctor: DoctorCode, { source, name }: Group) =>
   userDataFile('imaging-inbox', doctor, source, name);
 
+export const hasGroup = (doctor: DoctorCode, { source, name }: Group): boolean =>
+  listGroups(doctor).some((group) => group.source === source && group.name === name);
+
 /** The name comes from a window, so it must be one of the list. */
 const existingFolderOf = (doctor: DoctorCode, group: Group) =>
-  listGroups(doctor).some(({ source, name }) => source === group.source && name === group.name)
-    ? folderOf(doctor, group)
-    : refuse('not_found');
+  hasGroup(doctor, group) ? folderOf(doctor, group) : refuse('not_found');
 
 const listGroups = (doctor: DoctorCode): Group[] =>
   imageSources.flatMap((source) =>
@@ -103,10 +117,7 @@ const fileSoon = (doctor: DoctorCode, group: Group): Promise<void> =>
     .catch((error) => console.error(`[imaging] the group ${group.name} waits:`, error));
 
 async function processGroup(doctor: DoctorCode, group: Group): Promise<void> {
-  const isThere = listGroups(doctor).some(
-    ({ name, source }) => name === group.name && source === group.source,
-  );
-  if (closed.signal.aborted || !isThere || problemOf(doctor, group)) return;
+  if (closed.signal.aborted || !hasGroup(doctor, group) || problemOf(doctor, group)) return;
   const folder = folderOf(doctor, group);
   let data: { db: ReturnType<typeof databaseOf>; doctor: DoctorCode };
   try {

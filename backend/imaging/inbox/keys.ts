@@ -10,8 +10,26 @@ export function listKnownKeys(db: Database, source: ImageSource): Set<string> {
   const rows = db.all<{
     key: string;
   }>`SELECT key FROM imaging_keys WHERE source = ${source} AND ${counts(source)}`;
-  return new Set(rows.map(({ key }) => key));
+  return new Set([...rows.map(({ key }) => key), ...listOlderKeys(db, source)]);
 }
+
+/** Earlier versions remembered an image only by the path that its document keeps. */
+function listOlderKeys(db: Database, source: ImageSource): string[] {
+  if (source === 'dicom') return [];
+  return db.all<{ path: string }>`SELECT source_path AS path FROM files
+    WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => keyOfPath(source, path));
+}
+
+const SEGMENTS = { dbswin: 1, sidexis: 3 };
+
+/** The last parts of an image's path, without its ending: as many as tell it apart. */
+export const keyOfPath = (source: keyof typeof SEGMENTS, path: string): string =>
+  path
+    .split(/[\\/]/)
+    .filter(Boolean)
+    .slice(-SEGMENTS[source])
+    .join('/')
+    .replace(/\.[^./]*$/, '');
 
 export const areKnown = (db: Database, source: ImageSource, keys: readonly string[]): boolean =>
   keys.every(

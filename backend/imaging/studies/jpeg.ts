@@ -14,7 +14,8 @@ export function toJpeg({ header, pixels }: Decoded): Uint8Array {
   );
 }
 
-function encodeJpeg(width: number, height: number, samples: Uint8Array): Uint8Array {
+/** Takes a byte for each pixel, or three for colours. */
+export function encodeJpeg(width: number, height: number, samples: Uint8Array): Uint8Array {
   const isGrey = samples.length === width * height;
   const context = new codecs.Context({
     width,

@@ -5,6 +5,8 @@ import type { z } from 'zod';
 import { localMoment } from '#shared/dates.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { readJson, writeJson } from '../../core/files.ts';
+import type { Problem } from '../../core/rounds.ts';
+import { signatureOf, touchedAt } from '../../core/settled-files.ts';
 import type { inboxOperations } from '../inbox/inbox-operations.ts';
 import type { RegiboxKnownState } from '../inbox/receipts.ts';
 import {
@@ -17,7 +19,7 @@ import {
   watchedFoldersOf,
 } from './folders.ts';
 import type { RegiboxConfig } from './settings.ts';
-import { signatureOf, takeSnapshot, touchedAt } from './snapshot.ts';
+import { takeSnapshot } from './snapshot.ts';
 
 export interface Round {
   config: RegiboxConfig;
@@ -34,12 +36,6 @@ export type DeliveryFields = Partial<z.input<(typeof inboxOperations)['save-regi
 export interface BackEnd {
   knownState(doctor: string): Promise<RegiboxKnownState>;
   deliver(doctor: string, fields: DeliveryFields, spoolPath: string): Promise<unknown>;
-}
-
-/** A folder or file that couldn't be collected, with the system's or the back end's code. */
-export interface Problem {
-  path: string;
-  code: string;
 }
 
 /** What this computer has handed over for one doctor, by path, so that an unchanged file is read only once. */

@@ -1,16 +1,12 @@
 import { createHash } from 'node:crypto';
-import { createReadStream, type Stats } from 'node:fs';
+import { createReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { type FoundDelivery, type FoundFile, filesOf, typeOf } from './folders.ts';
+import { signatureOf, touchedAt } from '../../core/settled-files.ts';
+import { type FoundDelivery, filesOf, typeOf } from './folders.ts';
 
 /** A file that looks cut off and has been left alone for this long won't be finished. It is delivered as it is. */
 const ABANDONED_MS = 10 * 60_000;
 const EDGE_BYTES = 2048;
-
-export const signatureOf = ({ size, mtimeMs }: Stats): string => `${size}@${mtimeMs}`;
-
-/** When the file was last touched here. A copy keeps its modification time, but not its change time. */
-export const touchedAt = ({ stats }: FoundFile): number => stats.ctimeMs;
 
 /**
  * Copies a delivery's XML and then its document into one local file, and returns their digests. Returns null if a

@@ -1,0 +1,32 @@
+import { basename } from 'node:path';
+import { reportAlive } from '../../core/process.ts';
+import type { GroupContent } from '../inbox/arrival.ts';
+import { readManifest } from '../inbox/manifest.ts';
+import { convertDbswinImageToDicom } from './dbswin-dicom.ts';
+import { listDbswinImages, readDbswinImage, stemOf } from './dbswin-image.ts';
+
+/** Makes a DICOM document of each DBSWIN image. */
+export async function readDbswinGroup(folder: string, known: ReadonlySet<string>): Promise<GroupContent> {
+  const { originalPaths } = readManifest(folder);
+  const content: GroupContent = { arrivals: [], problems: [] };
+  for (const path of listDbswinImages(folder).filter((path) => !known.has(stemOf(path)))) {
+    const file = basename(path);
+    reportAlive();
+    try {
+      const image = readDbswinImage(path);
+      const { vorgNr, value, birthDate, takenAt, isXray } = image;
+      const kind = isXray ? 'Radiographie' : 'Photo intra-orale';
+      content.arrivals.push({
+        keys: [vorgNr],
+        name: `${[kind, takenAt?.slice(0, 10)].filter(Boolean).join(' — ')}.dcm`,
+        person: { surname: value('PatNName'), name: value('PatVName'), birthDateIso: birthDate },
+        takenAt,
+        sourcePath: originalPaths.find((original) => original.split(/[\\/]/).at(-1) === file),
+        content: convertDbswinImageToDicom(image),
+      });
+    } catch (error) {
+      content.problems.push({ name: file, reason: (error as Error).message });
+    }
+  }
+  return content;
+}

@@ -1,0 +1,151 @@
+import { createReadStream, createWriteStream, type Stats } from 'node:fs';
+import { mkdir, rm, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { localDay } from '#shared/dates.ts';
+import { readJson, writeJson } from '../../core/files.ts';
+import type { Problem } from '../../core/rounds.ts';
+import { signatureOf, touchedAt } from '../../core/settled-files.ts';
+import { type FoundImage, findImages } from './find-images.ts';
+import type { ImagingFolder } from './settings.ts';
+
+export interface ImageRound {
+  folders: ImagingFolder[];
+  /** For the ledgers and the spool file. */
+  workFolder: string;
+  session: string;
+}
+
+export interface ImageFields {
+  type: string;
+  groupKey: string;
+  originalPaths: string[];
+  fileNames: string[];
+  fileSizes: number[];
+}
+
+/** What the watcher asks of its back end. A refusal is thrown as an error with its `code`. */
+export interface ImageTaker {
+  knownKeys(doctor: string): Promise<Record<string, string[]>>;
+  deliver(doctor: string, fields: ImageFields, spoolPath: string): Promise<void>;
+}
+
+/** The images of one doctor that needn't be looked at again: "stored", or the day before which one was found too old. */
+interface Ledger {
+  session: string;
+  entries: Record<string, string>;
+}
+
+/** An imaging program writes several files for an image, one after the other. */
+const SETTLE_MS = 5000;
+/** These refusals concern one image. After any other, the doctor's remaining ones would fail too. */
+const ownFaults = ['too_large', 'invalid_input', 'no_images', 'fault'];
+
+/** One round over the watched folders: hands every new image to the back end. It changes nothing in them. */
+export async function collectImages(round: ImageRound, taker: ImageTaker): Promise<Problem[]> {
+  const problems: Problem[] = [];
+  await mkdir(round.workFolder, { recursive: true });
+  for (const [doctor, folders] of Map.groupBy(round.folders, ({ doctor }) => doctor)) {
+    const path = join(round.workFolder, `${doctor}.json`);
+    const ledger = readLedger(path);
+    try {
+      if (ledger.session !== round.session) await renewLedger(ledger, round.session, doctor, taker);
+      for (const folder of folders) problems.push(...(await collectFolder(folder, ledger, round, taker)));
+    } catch (error) {
+      problems.push({ path: folders[0]!.path, code: codeOf(error) });
+    }
+    writeJson(path, ledger);
+  }
+  return problems;
+}
+
+async function collectFolder(
+  folder: ImagingFolder,
+  { entries }: Ledger,
+  { workFolder }: ImageRound,
+  taker: ImageTaker,
+): Promise<Problem[]> {
+  const { doctor, type, startFrom } = folder;
+  const problems: Problem[] = [];
+  const found = await findImages(folder).catch((error) => {
+    problems.push({ path: folder.path, code: codeOf(error) });
+    return [];
+  });
+  for (const image of found) {
+    const entry = `${type} ${image.key}`;
+    if (entries[entry] === STORED || (entries[entry] && entries[entry] === startFrom)) continue;
+    try {
+      const files = await statAll(image);
+      if (startFrom && files.every((file) => dayOf(file) < startFrom)) {
+        entries[entry] = startFrom;
+        continue;
+      }
+      const spoolPath = join(workFolder, 'image.part');
+      if (!(await copyIfSettled(files, spoolPath))) continue;
+      const fields = {
+        type,
+        groupKey: image.key,
+        originalPaths: image.paths,
+        fileNames: image.paths.map((path) => basename(path)),
+        fileSizes: files.map(({ stats }) => stats.size),
+      };
+      await taker.deliver(doctor, fields, spoolPath).finally(() => rm(spoolPath, { force: true }));
+      entries[entry] = STORED;
+    } catch (error) {
+      problems.push({ path: image.paths[0]!, code: codeOf(error) });
+      if (!ownFaults.includes(codeOf(error))) throw error;
+    }
+  }
+  return problems;
+}
+
+const STORED = 'stored';
+
+interface FoundFile {
+  path: string;
+  stats: Stats;
+}
+
+const statAll = ({ paths }: FoundImage): Promise<FoundFile[]> =>
+  Promise.all(paths.map(async (path) => ({ path, stats: await stat(path) })));
+
+/** By the modification time, which a copy keeps: an archive that is moved here later isn't new. */
+const dayOf = ({ stats }: FoundFile) => localDay(stats.mtime);
+
+/** Copies the files one after the other. Returns false if one of them is still being written. */
+async function copyIfSettled(files: readonly FoundFile[], target: string): Promise<boolean> {
+  if (files.some((file) => Date.now() - touchedAt(file) < SETTLE_MS)) return false;
+  for (const [index, { path }] of files.entries())
+    await pipeline(
+      createReadStream(path),
+      createWriteStream(target, { flags: index ? 'a' : 'w', mode: 0o600 }),
+    );
+  const now = await Promise.all(files.map(({ path }) => stat(path)));
+  return files.every(({ stats }, index) => signatureOf(stats) === signatureOf(now[index]!));
+}
+
+/** A database may have been restored since the last start, so what it holds counts. */
+async function renewLedger(
+  ledger: Ledger,
+  session: string,
+  doctor: string,
+  taker: ImageTaker,
+): Promise<void> {
+  const known = await taker.knownKeys(doctor);
+  ledger.entries = Object.fromEntries([
+    ...Object.entries(ledger.entries).filter(([, state]) => state !== STORED),
+    ...Object.entries(known).flatMap(([type, keys]) => keys.map((key) => [`${type} ${key}`, STORED])),
+  ]);
+  ledger.session = session;
+}
+
+/** The ledger is only a cache. */
+function readLedger(path: string): Ledger {
+  try {
+    return { session: '', entries: {}, ...(readJson(path) as Ledger | undefined) };
+  } catch {
+    return { session: '', entries: {} };
+  }
+}
+
+const codeOf = (error: unknown) => (error as { code?: string }).code ?? 'fault';

@@ -1,0 +1,43 @@
+import { listOf } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { doctorsOfThisComputer } from '../../labs/labs.ts';
+import { getImagingFolders, imagingFolder, setImagingFolders } from './settings.ts';
+import { watcherRounds } from './watcher.ts';
+
+const needs = 'settings.access';
+
+/** The folders of this computer's imaging programs. A client answers them itself. */
+export const folderOperations = {
+  'get-imaging-folders': operation('computer', {
+    needs,
+    reads: ['installation', 'imaging-folders'],
+    run: () => ({
+      rows: getImagingFolders().rows,
+      doctors: doctorsOfThisComputer(),
+      last: watcherRounds.last,
+    }),
+  }),
+
+  'set-imaging-folders': operation('computer', {
+    needs,
+    input: { rows: listOf(imagingFolder, 200) },
+    run({ rows }) {
+      setImagingFolders({ rows });
+      watcherRounds.startSoon();
+    },
+  }),
+
+  'collect-images-now': operation('computer', {
+    needs,
+    run() {
+      watcherRounds.startSoon();
+      return { success: true };
+    },
+  }),
+
+  'is-image-watcher-failing': operation('computer', {
+    needs: 'start-page',
+    reads: 'imaging-folders',
+    run: () => Boolean(watcherRounds.last?.problems.length),
+  }),
+};

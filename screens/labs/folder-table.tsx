@@ -1,0 +1,172 @@
+import { ActionIcon, Button, Checkbox, Group, Select, Table } from '@mantine/core';
+import { IconFolderOpen, IconPlus, IconTrash } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import { localDay } from '#shared/dates.ts';
+import { useAction } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { AutosaveInput } from '../ui/autosave-input.tsx';
+import { DateField } from '../ui/date-field.tsx';
+import { useDoctorNames } from './collection.ts';
+
+/** A folder that this computer watches for one doctor. */
+export interface WatchedFolder<Type extends string> {
+  doctor: string;
+  type: Type | '';
+  path: string;
+  startFrom: string | null;
+  active: boolean;
+}
+
+interface Props<Type extends string> {
+  rows: readonly WatchedFolder<Type>[];
+  /** What a folder may hold, with its name on screen. */
+  types: Record<Type, string>;
+  /** The doctors of this computer. */
+  codes: readonly string[];
+  readOnly?: boolean;
+  /** Another setting replaces this row. */
+  isReplaced?(row: WatchedFolder<Type>): boolean;
+  onChange(rows: WatchedFolder<Type>[]): void;
+}
+
+/** The folders, each changed in place. */
+export function FolderTable<Type extends string>(props: Props<Type>) {
+  const { rows, types, codes, readOnly, isReplaced, onChange } = props;
+  const { t } = useTranslation();
+  const { doctor: openDoctor } = useInstallation();
+  const add = () => {
+    const doctor = codes.find((code) => code === openDoctor || codes.length === 1) ?? '';
+    onChange([...rows, { doctor, type: '', path: '', startFrom: localDay(), active: true }]);
+  };
+  return (
+    <>
+      {rows.length > 0 && (
+        <Table.ScrollContainer minWidth="42rem" type="native">
+          <Table layout="fixed" horizontalSpacing="xs">
+            <Table.Thead>
+              <Table.Tr>
+                <Table.Th w="20%">{t('regiboxPage.doctor', 'Médecin')}</Table.Th>
+                <Table.Th w="8.5rem">{t('regiboxPage.type', 'Contenu')}</Table.Th>
+                <Table.Th w="8.5rem">{t('regiboxPage.folderStartFrom', 'À partir du')}</Table.Th>
+                <Table.Th>{t('regiboxPage.path', 'Chemin')}</Table.Th>
+                <Table.Th w="3rem">{t('regiboxPage.active', 'Actif')}</Table.Th>
+                {!readOnly && <Table.Td w="2.5rem" />}
+              </Table.Tr>
+            </Table.Thead>
+            <Table.Tbody>
+              {rows.map((row, index) => (
+                <FolderRow
+                  // After a deletion, no row may keep the typed text of the one that stood in its place.
+                  key={`${index}/${rows.length}`}
+                  row={row}
+                  codes={codes}
+                  types={types}
+                  disabled={readOnly || isReplaced?.(row)}
+                  onChange={(changes) => onChange(rows.with(index, { ...row, ...changes }))}
+                  onDelete={readOnly ? undefined : () => onChange(rows.toSpliced(index, 1))}
+                />
+              ))}
+            </Table.Tbody>
+          </Table>
+        </Table.ScrollContainer>
+      )}
+      {!readOnly && (
+        <Group>
+          <Button variant="default" leftSection={<IconPlus size={16} />} onClick={add}>
+            {t('regiboxPage.addFolder', 'Ajouter un dossier')}
+          </Button>
+        </Group>
+      )}
+    </>
+  );
+}
+
+interface RowProps<Type extends string> {
+  row: WatchedFolder<Type>;
+  types: Record<Type, string>;
+  codes: readonly string[];
+  disabled?: boolean;
+  onChange(changes: Partial<WatchedFolder<Type>>): void;
+  onDelete?(): void;
+}
+
+function FolderRow<Type extends string>({ row, types, codes, disabled, onChange, onDelete }: RowProps<Type>) {
+  const { t } = useTranslation();
+  const nameOf = useDoctorNames();
+  const browse = useAction('choose-regibox-folder', { onSuccess: (path) => path && onChange({ path }) });
+  return (
+    <Table.Tr>
+      <Table.Td>
+        <Select
+          aria-label={t('regiboxPage.doctor', 'Médecin')}
+          data={[...new Set([...codes, row.doctor])]
+            .filter(Boolean)
+            .map((code) => ({ value: code, label: nameOf(code) }))}
+          allowDeselect={false}
+          disabled={disabled}
+          value={row.doctor || null}
+          error={!row.doctor && row.path !== ''}
+          onChange={(doctor) => doctor && onChange({ doctor })}
+        />
+      </Table.Td>
+      <Table.Td>
+        <Select
+          aria-label={t('regiboxPage.type', 'Contenu')}
+          data={Object.entries<string>(types).map(([value, label]) => ({ value, label }))}
+          allowDeselect={false}
+          disabled={disabled}
+          value={row.type || null}
+          error={!row.type && row.path !== ''}
+          onChange={(type) => type && onChange({ type: type as Type })}
+        />
+      </Table.Td>
+      <Table.Td>
+        <DateField
+          aria-label={t('regiboxPage.folderStartFrom', 'À partir du')}
+          disabled={disabled}
+          value={row.startFrom}
+          onChange={(startFrom) => startFrom && onChange({ startFrom })}
+        />
+      </Table.Td>
+      <Table.Td>
+        <AutosaveInput
+          aria-label={t('regiboxPage.path', 'Chemin')}
+          placeholder={t('regiboxPage.pasteFolderPath', 'Collez le chemin du dossier')}
+          disabled={disabled}
+          value={row.path}
+          onSave={(path) => onChange({ path })}
+          rightSection={
+            <ActionIcon
+              size="sm"
+              aria-label={t('regiboxPage.browse', 'Parcourir…')}
+              disabled={disabled}
+              onClick={() => browse.mutate({})}
+            >
+              <IconFolderOpen size={16} />
+            </ActionIcon>
+          }
+        />
+      </Table.Td>
+      <Table.Td>
+        <Checkbox
+          aria-label={t('regiboxPage.active', 'Actif')}
+          disabled={disabled}
+          checked={row.active}
+          onChange={() => onChange({ active: !row.active })}
+        />
+      </Table.Td>
+      {onDelete && (
+        <Table.Td>
+          <ActionIcon
+            color="red"
+            aria-label={t('commonButtons.delete', 'Supprimer')}
+            disabled={disabled}
+            onClick={onDelete}
+          >
+            <IconTrash size={16} />
+          </ActionIcon>
+        </Table.Td>
+      )}
+    </Table.Tr>
+  );
+}
