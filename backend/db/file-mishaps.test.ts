@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   statfsSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -42,8 +43,9 @@ test.each([
     await expect(ask(write, change)).rejects.toThrow('database_replaced');
 
     expect(await ask('get-doctor')).toMatchObject({ name: 'Typed after the loss' });
-    const { savedAs } = (await ask('get-read-only-state')) as unknown as { savedAs: string };
-    const saved = new Database(savedAs, { readonly: true });
+    expect(statSync(`${db.file}-wal`, { throwIfNoEntry: false })?.size ?? 0).toBe(0);
+    const state = await ask('get-read-only-state');
+    const saved = new Database(state!.savedAs!, { readonly: true });
     expect(saved.value`SELECT name FROM doctors`).toBe('Typed after the loss');
     saved.close();
   },

@@ -28,6 +28,8 @@ export async function checkFile(doctor: DoctorCode, db: Database): Promise<void>
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     await db.connection.backup(savedAs);
+    // What is left in the log would be written into whatever file stands at the path at the next start.
+    db.script('PRAGMA wal_checkpoint(TRUNCATE)');
     if (db.readOnly) db.setReadOnly(new Refusal('database_replaced', { savedAs }));
     announce('databases', doctor);
   } catch (error) {
