@@ -63,6 +63,12 @@ async function act(id: number, text: string, on = page) {
   await on.waitForSelector(`${entry}:not(:has([aria-busy=true]))`);
   await click(button(text, entry), on);
 }
+/** The doctor goes on to the patient's record, and comes back. */
+async function begin(id: number) {
+  await act(id, 'Commencer');
+  await page.waitForSelector('[aria-label="Prendre un rendez-vous"]');
+  await click('nav a[href="/calendar"]');
+}
 async function confirm(name: string, on = page) {
   await on.waitForFunction(
     (text) => document.querySelector('button:focus')?.textContent?.includes(text),
@@ -79,7 +85,7 @@ test('a patient arrives, gets her card, is seen and pays, and the agenda is back
   await openQueue(page);
   await see('même téléphone');
   await act(21, 'même téléphone');
-  await act(21, 'Commencer');
+  await begin(21);
   await act(21, 'Passer au paiement');
   await act(21, 'Saisir les actes');
   await see('rue Haute');
@@ -109,7 +115,7 @@ test('a patient arrives, gets her card, is seen and pays, and the agenda is back
 });
 
 test('the doctor prepares the acts, and the front desk bills them without leaving the practice’s queue', async () => {
-  await act(22, 'Commencer');
+  await begin(22);
   await act(22, 'Passer au paiement');
   await act(22, 'C1');
   await see('La préfacture est prête');

@@ -1,5 +1,6 @@
 /* What other features may use of the agenda. */
 
+export { moveBilledVisitOn } from './billed-visit.ts';
 export { loadInvoicedCodes } from './invoiced-codes.ts';
 export { isDoctorOnline } from './mode.ts';
 export { askOnlineAgenda } from './online/request.ts';

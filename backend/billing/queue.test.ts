@@ -1,6 +1,31 @@
 import { expect, test } from 'vitest';
 import { insert } from '../core/database.ts';
-import { billingPractice } from './testing.ts';
+import { billingPractice, invoiceOf } from './testing.ts';
+
+test('a patient who is billed while he is being seen goes on to payment, unless he pays at a linked visit', async () => {
+  const { ask } = billingPractice();
+  await ask('choose-offline-agenda');
+  const personId = (await ask('agenda-persons'))[0]!.id;
+  const startDatetime = new Date().toISOString();
+  const book = async (cardId: number, fields: { parentAppointmentId?: number; status?: 'approved' } = {}) => {
+    const { tempPatientId } = await ask('add-temp-patient-from-card', { localPatientId: cardId });
+    const visit = {
+      personId,
+      startDatetime,
+      patientTempId: tempPatientId,
+      status: 'in_progress' as const,
+      ...fields,
+    };
+    return (await ask('book-appointment', visit)).appointmentId;
+  };
+  const [billed, other, leaving] = [await book(1), await book(2), await book(1)];
+  await book(1, { parentAppointmentId: leaving, status: 'approved' });
+  await ask('add-facture-classique', { ...invoiceOf(['52.30']), requestKey: 'once' });
+  const statuses = [billed, other, leaving].map(
+    async (id) => (await ask('agenda-appointment', { id }))!.appointmentStatus,
+  );
+  expect(await Promise.all(statuses)).toEqual(['paying', 'in_progress', 'in_progress']);
+});
 
 test('the queue names what a patient owes, by the open amount', async () => {
   const { ask, db } = billingPractice();

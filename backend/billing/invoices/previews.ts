@@ -1,3 +1,4 @@
+import { moveBilledVisitOn } from '../../agenda/agenda.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -22,6 +23,7 @@ export function addInvoicePreview(
       ${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'),
       ${JSON.stringify(preview.codesCNS)}, ${preview.totalAmount})`;
   announce('invoices', doctor);
+  moveBilledVisitOn({ db, doctor }, preview.patientId);
   return { lastInsertRowId: id, changes };
 }
 

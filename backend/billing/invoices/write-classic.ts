@@ -1,5 +1,6 @@
 import { AAA_PAYER_ID, classicShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
+import { moveBilledVisitOn } from '../../agenda/agenda.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import type { Database } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -65,6 +66,7 @@ export function writeClassicInvoice(
   );
   if (repeated && !rewritten) return { invoiceId };
   announce('invoices', call.doctor);
+  moveBilledVisitOn(call, patientId);
   const { data, ...logged } = terms;
   logActivity(call, 'invoices', rewritten ? 'rewriteClassicInvoiceChoice' : actionOf(invoice, settlement), {
     invoiceId,

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { InvoiceShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
+import { moveBilledVisitOn } from '../../agenda/agenda.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -126,6 +127,7 @@ function writeOnce(call: Here, action: string, invoice: PidInvoice, write: () =>
   const { invoiceId, repeated } = writeInvoiceOnce(call.db, invoice, write);
   if (repeated) return invoiceId;
   announce('invoices', call.doctor);
+  moveBilledVisitOn(call, invoice.patient_id);
   const { patient_id: patientId, data, details, requestKey, ...logged } = invoice;
   logActivity(call, 'invoices', action, {
     invoiceId,

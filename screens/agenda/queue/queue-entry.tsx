@@ -12,6 +12,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { text } from '../../data/text.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
+import { usePermission } from '../../shell/context.ts';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
@@ -60,6 +61,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
   const [isSaving, setSaving] = useState(false);
   const facts = appointmentFacts(entry);
   const { isReadOnly } = host;
+  const readsRecords = usePermission('patients.profile');
   const next = isReadOnly ? null : nextStatus(entry);
   const [isBilling, setBilling] = useState(false);
   const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
@@ -79,8 +81,13 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
     ),
   ];
 
+  const openRecord = () => host.openPage(RECORD_PATH, { patientId }).catch(notifyError);
+
   async function setStatus(appointmentStatus: AppointmentStatus) {
     if (isSaving) return;
+    // In a practice's window, the front desk sends the patient in, and stays where it is.
+    if (appointmentStatus === 'in_progress' && patientId && readsRecords && !host.isPractice)
+      void openRecord();
     const neighbour = row.current?.nextElementSibling ?? row.current?.previousElementSibling;
     setSaving(true);
     await changeAppointment(host.person, entry, { appointmentStatus }).catch(notifyError);
@@ -133,10 +140,7 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
       </Stack>
       <Group gap="xs" wrap="nowrap">
         {patientId && (
-          <Button
-            variant="subtle"
-            onClick={() => host.openPage(RECORD_PATH, { patientId }).catch(notifyError)}
-          >
+          <Button variant="subtle" onClick={openRecord}>
             {t('patientsPage.openDossier', 'Ouvrir le dossier')}
           </Button>
         )}
