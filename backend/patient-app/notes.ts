@@ -13,7 +13,13 @@ import {
 
 /* What patients write to the doctor in their app. It is sealed for the doctor. */
 
-export const noNotes: PatientAppNotes = { hasPatientKey: false, appointmentId: null, text: null, files: [] };
+export const noNotes: PatientAppNotes = {
+  hasPatientKey: false,
+  appointmentId: null,
+  text: null,
+  unreadable: 0,
+  files: [],
+};
 
 const accountOf = ({ db }: DoctorData, patientId: number) =>
   db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}`;
@@ -32,14 +38,22 @@ export async function getPatientConsultationNotes(
   if (!answer.hasNotes) return { ...noNotes, hasPatientKey: true };
   const { privateKey } = getDoctorKeyPair(here.db)!;
   const notes = rowsOf(answer.notes);
-  const texts = notes.flatMap(({ content_encrypted_for_doctor: sealed }) =>
-    textOf(sealed) ? String(open(textOf(sealed), privateKey).plaintext) : [],
-  );
+  const sealed = notes.map((note) => textOf(note.content_encrypted_for_doctor)).filter(Boolean);
+  const texts = sealed.flatMap((text) => {
+    try {
+      return String(open(text, privateKey).plaintext);
+    } catch {
+      return [];
+    }
+  });
+  const unreadable = sealed.length - texts.length;
+  if (unreadable) console.warn(`[patient-app] ${unreadable} notes can't be opened with the doctor's key`);
   const appointmentId = notes.map((note) => Number(note.appointment_id)).find((id) => id > 0);
   return {
     hasPatientKey: true,
     appointmentId: appointmentId ?? null,
     text: texts.join('\n\n') || null,
+    unreadable,
     files: rowsOf(answer.files).map(
       (file): NoteFile => ({
         uuid: String(file.storageFileId),

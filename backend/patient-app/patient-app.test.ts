@@ -167,9 +167,15 @@ test('a final lab result replaces the partial one in the app, and an imported on
 test('what a patient wrote is opened for the doctor, with its picture', async () => {
   const { ask, anna, jos, backend } = await practiceWithApp();
   await testStandIn('VUZO_ONLINE_STORAGE', onlineStorage);
-  writeNote(backend, backend.accounts[0]!, backend.doctors[0]!, 'J’ai mal au dos.', [png]);
+  const [account, doctor] = [backend.accounts[0]!, backend.doctors[0]!];
+  // The doctor had other keys before a restore.
+  writeNote(backend, account, { ...doctor, publicKey: account.publicKey }, 'Ancienne note');
+  writeNote(backend, account, doctor, 'J’ai mal au dos.', [png]);
   const notes = await ask('get-consultation-notes', { patientId: anna });
-  expect(notes).toMatchObject({ text: 'J’ai mal au dos.', files: [{ type: 'png', isImage: true }] });
+  expect(notes).toMatchObject({
+    ...{ text: 'J’ai mal au dos.', unreadable: 1 },
+    files: [{ type: 'png', isImage: true }],
+  });
   expect(await ask('get-consultation-notes', { patientId: jos })).toMatchObject({ text: null, files: [] });
 
   const [file] = notes.files;

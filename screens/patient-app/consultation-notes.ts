@@ -6,5 +6,7 @@ export const useConsultationNotes = (patientId: number) =>
 
 export function useHasConsultationNotes(patientId: number): boolean {
   const notes = useConsultationNotes(patientId);
-  return notes.isError || Boolean(notes.data?.text?.trim() || notes.data?.files.length);
+  return (
+    notes.isError || Boolean(notes.data?.text?.trim() || notes.data?.unreadable || notes.data?.files.length)
+  );
 }

@@ -19,9 +19,18 @@ export function ConsultationNotesBlock({ patientId }: BlockProps) {
   return (
     <Block title={t('patientApp.notes', 'Notes du patient')}>
       <Answered by={notes}>
-        {({ text, files }) => (
+        {({ text, unreadable, files }) => (
           <Stack gap="sm">
             {text && <Text style={{ whiteSpace: 'pre-wrap' }}>{text}</Text>}
+            {unreadable > 0 && (
+              <Text c="dimmed">
+                {t('patientApp.notesUnreadable', {
+                  count: unreadable,
+                  defaultValue_one: 'Une note ne peut pas être ouverte ici.',
+                  defaultValue_other: '{{count}} notes ne peuvent pas être ouvertes ici.',
+                })}
+              </Text>
+            )}
             <Group gap="xs">
               {files.map((file) => (
                 <Button

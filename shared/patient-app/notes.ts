@@ -4,6 +4,8 @@ export interface PatientAppNotes {
   hasPatientKey: boolean;
   appointmentId: number | null;
   text: string | null;
+  /** How many notes were sealed for a key that isn't here, as after a restore. */
+  unreadable: number;
   files: NoteFile[];
 }
 
