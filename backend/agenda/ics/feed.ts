@@ -1,13 +1,20 @@
 import type { IcsFeedError } from '#shared/agenda/ics-queue.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { reportError } from '../../core/reports.ts';
+import type { IcsEvent } from './events.ts';
 
-/** The outcome of a feed's last download. A failure keeps the text of the last success. */
+/** The outcome of a feed's last download. A failure keeps what the last success brought. */
 interface Feed {
   startedAt: number;
-  text: string | null;
+  content: FeedContent | null;
   error: IcsFeedError | null;
   retryAt: string | null;
+}
+
+export interface FeedContent {
+  text: string;
+  /** The periods whose events have been read from the text. */
+  read: { first: string; last: string; events: Promise<IcsEvent[] | null> }[];
 }
 
 type Doctor = DoctorData['doctor'];
@@ -38,7 +45,7 @@ export function normaliseFeedUrl(typed: string): string | null {
 async function fetchIcsFeed(url: string, doctor: Doctor): Promise<Feed> {
   const feed: Feed = {
     startedAt: Date.now(),
-    text: feeds.get(url)?.text ?? null,
+    content: feeds.get(url)?.content ?? null,
     error: null,
     retryAt: null,
   };
@@ -64,7 +71,7 @@ async function fetchIcsFeed(url: string, doctor: Doctor): Promise<Feed> {
     if (status >= 300) fail(errorOfStatus[status] ?? 'unreachable', `status ${status}`);
     else if (!/BEGIN:VCALENDAR/i.test(text))
       fail('not-ics', `${headers['content-type']}, ${body.length} bytes`);
-    else feed.text = text;
+    else feed.content = { text, read: [] };
   } catch (error) {
     fail(error instanceof DownloadError ? error.code : 'unreachable', (error as Error).message);
   }

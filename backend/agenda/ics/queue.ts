@@ -5,7 +5,7 @@ import {
   type IcsQueueResult,
   icsPatientTexts,
 } from '#shared/agenda/ics-queue.ts';
-import { localDay } from '#shared/dates.ts';
+import { addDays, localDay } from '#shared/dates.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { isDemoDoctor } from '../../core/demo-practice.ts';
@@ -16,8 +16,9 @@ import { readSetting } from '../../db/settings.ts';
 import { cardOf, readCard } from '../../patients/patients.ts';
 import { loadInvoicedCodes } from '../invoiced-codes.ts';
 import { hasFeed, readFeedAddress } from './address.ts';
-import { normaliseFeedUrl, readIcsFeed } from './feed.ts';
-import type { icsTasks, MatchedEvent } from './ics.worker.ts';
+import type { IcsEvent } from './events.ts';
+import { type FeedContent, normaliseFeedUrl, readIcsFeed } from './feed.ts';
+import type { icsTasks } from './ics.worker.ts';
 
 const worker = askWorker<typeof icsTasks>('agenda-ics');
 
@@ -46,11 +47,37 @@ async function loadIcsQueue(
   if (!address) return { ...empty, error: 'rejected' };
   const url = normaliseFeedUrl(address);
   if (!url) return { ...empty, error: 'invalid-url' };
-  const { text, error, retryAt } = await readIcsFeed(url, fresh ? 0 : refreshMinutes * 60_000, doctor);
-  if (!text) return { ...empty, error, retryAt };
-  const events = await worker.eventsOfDay(db.file, text, day);
+  const { content, error, retryAt } = await readIcsFeed(url, fresh ? 0 : refreshMinutes * 60_000, doctor);
+  if (!content) return { ...empty, error, retryAt };
+  const events = (await readEventsAround(content, day))?.filter(({ start }) => localDay(start) === day);
   if (!events) return { ...empty, error: 'not-ics' };
-  return { ...empty, error, retryAt, entries: buildIcsQueueEntries(db, events, day) };
+  const titles = events.map(({ summary }) => summary);
+  const patientIds = titles.length ? await worker.findPatients(db.file, titles) : [];
+  const matched = events.map(({ uid, summary, start, end }, index) => ({
+    ...{ uid, title: summary, start: start.toISOString(), end: end?.toJSON() ?? null },
+    patientIds: patientIds[index]!,
+  }));
+  return { ...empty, error, retryAt, entries: buildIcsQueueEntries(db, matched, day) };
+}
+
+/** Reading years of events takes seconds. So a download is read once for the weeks around a day. */
+async function readEventsAround({ text, read }: FeedContent, day: string): Promise<IcsEvent[] | null> {
+  const known = read.find(({ first, last }) => first <= day && day <= last);
+  if (known) return known.events;
+  const [first, last] = [addDays(day, -31), addDays(day, 62)];
+  const period = { first, last, events: worker.readEvents(text, first, last) };
+  read.push(period);
+  // Another attempt must not get the same failure.
+  period.events.catch(() => read.splice(read.indexOf(period), 1));
+  return period.events;
+}
+
+interface MatchedEvent {
+  uid: string | null;
+  title: string;
+  start: string;
+  end: string | null;
+  patientIds: number[];
 }
 
 function buildIcsQueueEntries(db: Database, events: readonly MatchedEvent[], day: string): IcsQueueEntry[] {
