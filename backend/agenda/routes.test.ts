@@ -31,6 +31,9 @@ test("a workstation books over HTTP, and moves to a colleague only with that doc
   expect(await ask('DELETE calendar/manage/doctor/reasons/0')).toEqual({
     error: 'Invalid reason identifier',
   });
+  expect(await ask('POST calendar/manage/practices/0/specialities', { doctorSpecialityId: 1 })).toEqual({
+    error: 'Invalid practice identifier',
+  });
   const [from, to] = await ask('GET calendar/practices/1/persons', undefined, withColleague(colleague.token));
   expect(to).toMatchObject({ doctor_code: colleague.doctor, offline_agenda: 1 });
 

@@ -69,7 +69,10 @@ export const notificationOperations = {
     seconds: ONLINE_SECONDS,
     input: {
       channel: oneOf(...notificationChannels),
-      limit: whole.default(50).catch(50),
+      limit: whole
+        .default(50)
+        .catch(50)
+        .transform((limit) => limit || 50),
       offset: whole.default(0).catch(0),
     },
     run: async ({ channel, limit, offset }, call) =>

@@ -1,3 +1,4 @@
+import { asObject } from '../json.ts';
 import type { AppointmentReason, TranslatedText } from './reasons.ts';
 
 /** A practice as patients see it in the online agenda. */
@@ -52,6 +53,14 @@ export interface PracticeSpeciality {
   doctorSpecialityId: number;
   name: string;
 }
+/** The name of a speciality or language, which the online agenda may give in several languages: French if there is one. */
+export function catalogueName(name: unknown): string {
+  if (typeof name === 'string') return name;
+  const { fr, en, de, ...others } = asObject(name);
+  const [first] = [fr, en, de, ...Object.values(others)].filter((text) => typeof text === 'string' && text);
+  return String(first ?? '');
+}
+
 export type AvailableDoctorSpeciality = Pick<PracticeSpeciality, 'doctorSpecialityId' | 'name'>;
 
 export interface PracticeReason extends AppointmentReason {

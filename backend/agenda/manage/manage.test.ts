@@ -107,6 +107,14 @@ test('a profile is changed field by field', async () => {
   });
 });
 
+test('the service’s lists are answered whole, and a translation asks for no blank language', async () => {
+  const { doctor, standIn } = await onlinePractice();
+  expect((await doctor.ask('agenda-specialities'))[0]).toHaveProperty('name.de', 'Allgemeinmedizin');
+  const texts = { text: 'Vaccin', sourceLanguage: 'fr' as const };
+  await doctor.ask('translate-agenda-text', { ...texts, targetLanguages: ['de', ' '] });
+  expect(JSON.parse(String(standIn.requests.at(-1)!.body))).toEqual({ ...texts, targetLanguages: ['de'] });
+});
+
 test('a reason keeps its texts in every language, although the service folds them', async () => {
   const { doctor } = await onlinePractice();
   const reason = {

@@ -8,7 +8,7 @@ import { editInput } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { type Call, type HttpRoute, type Operation, operation } from '../../core/operation.ts';
-import { refuse } from '../../core/refusal.ts';
+import { type Refusal, refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
@@ -37,12 +37,11 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
   const isRead = method === 'GET' || path === TRANSLATE;
-  const hasOnlyIds = path.includes(':') && (method === 'GET' || method === 'DELETE');
   return operation<Answer, Shape>(route, {
     ...declaration,
     needs: 'settings.access',
     ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
-    ...(hasOnlyIds && { refusals: refusalsOf(path) }),
+    refusals: refusalsOf(path),
     seconds: seconds + 5,
     run: (input, call) => (declaration.once ? call.onceOutside(() => send(input, call)) : send(input, call)),
   });
@@ -76,7 +75,11 @@ function refusalsOf(path: string) {
     : path.includes('/:id')
       ? 'practice or speciality'
       : 'practice';
-  return { invalid_input: [400, { error: `Invalid ${ids} identifier` }] } as const;
+  return ({ code, detail: { field } }: Refusal) => {
+    if (code !== 'invalid_input') return undefined;
+    const wrong = field === 'doctorSpecialityId' ? 'doctor speciality' : path.includes(`:${field}`) && ids;
+    return wrong ? ([400, { error: `Invalid ${wrong} identifier` }] as const) : undefined;
+  };
 }
 
 const TRANSLATE = 'calendar/translate';
@@ -234,22 +237,20 @@ const doctorCalls = {
       specialityIds: listOf(speciality, 200).optional(),
     },
     body: ({ specialities, specialityIds }) => ({ specialities: specialities ?? specialityIds ?? [] }),
-    answer: nothing,
+    answer: z.unknown(),
   }),
   'agenda-doctor-languages': manageCall('GET calendar/manage/doctor/languages', {
     answer: records.doctorLanguages,
   }),
   'update-agenda-doctor-languages': manageCall('PUT calendar/manage/doctor/languages', {
     input: { languageIds: ids.default([]) },
-    answer: nothing,
+    answer: z.unknown(),
   }),
   'agenda-doctor-persons': manageCall('GET calendar/manage/doctor/persons', {
     answer: records.rowsOf(records.practicePerson),
   }),
-  'agenda-specialities': manageCall('GET calendar/manage/specialities', {
-    answer: records.rowsOf(records.named),
-  }),
-  'agenda-languages': manageCall('GET calendar/manage/languages', { answer: records.rowsOf(records.named) }),
+  'agenda-specialities': manageCall('GET calendar/manage/specialities', { answer: records.catalogue }),
+  'agenda-languages': manageCall('GET calendar/manage/languages', { answer: records.catalogue }),
 
   /** Anybody who knows the feed's address reads the agenda, so it is shown only with this right. */
   'ics-sharing': manageCall('GET calendar/manage/ics-feed', { answer: records.icsFeed }),
@@ -263,7 +264,13 @@ const doctorCalls = {
     input: {
       text: filled,
       sourceLanguage: oneOf(...languages),
-      targetLanguages: listOf(oneOf(...languages), languages.length).optional(),
+      // Other programs send languages of their own, and blank ones.
+      targetLanguages: listOf(shortText, 100)
+        .optional()
+        .transform((given) => {
+          const named = given?.map((each) => each.trim()).filter(Boolean);
+          return named?.length ? named : undefined;
+        }),
     },
     answer: records.translations,
   }),
@@ -284,9 +291,14 @@ const reasonRoutes = {
     route: 'POST calendar/manage/doctor/reasons' as const,
     status: 201 as const,
   },
-  'update-doctor-reason': { ...update, route: 'PUT calendar/manage/doctor/reasons/:id' as const },
+  'update-doctor-reason': {
+    ...update,
+    refusals: refusalsOf('/reasons/:id'),
+    route: 'PUT calendar/manage/doctor/reasons/:id' as const,
+  },
   'update-doctor-reason-persons': {
     ...update,
+    refusals: refusalsOf('/reasons/:id'),
     route: 'PUT calendar/manage/doctor/reasons/:id/persons' as const,
   },
   'delete-doctor-reason': {

@@ -3,6 +3,7 @@ import {
   type AgendaPractice,
   type AvailableDoctorSpeciality,
   accessibilityKeys,
+  catalogueName,
   type DoctorProfile,
   type IcsFeedState,
   type PracticeReason,
@@ -35,15 +36,7 @@ export const translated = z
     return Object.fromEntries(known);
   });
 
-/** The name in one language: French if there is one. */
-const name = z
-  .unknown()
-  .optional()
-  .transform((given) => {
-    if (typeof given === 'string') return given;
-    const { fr, en, de, ...others } = translated.parse(given);
-    return fr ?? en ?? de ?? others.lb ?? '';
-  });
+const name = z.unknown().optional().transform(catalogueName);
 
 export const rowsOf = <Row>(row: z.ZodType<Row>) =>
   z
@@ -98,7 +91,8 @@ export const availableSpeciality: z.ZodType<AvailableDoctorSpeciality> = z.objec
   doctorSpecialityId: id,
   name,
 });
-export const named = z.object({ id, name });
+/** The service's specialities or languages, with all that it says of them. */
+export const catalogue = rowsOf(z.looseObject({ id }));
 export const practicePerson = z.object({ id, fullName: text });
 
 export const reason: z.ZodType<PracticeReason> = z.object({
@@ -129,8 +123,8 @@ export const doctorProfile: z.ZodType<DoctorProfile> = z.object({
     .object({ Common: translated, Awards: translated, Education: translated, Affiliations: translated })
     .catch({ Common: {}, Awards: {}, Education: {}, Affiliations: {} }),
 });
-export const doctorSpecialities = rowsOf(z.object({ specialityId: id, isPrimary: yes }));
-export const doctorLanguages = rowsOf(z.object({ languageId: id }));
+export const doctorSpecialities = rowsOf(z.looseObject({ specialityId: id, isPrimary: yes }));
+export const doctorLanguages = rowsOf(z.looseObject({ languageId: id }));
 
 export const icsFeed: z.ZodType<IcsFeedState> = z.object({ enabled: yes, url: line });
 export const translations = z.object({ translations: translated.catch({}) }).catch({ translations: {} });

@@ -122,6 +122,9 @@ export const listQueueCards = (db: Database, ids: readonly number[]) =>
     id: card.id,
     matricule: String(card.matricule),
     ...cardOf(card),
+    // The names under which other programs read the address.
+    street: card.address,
+    house_number: card.house_number,
     backendPatientId: card.backend_patient_id,
   }));
 

@@ -1,7 +1,12 @@
 import { Button, Group, MultiSelect, Select, Switch, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type DescriptionPart, type DoctorProfile, descriptionParts } from '#shared/agenda/practice.ts';
+import {
+  catalogueName,
+  type DescriptionPart,
+  type DoctorProfile,
+  descriptionParts,
+} from '#shared/agenda/practice.ts';
 import type { TranslatedText } from '#shared/agenda/reasons.ts';
 import { filledLanguages, hasText } from '#shared/agenda/translated-text.ts';
 import { isSame } from '#shared/changes.ts';
@@ -86,8 +91,10 @@ export function DoctorProfileSection() {
   );
 }
 
-const namesOf = (all: readonly { id: number; name: string }[] = [], ids: readonly number[] = []): string =>
-  joined(', ', ...ids.map((id) => all.find((each) => each.id === id)?.name));
+type Catalogue = readonly { id: number; name?: unknown }[];
+
+const namesOf = (all: Catalogue = [], ids: readonly number[] = []): string =>
+  joined(', ', ...ids.map((id) => catalogueName(all.find((each) => each.id === id)?.name)));
 
 function Facts({
   email,
@@ -111,8 +118,8 @@ function Facts({
 }
 
 type Options = { value: string; label: string }[];
-const toOptions = (rows: readonly { id: number; name: string }[]): Options =>
-  rows.map(({ id, name }) => ({ value: String(id), label: name }));
+const toOptions = (rows: Catalogue): Options =>
+  rows.map(({ id, name }) => ({ value: String(id), label: catalogueName(name) }));
 
 function ProfileForm(props: {
   profile: DoctorProfile;
