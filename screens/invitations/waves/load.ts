@@ -102,7 +102,11 @@ export async function loadInvitations(scope: InviteScope, previous?: InviteData)
     hasAllCampaigns,
     excluded: [...failed, ...list.unread],
     issue: issues.includes(null) ? null : issues.includes('agreement') ? 'agreement' : 'account',
-    defaults: defaultInviteComposerValues(doctors, campaigns, isPractice ? present[0]!.practiceName : null),
+    defaults: defaultInviteComposerValues(
+      doctors,
+      campaigns.length ? campaigns : services.flatMap(({ current }) => current ?? []),
+      isPractice ? present[0]!.practiceName : null,
+    ),
   };
 }
 
@@ -158,14 +162,19 @@ async function readService({ code, name }: Sender, isPractice: boolean) {
     makeRequest('get-invite-campaigns', {}, code).catch(() => null),
     makeRequest('get-notification-settings', {}, code).catch(() => null),
   ]);
+  const shown =
+    campaigns
+      ?.filter(({ is_practice }) => Boolean(is_practice) === isPractice)
+      .map((campaign): PageCampaign => ({ ...campaign, doctor: code, doctorName: name })) ?? null;
+  // A doctor without waves of his own starts from the texts of the one that is under way.
+  const current =
+    isPractice || shown?.length
+      ? null
+      : await makeRequest('get-current-invite-campaign', {}, code).catch(() => null);
   return {
-    code,
-    settings,
+    ...{ code, settings, campaigns: shown },
     invites: invites?.map((invite) => ({ ...invite, doctor: code })) ?? null,
-    campaigns:
-      campaigns
-        ?.filter(({ is_practice }) => Boolean(is_practice) === isPractice)
-        .map((campaign): PageCampaign => ({ ...campaign, doctor: code, doctorName: name })) ?? null,
+    current: current && { ...current, doctor: code },
   };
 }
 

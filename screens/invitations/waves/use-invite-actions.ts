@@ -17,6 +17,7 @@ import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { nobodySends, noSmsAccount } from './invite-texts.ts';
 import type { InvitationsProps } from './invite-view.tsx';
 import { hasNewerInvites, type PageCampaign } from './load.ts';
+import { sendInParts } from './send-in-parts.ts';
 
 /** What the composer sends, without the recipients. */
 export type InviteMessage = Omit<InputOf<'send-practice-invites'>['wave'], 'invites' | 'requestKey'>;
@@ -40,14 +41,14 @@ export function useInviteActions(page: Page) {
   const { scope, data, change, channel, run, reload } = page;
   const { t } = useTranslation();
   const nameOf = useDoctorName();
-  /** A wave that failed keeps its key, so that trying again can't invite anybody twice. */
-  const failedWave = useRef<{ content: string; key: string } | null>(null);
+  /** A wave that failed keeps its keys, so that trying again can't invite anybody twice. */
+  const failedWave = useRef<{ content: string; keys: string[] } | null>(null);
   const field: ContactField = channel === 'email' ? 'email' : 'phone';
 
   const send = (message: InviteMessage, wave: InviteWave, account: string) =>
     run('send', async () => {
       const content = JSON.stringify([message, wave.recipients]);
-      const key = failedWave.current?.content === content ? failedWave.current.key : crypto.randomUUID();
+      const keys = failedWave.current?.content === content ? failedWave.current.keys : [];
       try {
         if (await hasNewerInvites(data)) {
           const problem = t(
@@ -56,10 +57,12 @@ export function useInviteActions(page: Page) {
           );
           throw new ExplainedError(problem);
         }
-        failedWave.current = { content, key };
-        const whole = { ...message, requestKey: key };
-        if (scope.isPractice) await sendForPractice(whole, wave, account);
-        else await makeRequest('send-patient-invites', { ...whole, invites: ownInvites(wave) }, scope.doctor);
+        failedWave.current = { content, keys };
+        if (scope.isPractice) await sendForPractice(message, wave, account, keys);
+        else
+          await sendInParts(ownInvites(wave), keys, (invites, requestKey) =>
+            makeRequest('send-patient-invites', { ...message, requestKey, invites }, scope.doctor),
+          );
         failedWave.current = null;
         notifySuccess(t('inviteWave.submitted', 'Invitations transmises à l’agenda en ligne'));
       } catch (error) {
@@ -77,11 +80,7 @@ export function useInviteActions(page: Page) {
   }
 
   /** One invitation for each card of a person, so that every doctor can link the new app account. */
-  function sendForPractice(
-    message: InviteMessage & { requestKey: string },
-    wave: InviteWave,
-    account: string,
-  ) {
+  async function sendForPractice(message: InviteMessage, wave: InviteWave, account: string, keys: string[]) {
     const able = data.doctors.filter(({ canSend }) => canSend);
     const sender = channel === 'sms' ? able.find(({ code }) => code === account) : able[0];
     if (!sender) throw new ExplainedError(t(nobodySends.account.key, nobodySends.account.french));
@@ -95,7 +94,10 @@ export function useInviteActions(page: Page) {
         [field]: contact,
       })),
     );
-    return makeRequest('send-practice-invites', { others, wave: { ...message, invites } }, sender.code);
+    await sendInParts(invites, keys, (part, requestKey) => {
+      const whole = { ...message, requestKey, invites: part };
+      return makeRequest('send-practice-invites', { others, wave: whole }, sender.code);
+    });
   }
 
   /** Writes a corrected contact into every card of the person. Returns whether all have it. */
