@@ -113,7 +113,7 @@ test('the practice invites each person once, whoever’s patient it is', async (
   });
 });
 
-test('the reminders keep a stored secret out of the window, and a switch goes back when it can’t be saved', async () => {
+test('the reminders keep a stored secret out of the window, and what is typed through a look at another tab', async () => {
   await page.goto(new URL('/settings/calendar-notification-settings', page.url()).href);
   await page.locator('input[type=password]').fill('geheim');
   await page.locator('form input:not([type=password])').fill('AC1');
@@ -125,4 +125,11 @@ test('the reminders keep a stored secret out of the window, and a switch goes ba
   await page.locator('label ::-p-text(Désactivés)').click();
   await page.waitForSelector('[role=alert]');
   await shows('Désactivés');
+
+  await page.locator('label ::-p-text(Désactivés)').click();
+  const text = 'textarea::-p-aria(Texte ajouté aux rappels – Français)';
+  await page.locator(text).fill('À bientôt');
+  await page.locator('[role=tab]::-p-text(E-mails envoyés)').click();
+  await page.locator('[role=tab]::-p-text(SMS)').click();
+  expect(await page.$eval(text, (field) => (field as HTMLTextAreaElement).value)).toBe('À bientôt');
 });

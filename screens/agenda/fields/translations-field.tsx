@@ -10,7 +10,7 @@ import {
   TextInput,
 } from '@mantine/core';
 import { IconCheck, IconLanguage, IconPlus, IconTrash } from '@tabler/icons-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TranslatedText } from '#shared/agenda/reasons.ts';
 import {
@@ -59,6 +59,9 @@ export function TranslationsField({
   const { t } = useTranslation();
   const [language, setLanguage] = useState<Language>('fr');
   const translate = useAction('translate-agenda-text');
+  // The user types on while a translation is on its way.
+  const latest = useRef({ value, onChange });
+  latest.current = { value, onChange };
   const filled = filledLanguages(value);
   // Its text may have been deleted since.
   const isFallbackFilled = value.fallback !== undefined && filled.includes(value.fallback);
@@ -75,7 +78,7 @@ export function TranslationsField({
       );
       return;
     }
-    onChange(fillMissing(value, translations));
+    latest.current.onChange(fillMissing(latest.current.value, translations));
     notifySuccess(t('translations.generated', 'Traductions ajoutées'));
   }
 

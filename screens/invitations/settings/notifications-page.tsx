@@ -1,4 +1,4 @@
-import { Button, Group, Stack, Switch, Tabs, Text } from '@mantine/core';
+import { Stack, Switch, Tabs, Text } from '@mantine/core';
 import { IconBell, IconList, IconMail, IconMessage } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -14,6 +14,7 @@ import { normalizeSmsSettings, toSmsProviderSettings } from '#shared/invitations
 import { languages } from '#shared/languages.ts';
 import { TranslationsField } from '../../agenda/fields/translations-field.tsx';
 import { useAction, useAnswer } from '../../data/operations.ts';
+import { Form } from '../../ui/form.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -57,7 +58,8 @@ function NotificationSettings() {
               ))}
             </Tabs.List>
             {notificationChannels.map((channel) => (
-              <Tabs.Panel key={channel} value={channel} className={classes.settings}>
+              // What is typed stays through a look at another tab.
+              <Tabs.Panel key={channel} keepMounted value={channel} className={classes.settings}>
                 <Reminders channel={channel} stored={stored} />
                 {channel === 'sms' && <SmsAccount stored={stored} />}
                 {channel === 'sms' && stored.sms_enabled && <SmsText stored={stored} />}
@@ -168,22 +170,22 @@ function SmsText({ stored }: { stored: AgendaNotificationSettings }) {
   );
   return (
     <Section title={t('notificationSettings.customSmsTitle', 'Texte des SMS')}>
-      <TranslationsField
-        withoutFallback
-        minRows={1}
-        label={t('notificationSettings.customSmsText', 'Texte ajouté aux rappels')}
-        description={t(
-          'notificationSettings.customSmsTextDescription',
-          'Il termine chaque rappel par SMS, dans la langue du patient.',
-        )}
-        value={typed}
-        onChange={setTyped}
-      />
-      <Group justify="end">
-        <Button loading={save.isPending} onClick={() => save.mutate({ sms_custom_text: texts })}>
-          {t('ui.save', 'Enregistrer')}
-        </Button>
-      </Group>
+      <Form
+        submit={t('ui.save', 'Enregistrer')}
+        onSubmit={() => save.mutateAsync({ sms_custom_text: texts })}
+      >
+        <TranslationsField
+          withoutFallback
+          minRows={1}
+          label={t('notificationSettings.customSmsText', 'Texte ajouté aux rappels')}
+          description={t(
+            'notificationSettings.customSmsTextDescription',
+            'Il termine chaque rappel par SMS, dans la langue du patient.',
+          )}
+          value={typed}
+          onChange={setTyped}
+        />
+      </Form>
     </Section>
   );
 }
