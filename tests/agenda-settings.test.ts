@@ -9,8 +9,17 @@ import { addPractice } from './practice.ts';
 const backend = new Backend();
 let application: Application;
 let services: StandIn[];
+/** Translations wait for it. */
+let released = Promise.resolve();
 beforeAll(async () => {
-  services = await Promise.all([startStandIn(onlineBackend(backend)), startStandIn(mapService)]);
+  const online = onlineBackend(backend);
+  services = await Promise.all([
+    startStandIn(async (request) => {
+      if (request.url.pathname.endsWith('/translate')) await released;
+      return online(request);
+    }),
+    startStandIn(mapService),
+  ]);
   vi.stubEnv('VUZO_ONLINE_BACKEND', services[0]!.address);
   for (const name of ['VUZO_GEOCODER', 'VUZO_MAP_TILES']) vi.stubEnv(name, services[1]!.address);
   application = await startApplication(async (data) => {
@@ -23,11 +32,19 @@ afterAll(async () => {
   for (const service of services) await service.close();
 });
 
-test('the practice’s address places its marker, and a reason is translated for patients', async () => {
+test('the practice’s address places its marker, and a reason is translated while its name is typed on', async () => {
   const page = await application.openPage('/settings/doctor-settings');
   await page.locator('button ::-p-text(Modifier le cabinet)').click();
   await page.locator('[role=dialog] input::-p-aria(Localité)').fill('Ettelbruck');
   await page.waitForSelector('[role=dialog] .leaflet-marker-icon');
+  const website = await page.waitForSelector('[role=dialog] input::-p-aria(Site web)');
+  await website!.type('cabinet du parc');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[data-missing] input:focus');
+  await page.waitForSelector('[role=alert] ::-p-text(« Site web » n’est pas valable)');
+  await website!.click({ count: 3 });
+  await website!.type('www.cabinet.lu');
+  await page.waitForSelector('[data-missing]', { hidden: true });
   await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   const [practice] = backend.agenda.practices;
@@ -35,12 +52,17 @@ test('the practice’s address places its marker, and a reason is translated for
 
   await page.locator('button ::-p-text(Ajouter un motif)').click();
   await page.locator('[role=dialog] textarea::-p-aria(Nom du motif – Français)').fill('Vaccin');
+  const translation = Promise.withResolvers<void>();
+  released = translation.promise;
   await page.locator('[role=dialog] button ::-p-text(Générer les traductions)').click();
+  await page.locator('[role=dialog] [role=tab]::-p-text(English)').click();
+  await page.locator('[role=dialog] textarea::-p-aria(Nom du motif – English)').fill('Jab');
+  translation.resolve();
   await page.waitForSelector('::-p-text(Traductions ajoutées)');
   await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
   await page.waitForSelector('[data-reason-card=Vaccin]');
   expect(backend.agenda.reasons.at(-1)).toMatchObject({
-    reasonName: { fr: 'Vaccin', de: '[de] Vaccin', fallback: 'fr' },
+    reasonName: { fr: 'Vaccin', de: '[de] Vaccin', en: 'Jab', fallback: 'fr' },
   });
 });
 

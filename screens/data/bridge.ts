@@ -5,6 +5,9 @@
 
 /** The back end refused the call. `code` selects the text that the screen shows. */
 export class Refusal extends Error {
+  /** What the refused call was given. */
+  input?: unknown;
+
   constructor(
     readonly code: string,
     readonly detail: Readonly<Record<string, unknown>> = {},

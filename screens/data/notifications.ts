@@ -1,6 +1,7 @@
 import { notifications } from '@mantine/notifications';
 import i18next from 'i18next';
 import { errorText } from './refusals.ts';
+import { markRefusedField } from './refused-field.ts';
 
 /** Confirms an action in the status line. */
 export function notifySuccess(message: string): void {
@@ -21,7 +22,10 @@ export const notifyError = (error: unknown): void =>
 
 /** The same, with a title that names the action. */
 export function notifyFailure(title: string, error: unknown): void {
-  const message = errorText(error);
+  const field = markRefusedField(error, i18next.t('refusals.notValid', 'N’est pas valable'));
+  const message = field
+    ? i18next.t('refusals.fieldNotValid', '« {{field}} » n’est pas valable.', { field })
+    : errorText(error);
   notifications.show({
     // The same message is shown only once.
     id: message,

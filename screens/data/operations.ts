@@ -14,7 +14,14 @@ import type { operations } from '#backend/app/operations.ts';
 import type { FileAnswer } from '#backend/core/bytes.ts';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
-import { callBackEnd, callUrl, onBackEndEvent, type UploadOptions, uploadToBackEnd } from './bridge.ts';
+import {
+  callBackEnd,
+  callUrl,
+  onBackEndEvent,
+  Refusal,
+  type UploadOptions,
+  uploadToBackEnd,
+} from './bridge.ts';
 import { invalidate, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
@@ -36,7 +43,7 @@ export function makeRequest<Of extends Name>(
   doctor?: string,
   key?: string,
 ): Promise<AnswerOf<Of>> {
-  return watchConnection(callBackEnd<AnswerOf<Of>>(name, input, doctor, key), doctor);
+  return watchConnection(callBackEnd<AnswerOf<Of>>(name, input, doctor, key), input, doctor);
 }
 
 /** The address of the file that an operation returns, for an image, a frame, a link or `fetch`. */
@@ -58,6 +65,7 @@ export function upload<Of extends Name>(
   const send = (key: string) =>
     watchConnection(
       uploadToBackEnd(name, input, files, { ...options, key }) as Promise<UploadAnswer<Of>>,
+      input,
       options.doctor,
     );
   if (options.key) return send(options.key);
@@ -67,10 +75,15 @@ export function upload<Of extends Name>(
 }
 const keysOfFiles = new WeakMap<Blob | readonly Blob[], RequestKey>();
 
-async function watchConnection<Answer>(answer: Promise<Answer>, doctor: string | undefined): Promise<Answer> {
+async function watchConnection<Answer>(
+  answer: Promise<Answer>,
+  input: unknown,
+  doctor: string | undefined,
+): Promise<Answer> {
   try {
     return await answer;
   } catch (error) {
+    if (error instanceof Refusal) error.input = input;
     const problem = connectionProblemOf(error);
     // What another doctor refuses, or a late answer of an account that was left, is no problem of this window's account.
     if (problem && doctor && doctor === openAccount()) setConnectionProblem(problem);
