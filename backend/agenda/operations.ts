@@ -1,8 +1,8 @@
 import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
-import type { CalendarPracticeStatus } from '#shared/agenda/status.ts';
+import type { CalendarPracticeStatus, OnlinePractice } from '#shared/agenda/status.ts';
 import { flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
-import { getPractice, setPractice } from '../core/installation.ts';
+import { getIsClient, getPractice, setPractice } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';
@@ -62,6 +62,24 @@ const listPracticesOfDoctors = operation('POST calendar/practices/by-doctors', {
     doctorIds.length ? rowsOf(practice).parse(await getPracticesByDoctorIds(doctorIds)) : [],
 });
 
+const practiceStatus = operation('GET calendar/practice-mode', {
+  needs: 'token',
+  reads: 'agendaMode',
+  run: (_, call): CalendarPracticeStatus => ({
+    ...getCalendarPracticeStatus(call),
+    connection: getCalendarConnection(),
+  }),
+});
+
+/** A workstation shows the practice that its server shows since the agenda moved online, until it has a choice of its own. */
+async function practiceOfServer(call: Call): Promise<OnlinePractice | null> {
+  if (!getIsClient()) return null;
+  const { answers } = await call.ofPractice(practiceStatus, {});
+  const taken = answers.find(({ answer }) => answer.practice)?.answer.practice ?? null;
+  if (taken) setPractice(taken);
+  return taken;
+}
+
 export const agendaOperations = {
   ...agendaCalls,
   ...accountOperations,
@@ -75,14 +93,7 @@ export const agendaOperations = {
   ...waitingOperations,
   'ics-queue': icsQueueOperation,
 
-  'agenda-practice-status': operation('GET calendar/practice-mode', {
-    needs: 'token',
-    reads: 'agendaMode',
-    run: (_, call): CalendarPracticeStatus => ({
-      ...getCalendarPracticeStatus(call),
-      connection: getCalendarConnection(),
-    }),
-  }),
+  'agenda-practice-status': practiceStatus,
   'agenda-registration': operation('GET calendar/settings/doctor-registration', {
     needs: 'user',
     reads: ['agendaMode', 'settings', 'installation'],
@@ -112,7 +123,7 @@ export const agendaOperations = {
     async run(_, call) {
       const { persons, failed } = await listPracticePersons(call);
       const practiceIds = new Set(persons.flatMap(({ practiceId }) => practiceId ?? []));
-      const chosen = getPractice();
+      const chosen = getPractice() ?? (practiceIds.size ? await practiceOfServer(call) : null);
       const practice = chosen && practiceIds.has(chosen.practiceId) ? chosen : null;
       const isShown = ({ practiceId }: CalendarPerson) => !practiceId || practiceId === practice?.practiceId;
       return {

@@ -14,6 +14,7 @@ import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
   getDoctorServerIpAndPort,
+  getPractice,
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
@@ -49,6 +50,8 @@ async function listen(port: number, token: string): Promise<void> {
       '/api/doctor/proof': { proof },
       '/api/doctor/name': { code_prestataire: doctor },
       '/api/calendar/settings/doctor-external-id': { doctorExternalId: '7' },
+      '/api/calendar/appointment-persons': [{ id: 1, practiceId: 4, name: 'Dr Weber' }],
+      '/api/calendar/practice-mode': { practice: { practiceId: 4, practiceName: 'Cabinet' } },
     };
     if (refusesPasswords && !answers[pathname])
       return response.writeHead(403).end('{"authError":"invalid_user_password"}');
@@ -167,4 +170,11 @@ test('a client leaves the parsing to the server, and shows its own long work', a
 test('a client reaches the online agenda through its server', async () => {
   await dispatch('agenda-own-practices', {}, { window: 'test', address: null, doctor, password: null });
   expect(told.at(-1)).toContain('/api/calendar/practices/by-doctors {"doctorIds":[7]}');
+});
+
+test('a client shows the practice that its server moved online', async () => {
+  const caller = { window: 'test', address: null, doctor, password: null };
+  const practice = { practiceId: 4, practiceName: 'Cabinet' };
+  expect(await dispatch('agenda-practice-persons', {}, caller)).toMatchObject({ practice });
+  expect(getPractice()).toEqual(practice);
 });
