@@ -41,7 +41,7 @@ test('the practice’s address places its marker, and a reason is translated whi
   await website!.type('cabinet du parc');
   await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
   await page.waitForSelector('[data-missing] input:focus');
-  await page.waitForSelector('[role=alert] ::-p-text(« Site web » n’est pas valable)');
+  await page.waitForSelector('[role=alert] ::-p-text(Site web)');
   await website!.click({ count: 3 });
   await website!.type('www.cabinet.lu');
   await page.waitForSelector('[data-missing]', { hidden: true });

@@ -40,7 +40,6 @@ const waiting = {
   'get-handle-stats': 'diagnostics',
   'get-machine-information': 'diagnostics',
   'open-bytes-with-system': 'chat',
-  'save-bytes': 'chat',
   'open-folder': 'the folder of the CNS logs',
 };
 

@@ -2,10 +2,12 @@ import { Loader, Text, Tooltip, UnstyledButton } from '@mantine/core';
 import { IconDownload, IconFile } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { extensionOfName, fileNameFor, safePatientFileExtension } from '#shared/files/file-types.ts';
+import { extensionOfName } from '#shared/files/file-types.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
+import { savePatientFile } from '../../files/stored/save-patient-file.ts';
 import classes from './waiting.module.css';
 import type { WaitingRequest } from './waiting-appointment-card.tsx';
 
@@ -79,7 +81,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
             <PreviewButton
               icon={IconDownload}
               label={t('historyRowMenu.download', 'Télécharger')}
-              onClick={() => saveCopy(url, name)}
+              onClick={() => savePatientFile(name, blobOf(file.data), doctor).catch(notifyError)}
             />
           }
           onClose={() => setOpen(false)}
@@ -91,10 +93,5 @@ export function AttachmentTile({ attachment, doctor }: Props) {
   );
 }
 
-function saveCopy(url: string, name: string): void {
-  const link = document.createElement('a');
-  link.href = url;
-  // A patient's file must not start a program here.
-  link.download = fileNameFor(name, safePatientFileExtension(extensionOfName(name)));
-  link.click();
-}
+const blobOf = (base64: string) =>
+  new Blob([Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))]);
