@@ -2,18 +2,24 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { dbswinImage, greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { tablet } from '#stand-ins/tablet.ts';
 import type { Application } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
 
+let standIn: StandIn;
 let port: number;
 let server: Application;
 let workstation: Application;
 beforeAll(async () => {
+  const note = { ID: 'a', VissibleName: 'Visite', ModifiedClient: '2026-12-24T10:00:00Z', pdf: '%PDF-1.4' };
+  standIn = await startStandIn(tablet([{ ID: 'folder', inside: [note] }]));
+  process.env.VUZO_TABLET = standIn.address;
   port = await freePort();
   [server, workstation] = await Promise.all([startServer(port), startWorkstation(port)]);
 });
 afterAll(async () => {
-  await Promise.all([workstation?.stop(), server?.stop()]);
+  await Promise.all([workstation?.stop(), server?.stop(), standIn?.close()]);
 });
 
 async function store(name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
@@ -76,4 +82,16 @@ test('another program sends a dental image as a form with several files', async 
   const url = `http://127.0.0.1:${port}/api/files/patient/2`;
   const documents = async () => (await fetch(url, { headers: { authorization: served.token } })).json();
   await expect.poll(documents).toMatchObject([{ type: 'dcm', source_path: 'D:\\XrayImg\\X7.XTF' }]);
+});
+
+test('a button takes the newest note of the tablet into the open record', async () => {
+  const page = await workstation.openPage('/settings/patient-layout/interface-options');
+  await page.locator('label ::-p-text(Bouton de la tablette)').click();
+  await page.keyboard.down('Control');
+  await page.keyboard.press('k');
+  await page.keyboard.up('Control');
+  await page.keyboard.type('muller');
+  await page.keyboard.press('Enter');
+  await page.locator('button[aria-label="Reprendre la dernière note de la tablette"]').click();
+  await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Visite)');
 });

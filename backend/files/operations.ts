@@ -89,7 +89,7 @@ export const fileOperations = {
       fileName: shortText.min(1),
       fileType: shortText.optional(),
       /** Programs that don't send it are scanners. */
-      source: oneOf('upload', 'scan').default('scan'),
+      source: oneOf('upload', 'scan', 'remarkable').default('scan'),
       fromPatient: flag.optional(),
     },
     async run(input, call) {

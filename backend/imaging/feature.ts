@@ -6,9 +6,16 @@ import { inboxOperations } from './inbox/operations.ts';
 import { imagingOperations } from './operations.ts';
 import { receiverOperations } from './receiver/operations.ts';
 import { applyReceiverSettings, closeReceiver } from './receiver/receiver.ts';
+import { tabletOperations } from './tablet/operations.ts';
 
 export const imaging = defineFeature({
-  operations: { ...imagingOperations, ...inboxOperations, ...receiverOperations, ...folderOperations },
+  operations: {
+    ...imagingOperations,
+    ...inboxOperations,
+    ...receiverOperations,
+    ...folderOperations,
+    ...tabletOperations,
+  },
   changes: ['imaging-inbox', 'imaging-receiver', 'imaging-folders'],
   jobs: [
     { name: 'imaging_inbox', when: '* * * * *', run: fileWaitingGroups },
@@ -39,6 +46,6 @@ declare module '../core/events.ts' {
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    imaging: 'no_images';
+    imaging: 'no_images' | 'tablet';
   }
 }

@@ -40,6 +40,8 @@ const addressSettings = {
   outlookSignIn: 'VUZO_OUTLOOK_SIGN_IN',
   outlookToken: 'VUZO_OUTLOOK_TOKEN',
   graph: 'VUZO_GRAPH',
+  /** The e-paper tablet on this computer's USB port. Without a setting it has its maker's address. */
+  tablet: 'VUZO_TABLET',
 };
 export type ServiceName = keyof typeof addressSettings;
 

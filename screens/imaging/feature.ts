@@ -1,6 +1,7 @@
 import { IconDental } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
+import { patientActions } from '../patients/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
@@ -19,8 +20,12 @@ export const imaging = defineFeature({
       load: async () => (await import('./imaging-page.tsx')).ImagingPage,
     },
   ],
-  refusals: { no_images: text('imaging.noImages', 'Cet envoi ne contient aucune image.') },
+  refusals: {
+    no_images: text('imaging.noImages', 'Cet envoi ne contient aucune image.'),
+    tablet: text('imaging.tabletFailed', '{{message}}'),
+  },
   extensions: [
+    patientActions.add({ load: async () => (await import('./tablet-button.tsx')).TabletButton }),
     alerts.add({
       useCount: () =>
         (useAnswer('count-dicom-questions', {}).data ?? 0) +

@@ -12,6 +12,7 @@ const fileSources = {
   upload: {},
   scan: {},
   regibox: { hasFixedDate: true },
+  remarkable: {},
   dicom: {},
   dbswin: {},
   sidexis: {},

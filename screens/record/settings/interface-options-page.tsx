@@ -43,6 +43,11 @@ function Options({ settings }: { settings: RecordSettings }) {
           checked={display.showNotes}
           onChange={(event) => change({ showNotes: event.currentTarget.checked })}
         />
+        <Switch
+          label={t('interfaceOptions.showTablet', 'Bouton de la tablette reMarkable')}
+          checked={display.showRemarkableSyncButton}
+          onChange={(event) => change({ showRemarkableSyncButton: event.currentTarget.checked })}
+        />
         {canScan && (
           <Switch
             label={t('interfaceOptions.showScannerIcon', 'Bouton du scanner dans l’historique')}
