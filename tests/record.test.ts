@@ -151,7 +151,7 @@ test('a colleague who looks in, or saves the measures, leaves the text that is b
   await see(doctor, 'Brouillon conservé');
   await write(assistant, 'Poids', '62');
   await chord(assistant, 's');
-  await doctor.waitForSelector('li ::-p-text(Poids:)');
+  await doctor.waitForSelector('li ::-p-text(Poids)');
   await write(doctor, 'Problèmes en cours', 'Asthme');
   await doctor.keyboard.press('Tab');
   await shows(assistant, 'Asthme');

@@ -42,7 +42,7 @@ test('a caller with a matricule gets a card, unless the number is taken, and fol
   const home = { address: '7, rue Basse', houseNumber: '' };
   updatePatient(here, cardId, { maidenName: 'Weber', phone: '', ...home });
   expect(await here.read(id)).toMatchObject({
-    patientFullName: 'Müller Élise (Weber)',
+    patientFullName: 'Müller Weber Élise',
     patientPhone: elise.phone,
     ...{ patientStreet: home.address, patientHouseNumber: null },
   });

@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import { localDay } from '#shared/dates.ts';
-import { joined, type PrintedPatient } from '#shared/documents/people.ts';
+import { fullName, joined, type PrintedPatient } from '#shared/documents/people.ts';
 import { type DossierSelection, isWordSection } from '#shared/files/dossier.ts';
 import { logActivity } from '../core/activity-log.ts';
 import { desktop } from '../core/desktop.ts';
@@ -40,7 +40,7 @@ export async function exportPatientDossier(call: Call, request: ExportRequest, a
     { ...request, sections: request.sections.filter((key) => format === 'pdf' || isWordSection(key)) },
   );
   const { label, filter, write } = formats[format];
-  const title = joined(' — ', 'Dossier médical', joined(' ', context.patient.surname, context.patient.name));
+  const title = joined(' — ', 'Dossier médical', fullName(context.patient));
   const { bytes, absent } = await write(sections, title, advance);
   if (sections.slice(1).every((section) => absent.has(section))) refuse('dossier_empty');
 

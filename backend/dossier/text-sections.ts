@@ -11,7 +11,7 @@ import {
   parseConsultationData,
 } from '#shared/records/consultations.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
-import { type MeasureKey, measures, parseMeasurements } from '#shared/records/measures.ts';
+import { type MeasureKey, measures, measureWithUnit, parseMeasurements } from '#shared/records/measures.ts';
 import type { DocumentText } from '../record/record.ts';
 import { type DocxBlock, labelLine, note, paragraph } from './blocks.ts';
 
@@ -120,7 +120,9 @@ const measureNames: Record<MeasureKey, string> = {
 function healthParametersText(text: string): string {
   const values = parseMeasurements(text);
   return measures
-    .flatMap(({ key, unit }) => (values[key] ? [`${measureNames[key]} ${values[key]} ${unit}`] : []))
+    .flatMap(({ key, unit }) =>
+      values[key] ? [`${measureNames[key]} ${measureWithUnit(values[key], unit)}`] : [],
+    )
     .join(', ');
 }
 

@@ -3,11 +3,15 @@ import type { DemoPractice } from '../core/demo-practice.ts';
 import { setStoredUserPassword } from '../core/installation.ts';
 import { createPracticeUser } from './practice-users-changes.ts';
 
-/** The sign-ins of the demo's people. The first doctor administers the practice; the secretary reads no records. */
+/** The sign-ins of the demo's people. The first doctor administers the practice. */
 export async function* seedDemo({ doctors, dietitian, people }: DemoPractice): AsyncIterable<number> {
   const codes = [...doctors, dietitian].map(({ doctor }) => doctor);
   const { doctor, colleague, secretary } = people;
-  const denied: Permission[] = [...defaultDeniedPermissions, 'patients.profile', 'settings.access'];
+  // She sorts the scans and answers the practice's mail.
+  const denied: Permission[] = [
+    ...defaultDeniedPermissions.filter((right) => right !== 'email.access'),
+    'settings.access',
+  ];
   const asDoctor = { address: null, passwordsAt: () => [doctor.password] };
   await createPracticeUser(asDoctor, { ...doctor, deniedPermissions: [], doctors: codes });
   yield 0.4;

@@ -164,8 +164,7 @@ function AgendaLinks({ patientId }: { patientId: number }) {
                       {t('calendarLinks.familyRelations', 'Famille : {{relations}}', {
                         relations: link.familyRelations
                           .map(
-                            ({ surname, name, relationType }) =>
-                              `${joined(' ', surname, name)} (${relationName(t, relationType)})`,
+                            (relative) => `${fullName(relative)} (${relationName(t, relative.relationType)})`,
                           )
                           .join(', '),
                       })}

@@ -1,7 +1,7 @@
 import { Stack, Text } from '@mantine/core';
 import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
-import { fullName, joined } from '#shared/documents/people.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
@@ -26,13 +26,12 @@ export async function readCardAccount(patientId: number, doctor: string | undefi
 export async function confirmAccountOwner(owner: Person, card: Person): Promise<boolean> {
   const verdict = compareCards(owner, card);
   if (verdict === 'same' || (verdict === 'ask' && isSamePerson(owner, card))) return true;
-  const nameOf = ({ surname, name }: Person) => joined(' ', surname, name);
   return confirm({
     title: i18next.t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
     message: i18next.t(
       'calendarLinks.otherName',
       'La fiche est au nom de {{card}}, le compte à celui de {{account}}. Il recevra les documents de cette fiche.',
-      { card: nameOf(card), account: nameOf(owner) },
+      { card: fullName(card), account: fullName(owner) },
     ),
     yes: i18next.t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
   });

@@ -8,7 +8,7 @@ import { Section } from '../ui/section.tsx';
 export function BackupAlert() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const disabled = !usePermission('settings.access');
+  const mayOpenSettings = usePermission('settings.access');
   const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } =
     useAnswer('get-backup-alerts', {}).data ?? {};
   return (
@@ -30,7 +30,7 @@ export function BackupAlert() {
           )}
         </Text>
       )}
-      {isPhraseUnseen && (
+      {isPhraseUnseen && mayOpenSettings && (
         <Text>
           {t(
             'backup.alert.phrase',
@@ -38,16 +38,18 @@ export function BackupAlert() {
           )}
         </Text>
       )}
-      <Group gap="sm">
-        <Button variant="default" disabled={disabled} onClick={() => navigate('/settings/backups')}>
-          {t('backup.alert.open', 'Voir les sauvegardes')}
-        </Button>
-        {lacksDrive && (
-          <Button variant="default" disabled={disabled} onClick={() => navigate('/settings/backup-v2')}>
-            {t('alerts.enableRemoteBackup', 'Activer la sauvegarde à distance')}
+      {mayOpenSettings && (
+        <Group gap="sm">
+          <Button variant="default" onClick={() => navigate('/settings/backups')}>
+            {t('backup.alert.open', 'Voir les sauvegardes')}
           </Button>
-        )}
-      </Group>
+          {lacksDrive && (
+            <Button variant="default" onClick={() => navigate('/settings/backup-v2')}>
+              {t('alerts.enableRemoteBackup', 'Activer la sauvegarde à distance')}
+            </Button>
+          )}
+        </Group>
+      )}
     </Section>
   );
 }

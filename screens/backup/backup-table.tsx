@@ -4,6 +4,7 @@ import { Refusal } from '../data/bridge.ts';
 import { dateInWords } from '../data/date-words.ts';
 import type { AnswerOf } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
+import { colon } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { formatSize } from '../ui/file-size.ts';
@@ -109,11 +110,12 @@ export function BackupTable({
                 </Table.Td>
                 <Table.Td>
                   <Text size="xs">
-                    {t('backupV2.remote.hashLabel', 'Ordinateur')}:{' '}
-                    {item.machineHashPrefix?.toUpperCase() || unknown}
+                    {t('backupV2.remote.hashLabel', 'Ordinateur')}
+                    {colon()} {item.machineHashPrefix?.toUpperCase() || unknown}
                   </Text>
                   <Text size="xs">
-                    {t('backupV2.remote.userLabel', 'Compte')}: {item.machineUserName || unknown}
+                    {t('backupV2.remote.userLabel', 'Compte')}
+                    {colon()} {item.machineUserName || unknown}
                   </Text>
                 </Table.Td>
                 <Table.Td ta="right">

@@ -2,7 +2,7 @@ import { IconDatabaseExport } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { alerts } from '../settings/extension-points.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useInstallation, usePermission } from '../shell/context.ts';
 import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
@@ -15,7 +15,10 @@ function useAlertCount(): number {
   const { doctor, doctors } = useInstallation();
   const enabled = doctors.some((each) => each.codePrestataire === doctor && !each.isDemo);
   const { data } = useAnswer('get-backup-alerts', {}, { enabled, refetchInterval: 300_000 });
-  return Number(Object.values(data ?? {}).includes(true));
+  // Anybody can plug in a drive or tell the doctor, but not note the phrase.
+  const { isPhraseUnseen, ...ofDrives } = data ?? {};
+  const mayOpenSettings = usePermission('settings.access');
+  return Number(Object.values(ofDrives).includes(true) || (mayOpenSettings && isPhraseUnseen === true));
 }
 
 export const backup = defineFeature({

@@ -10,7 +10,7 @@ import {
 } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { incomingDocumentActions } from '../files/extension-points.ts';
-import { patientFooter } from '../patients/extension-points.ts';
+import { patientCardSections, patientFooter } from '../patients/extension-points.ts';
 import { recordBlocks } from '../record/extension-points.ts';
 import { useInstallation } from '../shell/context.ts';
 import { demoSteps } from '../shell/extension-points.ts';
@@ -69,7 +69,7 @@ export const billing = defineFeature({
       icon: IconHistory,
       rail: {
         id: 'left-menu-invoice-history',
-        label: text('rail.invoiceHistory', 'Historique'),
+        label: text('rail.invoiceHistory', 'Factures'),
         hotkey: 'F4',
       },
       order: 40,
@@ -142,6 +142,9 @@ export const billing = defineFeature({
     }),
     incomingDocumentActions.add({
       load: async () => (await import('./entry/document-billing.tsx')).DocumentBillingButtons,
+    }),
+    patientCardSections.add({
+      load: async () => (await import('./accounts/patient-invoices.tsx')).PatientInvoicesSection,
     }),
     patientFooter.add({
       load: async () => (await import('./entry/patient-invoice-footer.tsx')).PatientInvoiceFooter,

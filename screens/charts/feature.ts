@@ -1,9 +1,20 @@
 import { IconChartLine, IconDental } from '@tabler/icons-react';
+import { monthsOn, shownIdentity } from '#shared/patients/card.ts';
 import { text } from '../data/text.ts';
+import { usePatient } from '../patients/current-patient.ts';
 import { historyActions, historyKinds, recordBlocks, recordForms } from '../record/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+
+const GROWN_UP_MONTHS = 20 * 12;
+
+/** Height and weight of an adult have their place in the chart of his measures. */
+function useIsGrowing(patientId: number): boolean {
+  const patient = usePatient(patientId).data;
+  const birthDate = patient && shownIdentity(patient).birth_date;
+  return !birthDate || monthsOn(birthDate) < GROWN_UP_MONTHS;
+}
 
 const perio = text('perioChart.title', 'Charting parodontal');
 const options = () => import('./blocks/options.tsx');
@@ -32,6 +43,7 @@ export const charts = defineFeature({
     recordBlocks.add({
       component: 'growthCharts',
       label: text('growthCharts.title', 'Croissance'),
+      useHasContent: useIsGrowing,
       load: async () => (await import('./blocks/growth-block.tsx')).GrowthChartsBlock,
       loadOptions: async () => (await options()).growthOptions,
     }),

@@ -11,13 +11,13 @@ import {
   percentileKeys,
   readPercentileSheet,
 } from '#shared/charts/growth.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { ExplainedError, errorText } from '../data/refusals.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { chartLabel } from './blocks/labels.ts';
-import { formatNumber } from './chart/model.ts';
 
 export function GrowthPercentilesPage() {
   const { t } = useTranslation();

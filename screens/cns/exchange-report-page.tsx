@@ -3,6 +3,7 @@ import dayjs from 'dayjs';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay, printedMoment } from '#shared/dates.ts';
+import { patientNameOf } from '#shared/documents/people.ts';
 import { parseJson } from '#shared/json.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifySuccess, notifyWarning } from '../data/notifications.ts';
@@ -40,7 +41,6 @@ export function CnsExchangeReportPage() {
   ];
 
   const moment = (at: string | null) => (at ? printedMoment(at) : '-');
-  const nameOf = (row: Row) => `${row.patient_surname ?? ''} ${row.patient_name ?? ''}`;
   const statusOf = ({ revoked_at, sent_at }: Row) => {
     if (revoked_at) return { label: t('cnsReport.revoked', 'Annulé'), colour: 'red' };
     return sent_at
@@ -67,11 +67,11 @@ export function CnsExchangeReportPage() {
     },
     {
       title: t('cnsReport.patient', 'Patient'),
-      value: nameOf,
-      filterBy: (row) => `${nameOf(row)} ${row.patient_matricule}`,
+      value: patientNameOf,
+      filterBy: (row) => `${patientNameOf(row)} ${row.patient_matricule}`,
       show: (row) => (
         <>
-          {nameOf(row)}{' '}
+          {patientNameOf(row)}{' '}
           <Text span c="dimmed">
             {formatMatricule(row.patient_matricule)}
           </Text>

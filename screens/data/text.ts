@@ -13,6 +13,9 @@ const frenchBlanks: PostProcessorModule = {
     i18next.language === 'fr' ? value.replace(/ (?=[?!:;»])|(?<=«) /g, '\u00a0') : value,
 };
 
+/** What stands between a label and its value: `${label}${colon()} ${value}`. */
+export const colon = (): string => (i18next.language === 'fr' ? '\u00a0:' : ':');
+
 void i18next
   .use(initReactI18next)
   .use(frenchBlanks)

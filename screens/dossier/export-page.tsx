@@ -8,7 +8,7 @@ import { Refusal } from '../data/bridge.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
-import { text } from '../data/text.ts';
+import { colon, text } from '../data/text.ts';
 import { usePatient } from '../patients/current-patient.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { useInstallation } from '../shell/context.ts';
@@ -170,10 +170,10 @@ function Outcome({ outcome, isWord }: { outcome: Exported; isWord: boolean }) {
   const { t } = useTranslation();
   const { filePath, absent, archive } = outcome;
   const lines = [
-    `${isWord ? 'Word' : 'PDF'}: ${filePath}`,
+    `${isWord ? 'Word' : 'PDF'}${colon()} ${filePath}`,
     archive?.refusal === 'cancelled'
       ? t('dossier.zipCancelled', 'ZIP annulé')
-      : archive && `ZIP: ${archive.refusal ? refusalText(archive.refusal) : archive.filePath}`,
+      : archive && `ZIP${colon()} ${archive.refusal ? refusalText(archive.refusal) : archive.filePath}`,
     archive?.missing.length &&
       t('dossier.missingFiles', 'Fichiers non inclus : {{names}}', { names: archive.missing.join(', ') }),
     absent.length &&

@@ -18,7 +18,7 @@ export const files = defineFeature({
       path: '/notifications',
       title: text('notificationsPage.title', 'Documents reçus'),
       icon: IconInbox,
-      rail: { label: text('rail.incoming', 'Reçus'), useCount: useNewCount, useIsShown: useIsOnRail },
+      rail: { label: text('rail.incoming', 'Documents'), useCount: useNewCount, useIsShown: useIsOnRail },
       needs: 'patients.profile',
       order: 60,
       load: async () => (await import('./incoming/incoming-page.tsx')).IncomingDocumentsPage,

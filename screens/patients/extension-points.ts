@@ -3,6 +3,9 @@ import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 /** The foot of a patient's page. */
 export const patientFooter = extensionPoint<Slot<{ patientId: number }>>();
 
+/** What the page of a patient shows below his card to those who may not read his record. */
+export const patientCardSections = extensionPoint<Slot<{ patientId: number }>>();
+
 /** Icon buttons in the header of a patient's page. */
 export const patientActions = extensionPoint<Slot<{ patientId: number }>>();
 

@@ -14,7 +14,7 @@ import { Slots } from '../shell/extensions.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
-import { patientActions, patientFooter } from './extension-points.ts';
+import { patientActions, patientCardSections, patientFooter } from './extension-points.ts';
 import { relationName } from './form/relation-names.ts';
 import { useOpenPatients } from './open/open-patients.ts';
 import { useAge } from './open/patient-facts.tsx';
@@ -103,6 +103,7 @@ export function PatientCard({ patient }: { patient: Patient }) {
           <Relatives patientId={patient.id} />
         </dl>
       </Paper>
+      <Slots point={patientCardSections} props={{ patientId: patient.id }} />
       <Slots point={patientFooter} props={{ patientId: patient.id }} />
     </WorkspacePage>
   );
@@ -125,7 +126,7 @@ function Relatives({ patientId }: { patientId: number }) {
   return (
     <>
       {relatives.map((relative) => {
-        const name = joined(' ', relative.surname, relative.maidenName, relative.name);
+        const name = fullName(relative);
         const { relatedPatientId } = relative;
         return (
           <Fact key={relative.id} label={relationName(t, relative.relationType)}>

@@ -1,3 +1,4 @@
+import { fullName } from '../documents/people.ts';
 import { addressFields } from '../patients/address.ts';
 import { isPlaceholder, normalizeMatricule } from '../patients/matricule.ts';
 import type { Appointment, PatientSource } from './appointment.ts';
@@ -26,13 +27,13 @@ export interface PatientHistory {
   appointments: Appointment[];
 }
 
-/** Returns "Surname First name (Maiden name)", or null if all are empty. */
+/** Returns the name as on a card, or null if all are empty. */
 export function agendaPatientName(
   surname: string | null,
   name: string | null,
   maidenName: string | null,
 ): string | null {
-  return [surname, name, maidenName && `(${maidenName})`].filter(Boolean).join(' ') || null;
+  return fullName({ surname, maidenName, name }) || null;
 }
 
 /** What an appointment knows of its patient, under the field names of a card. */

@@ -59,9 +59,17 @@ export function joined(separator: string, ...parts: (Text | number)[]): string {
     .join(separator);
 }
 
-export function fullName(person: Addressee): string {
-  return joined(' ', person.surname, person.maiden_name, person.name);
+/** A person's name, as every screen and list writes it: the family names, then the first names. */
+export function fullName(person: Addressee & { maidenName?: Text }): string {
+  return joined(' ', person.surname, person.maiden_name ?? person.maidenName, person.name);
 }
+
+/** The same for a row of a list that names its patient. */
+export const patientNameOf = (row: {
+  patient_surname?: Text;
+  patient_maiden_name?: Text;
+  patient_name?: Text;
+}): string => joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name);
 
 /** Name, street and city, as on an envelope. */
 export function addressLines(to: Addressee): string[] {

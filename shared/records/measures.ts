@@ -1,4 +1,5 @@
 import { asObject, parseJson } from '../json.ts';
+import { writeNumber } from '../numbers.ts';
 import { evaluateFormula } from './formula.ts';
 import type { MeasurementKey } from './layout/vocabulary.ts';
 
@@ -51,6 +52,12 @@ export function measurementsText(values: Measurements, bmiFormula?: string | nul
 export function measureNumber(typed: string | undefined): number | null {
   const value = Number(typed?.trim().replace(',', '.') || Number.NaN);
   return Number.isFinite(value) ? value : null;
+}
+
+/** A measure as it is read everywhere: "80,8 kg". What is no number stays as it was typed. */
+export function measureWithUnit(typed: string, unit: string, locale = 'fr'): string {
+  const value = measureNumber(typed);
+  return `${value === null ? typed : writeNumber(value, locale, value < 10 ? 2 : 1)}\u00a0${unit}`;
 }
 
 /** A height up to 10 was typed in metres, a larger one in centimetres. */

@@ -37,7 +37,8 @@ export function readCandidate(answer: unknown): CalendarPatientCandidate | null 
     name,
     surname,
     maidenName,
-    displayName: from.text('displayName') ?? agendaPatientName(surname, name, maidenName) ?? '',
+    displayName:
+      (surname && name && agendaPatientName(surname, name, maidenName)) || (from.text('displayName') ?? ''),
     matricule: from.text('matricule'),
     birthDate: from.day('birthDate'),
     phone: from.text('phone'),

@@ -53,7 +53,9 @@ export function readAppointment(answer: unknown): Appointment | null {
     patientId: from.id('patientId'),
     patientTempId: from.id('patientTempId'),
     externalPatientId: from.id('externalPatientId'),
-    patientFullName: from.text('patientFullName') ?? agendaPatientName(surname, firstName, maidenName),
+    patientFullName:
+      (surname && firstName && agendaPatientName(surname, firstName, maidenName)) ||
+      from.text('patientFullName'),
     patientTitle: from.text('patientTitle'),
     patientFirstName: firstName,
     patientSurname: surname,

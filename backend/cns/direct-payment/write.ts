@@ -3,6 +3,7 @@ import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { nameOf } from '#shared/billing/line-sources.ts';
 import { directPaymentShares } from '#shared/billing/payments.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
+import { type Addressee, fullName } from '#shared/documents/people.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import {
   addPIDInvoice,
@@ -122,8 +123,10 @@ export function listOpenDirectPayments(owner: DoctorData) {
     isAccepted: send.state === 'accepted',
     sentAt: send.sentAt,
     patientId: send.patientId,
-    patient:
-      owner.db.value<string>`SELECT surname || ' ' || name FROM patients WHERE id = ${send.patientId}` ?? '',
+    patient: fullName(
+      owner.db.get<Addressee>`SELECT surname, maiden_name, name FROM patients WHERE id = ${send.patientId}` ??
+        {},
+    ),
     simulationId: send.payload.validation.idReponseSimulation,
     cnsAmount: send.payload.invoice.cnsAmount,
   }));

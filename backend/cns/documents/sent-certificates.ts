@@ -24,6 +24,7 @@ export type SentCertificate = {
 } & Record<
   | 'patient_name'
   | 'patient_surname'
+  | 'patient_maiden_name'
   | 'created_at'
   | 'sent_at'
   | 'cns_response'
@@ -42,7 +43,8 @@ export function listSentCertificates(
   const selects = kinds.map(
     (kind) => sql`
       SELECT item.id, ${certificateKinds[kind].type} AS type, patient_id, patients.name AS patient_name,
-        patients.surname AS patient_surname, patients.matricule AS patient_matricule, item.created_at AS created_at,
+        patients.surname AS patient_surname, patients.maiden_name AS patient_maiden_name,
+        patients.matricule AS patient_matricule, item.created_at AS created_at,
         identifiant_externe_document, sent_at, cns_response, revoked_at, replaced_by_id, ${periods[kind]}
       FROM ${sql.named(recordKinds[kind].table)} AS item LEFT JOIN patients ON patients.id = patient_id
       WHERE item.deleted_at IS NULL AND identifiant_externe_document IS NOT NULL

@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import { normalizeAddress, usableAddresses } from '#shared/mail/addresses.ts';
 import type { AddressHit, MailPatient, RecipientSuggestion } from '#shared/mail/mail.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
@@ -10,6 +11,7 @@ interface Card {
   id: number;
   name: string | null;
   surname: string | null;
+  maiden_name: string | null;
   matricule: unknown;
   birth_date: string | null;
 }
@@ -62,7 +64,7 @@ export const searchPatients = (db: Database, query: string): MailPatient[] =>
 
 const patientOf = (card: Card): MailPatient => ({
   id: card.id,
-  name: `${card.surname ?? ''} ${card.name ?? ''}`.trim(),
+  name: fullName(card),
   birthDate: shownIdentity(card).birth_date,
 });
 
@@ -81,7 +83,9 @@ function buildPatientAddressIndex(db: Database): PatientAddressIndex {
     index.byAddress.set(address, hits);
   };
 
-  const cards = db.all<Card & { email: string }>`SELECT id, name, surname, matricule, birth_date, email
+  const cards = db.all<
+    Card & { email: string }
+  >`SELECT id, name, surname, maiden_name, matricule, birth_date, email
     FROM patients WHERE deleted_at IS NULL AND email <> ''`;
   for (const card of cards) {
     const patient = patientOf(card);
@@ -99,7 +103,7 @@ function buildPatientAddressIndex(db: Database): PatientAddressIndex {
         JOIN patients ON patients.id = related_patient_id AND deleted_at IS NULL
       UNION ALL SELECT related_patient_id, email, NULL FROM patient_relations
         JOIN patients ON patients.id = patient_id AND deleted_at IS NULL)
-    SELECT id, name, surname, matricule, birth_date, family.email, contact
+    SELECT id, name, surname, maiden_name, matricule, birth_date, family.email, contact
     FROM family JOIN patients ON id = patient_id AND deleted_at IS NULL WHERE family.email <> ''`;
   const contacts = new Map<string, RecipientSuggestion>();
   for (const row of family) {

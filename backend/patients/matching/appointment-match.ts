@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import {
   birthDateFromMatricule,
@@ -14,7 +15,7 @@ import { findPatientIdsByFullName } from '../search/search.ts';
 /** A card that may be the patient of an appointment. */
 function candidateOf(card: PatientRow) {
   const { address: street, ...known } = cardOf(card);
-  const displayName = [card.surname, card.maiden_name, card.name].filter(Boolean).join(' ');
+  const displayName = fullName(card);
   const { birth_date: birthDate, no_matricule: noMatricule, sex } = shownIdentity(card);
   return {
     ...known,

@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import {
   birthDateFromMatricule,
   isCheckedRealMatricule,
@@ -104,7 +105,7 @@ function onePerson(cards: readonly IndexedCard[]): IndexedCard | null {
 }
 
 const labelOf = ({ surname, maidenName, name, matricule }: IndexedCard): string =>
-  `${[surname, maidenName, name].filter(Boolean).join(' ')} (${matricule})`;
+  `${fullName({ surname, maidenName, name })} (${matricule})`;
 
 function add(map: Map<string, IndexedCard[]>, key: string, card: IndexedCard): void {
   const cards = map.get(key);

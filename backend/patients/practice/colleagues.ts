@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { fullName } from '#shared/documents/people.ts';
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
@@ -30,6 +31,7 @@ export interface NumberHolder {
   doctorName?: string | null;
   patientId: number;
   name: string | null;
+  maiden_name?: string | null;
   surname: string | null;
   /** The card was removed from view and can come back. */
   deleted?: true;
@@ -309,11 +311,8 @@ function liveCard({ db }: DoctorData, matricule: string | number): PatientRow | 
   return db.get<PatientRow>`SELECT ${cardColumns} FROM patients WHERE matricule = ${matricule} AND deleted_at IS NULL`;
 }
 
-function holderAt({ doctor, db }: DoctorData, { id, name, surname }: PatientRow): NumberHolder {
-  return { doctorCode: doctor, doctorName: doctorDisplayName(db), patientId: id, name, surname };
+function holderAt({ doctor, db }: DoctorData, { id, name, maiden_name, surname }: PatientRow): NumberHolder {
+  return { doctorCode: doctor, doctorName: doctorDisplayName(db), patientId: id, name, maiden_name, surname };
 }
 
-const named = ({ id, surname, name }: PatientRow) => ({
-  id,
-  name: [surname, name].filter(Boolean).join(' ') || `id ${id}`,
-});
+const named = (card: PatientRow) => ({ id: card.id, name: fullName(card) || `id ${card.id}` });

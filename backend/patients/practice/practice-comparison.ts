@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { foldName, nameKeys, type PersonName } from '#shared/patients/names.ts';
@@ -59,14 +60,14 @@ function occurrencesIn({ doctor: doctorCode, answer }: Summaries[0]): Occurrence
   const [prescriptions, consultations] = [new Map(summary.prescriptions), new Map(summary.consultations)];
   return summary.cards.map(
     ([patientId, surname, maidenName, name, matricule, no_matricule, birth_date, phone]) => {
-      const fullName = [surname, maidenName, name].filter(Boolean).join(' ');
+      const nameInFull = fullName({ surname, maidenName, name });
       const shown = shownIdentity({ matricule, no_matricule, birth_date });
       return {
         doctorCode,
         patientId,
         surname: surname ?? null,
-        fullName,
-        folded: foldName(fullName),
+        fullName: nameInFull,
+        folded: foldName(nameInFull),
         married: maidenName ? { surname, maidenName, name } : null,
         phone,
         matricule: shown.no_matricule ? '' : matricule,

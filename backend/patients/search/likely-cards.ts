@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareFirstNames, hasFamilyName } from '#shared/patients/names.ts';
 import { personOf } from '#shared/patients/same-person.ts';
@@ -13,13 +14,13 @@ export interface Sought {
 }
 
 /** The card of a number that was read from a paper, removed ones included. */
-export function lookupPatientByMatricule(db: Database, matricule: string) {
-  const number = normalizeMatricule(matricule);
+export function lookupPatientByMatricule(db: Database, written: string) {
+  const number = normalizeMatricule(written);
   const card = number ? cardOfMatricule(db, number) : undefined;
   if (!card) return null;
   const { surname, maidenName, name } = personOf(card);
-  const fullName = `${[surname, maidenName, name].filter(Boolean).join(' ')} (${card.matricule})`;
-  return { id: card.id, surname, maidenName, name, matricule: String(card.matricule), fullName };
+  const matricule = String(card.matricule);
+  return { id: card.id, surname, maidenName, name, matricule, fullName: `${fullName(card)} (${matricule})` };
 }
 
 /** The live cards born on a day, by their birth date or by what their number says. */

@@ -1,3 +1,4 @@
+import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { compactMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
@@ -22,7 +23,7 @@ export function searchPatientCards(db: Database, text: string, limit = 25) {
 /** A card as pickers and lists show it. */
 export function searchRow(card: PatientRow) {
   const { postal_code: postalCode, updated_at: updatedAt } = card;
-  const fullName = [card.surname, card.maiden_name, card.name].filter(Boolean).join(' ');
+  const nameInFull = fullName(card);
   return {
     id: card.id,
     uuid: card.uuid,
@@ -43,8 +44,8 @@ export function searchRow(card: PatientRow) {
     maiden_name: card.maiden_name,
     surname: card.surname,
     updatedAt,
-    value: [fullName, `(${card.matricule})`, card.phone].filter(Boolean).join(' '),
-    fullName,
+    value: [nameInFull, `(${card.matricule})`, card.phone].filter(Boolean).join(' '),
+    fullName: nameInFull,
   };
 }
 

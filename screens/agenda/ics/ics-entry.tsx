@@ -4,7 +4,7 @@ import { Link } from 'react-router';
 import { splitFullName } from '#shared/agenda/full-name.ts';
 import { timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { IcsQueueEntry, IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
@@ -72,7 +72,7 @@ function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
     <Group wrap="nowrap" className={classes.block} data-highlighted={isInvoiced(patient) || undefined}>
       <Stack gap={0} flex={1}>
         <Group gap="xs">
-          <Text fw={600}>{joined(' ', patient.surname, patient.maidenName, patient.name)}</Text>
+          <Text fw={600}>{fullName(patient)}</Text>
           <Text c="dimmed">
             {numberOf({ matricule, no_matricule: noMatricule ? 1 : 0, birth_date: birthDate })}
           </Text>

@@ -7,7 +7,7 @@ import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
-import { dayText, longDay, monthText } from '../day-texts.ts';
+import { longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
 import classes from './page.module.css';
 import { PracticeChoice } from './practice-choice.tsx';
@@ -94,7 +94,6 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
       withCellSpacing={false}
       highlightToday
       monthLabelFormat={monthText}
-      weekdayFormat={(each) => dayText(each.slice(0, 10), { weekday: 'narrow' })}
       getDayAriaLabel={longDay}
       ariaLabels={{
         previousMonth: t('calendar.previousMonth', 'Mois précédent'),

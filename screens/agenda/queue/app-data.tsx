@@ -6,7 +6,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { compareCards } from '#shared/patients/same-person.ts';
 import { notifyFailure, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest } from '../../data/operations.ts';
-import { type Text as Label, text } from '../../data/text.ts';
+import { colon, type Text as Label, text } from '../../data/text.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import classes from './queue.module.css';
 
@@ -103,7 +103,8 @@ function DifferenceChip({ field, local, backend, isLast }: Difference & { isLast
   const label = labels[field];
   return (
     <span>
-      {t(label.key, label.french)} :{' '}
+      {t(label.key, label.french)}
+      {colon()}{' '}
       <Text span c="dimmed" td={local ? 'line-through' : undefined}>
         {shown(local) || '—'}
       </Text>{' '}

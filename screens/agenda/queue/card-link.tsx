@@ -4,7 +4,7 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
@@ -94,7 +94,7 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
           }
         >
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
-            name: joined(' ', atColleague.surname, atColleague.name),
+            name: fullName(atColleague),
             doctor: atColleague.doctorName,
           })}
         </Button>

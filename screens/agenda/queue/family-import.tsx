@@ -1,7 +1,7 @@
 import { Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyFailure, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, type InputOf, useRequest } from '../../data/operations.ts';
@@ -99,7 +99,7 @@ function RelinkQuestion({ question, member }: { question: Question; member: Fami
       )}
       <FamilyRelationsList relations={question.dossierFamilyRelations} dossier={owner} />
       {question.memberAccountDossiers.map((card) => {
-        const dossier = joined(' ', card.surname, card.maidenName, card.name);
+        const dossier = fullName(card);
         return (
           <div key={card.id}>
             <Text>

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { monthsOn } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
@@ -144,7 +144,7 @@ function MemberChoices(props: { member: FamilyMember; isBusy: boolean; onChoose(
       {otherDoctorMatch && (
         <Button variant="default" {...wrapping} onClick={() => onChoose()}>
           {t('calendar.queue.takeOver', 'Reprendre la fiche de {{name}} chez {{doctor}}', {
-            name: joined(' ', otherDoctorMatch.surname, otherDoctorMatch.name),
+            name: fullName(otherDoctorMatch),
             doctor: otherDoctorMatch.doctorName ?? otherDoctorMatch.doctorCode,
           })}
         </Button>
@@ -154,7 +154,7 @@ function MemberChoices(props: { member: FamilyMember; isBusy: boolean; onChoose(
           {t('calendar.family.linkTo', 'Lier à {{card}}', {
             card: joined(
               ' · ',
-              joined(' ', card.surname, card.name),
+              fullName(card),
               formatMatricule(card.matricule) || printedDay(card.birthDate),
               differs(card),
             ),

@@ -5,7 +5,7 @@ import {
 } from '#shared/billing/bank/matching.ts';
 import type { BankPayment } from '#shared/billing/bank/statement.ts';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { shownAmount } from '../history/amounts.ts';
 
 export interface ReconciliationRow extends ReconciliationMatch {
@@ -29,7 +29,7 @@ export const candidateLabel = (invoice: ReconciliationCandidate): string =>
   joined(
     ' · ',
     invoice.number,
-    joined(' ', invoice.surname, invoice.firstName),
+    fullName({ ...invoice, name: invoice.firstName }),
     `${[invoice, ...invoice.linked].map(({ amountCents }) => shownAmount(amountCents)).join(' + ')} €`,
     printedDay(invoice.createdAt),
   );

@@ -7,7 +7,7 @@ import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accid
 import { type EstimateDocument, estimateDocuments } from '#shared/billing/estimates.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { localDay, parseMoment } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { DateField } from '../../ui/date-field.tsx';
@@ -32,7 +32,7 @@ export function InvoiceDevisPage() {
   const { openInvoice, paymentModal } = useInvoiceFlow();
   if (!id) return <Navigate to={invoicePages.entry} replace />;
   const estimate = found.data;
-  const name = joined(' ', estimate?.patient_surname, estimate?.patient_name);
+  const name = estimate ? patientNameOf(estimate) : '';
   return (
     <WorkspacePage
       title={joined(' · ', `${t('invoiceStatus.estimation', 'Devis')} ${id}`, name)}

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { patientNameOf } from '#shared/documents/people.ts';
 import type { Cents } from '#shared/money.ts';
 import { numberOf as matriculeOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
@@ -150,10 +150,7 @@ function PatientCell({ row }: { row: InvoiceHistoryRow }) {
   return (
     <span className={classes.patient}>
       <span>
-        <PatientName
-          surname={row.patient_surname}
-          fullName={joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name)}
-        />
+        <PatientName surname={row.patient_surname} fullName={patientNameOf(row)} />
       </span>
       <span>{matricule}</span>
     </span>

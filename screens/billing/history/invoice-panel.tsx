@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { patientNameOf } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePermission } from '../../shell/context.ts';
@@ -149,7 +149,7 @@ function PatientLinks({ row, onListPatient }: { row: InvoiceHistoryRow } & Pick<
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
   const mayOpen = usePermission('patients.profile');
-  const name = joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name);
+  const name = patientNameOf(row);
   return (
     <div>
       {mayOpen ? (

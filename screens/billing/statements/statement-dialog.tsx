@@ -9,7 +9,7 @@ import {
 } from '#shared/billing/cns-statements.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { statementDetails, statementSummary } from '#shared/documents/cns-statement.ts';
-import { joined } from '#shared/documents/people.ts';
+import { patientNameOf } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
@@ -108,7 +108,7 @@ export function StatementDialog({ statement, onClose }: Props) {
                     </Badge>
                   )}
                 </Table.Td>
-                <Table.Td>{joined(' ', line.patient_surname, line.patient_name)}</Table.Td>
+                <Table.Td>{patientNameOf(line)}</Table.Td>
                 <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
                 <Table.Td>
                   <Anchor component="button" type="button" onClick={() => setOpen(line)}>

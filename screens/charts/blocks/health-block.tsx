@@ -6,12 +6,13 @@ import type { MeasureRow } from '#shared/charts/measure-series.ts';
 import { printedDay } from '#shared/dates.ts';
 import { HEALTH_CHART_KEYS } from '#shared/records/layout/vocabulary.ts';
 import { measures } from '#shared/records/measures.ts';
+import { formatNumber } from '../../data/numbers.ts';
 import { measureLabels } from '../../record/consultation/measure-labels.ts';
 import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { ChartCards, ChartPlaceholders } from '../chart/chart-cards.tsx';
-import { type ChartModel, formatNumber } from '../chart/model.ts';
+import type { ChartModel } from '../chart/model.ts';
 import { chartLabel } from './labels.ts';
 import { useMeasures } from './patient-data.ts';
 
@@ -84,7 +85,11 @@ export function measureChart(
         numbers[index] === undefined ? [] : { x: row.x, y: numbers[index], row },
       ),
     })),
-    count: t('healthCharts.measurementsCount', '{{n}} mesure(s)', { n: visits.length }),
+    count: t('healthCharts.measurementsCount', {
+      count: visits.length,
+      defaultValue_one: '{{count}} mesure',
+      defaultValue_other: '{{count}} mesures',
+    }),
     columns: [`${labels.join('/')} (${unit})`],
     rows: visits.map(({ row }) => row),
   };

@@ -171,7 +171,11 @@ function modelOf({ key, points, unplotted }: LabTrendSeries, t: TFunction): Char
     unit,
     xAxis: 'time',
     series: [{ label: title, look: 'line', points: plotted }],
-    count: t('labTrends.resultsCount', '{{n}} résultat(s)', { n: rows.length }),
+    count: t('labTrends.resultsCount', {
+      count: rows.length,
+      defaultValue_one: '{{count}} résultat',
+      defaultValue_other: '{{count}} résultats',
+    }),
     columns: [
       t('labTrends.valueColumn', 'Résultat'),
       t('labTrends.referenceColumn', 'Référence'),

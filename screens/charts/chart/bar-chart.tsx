@@ -2,8 +2,9 @@ import { Tooltip } from '@mantine/core';
 import { useElementSize } from '@mantine/hooks';
 import { type PointerEvent, useState } from 'react';
 import { valueAxis } from '#shared/charts/axes.ts';
+import { numberLocale } from '../../data/numbers.ts';
+import { colon } from '../../data/text.ts';
 import classes from './chart.module.css';
-import { numberLocale } from './model.ts';
 
 /** In pixels. */
 const WIDEST_BAR = 56;
@@ -63,7 +64,7 @@ export function BarChart({
             width={width}
             height={room}
             role="img"
-            aria-label={`${title}: ${bars.map(({ label, value }) => `${label} ${format(value)}`).join(', ')}`}
+            aria-label={`${title}${colon()} ${bars.map(({ label, value }) => `${label} ${format(value)}`).join(', ')}`}
           >
             {axis.ticks
               .filter(({ at }) => at === 0 || values.some(Boolean))

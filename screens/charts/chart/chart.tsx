@@ -2,8 +2,10 @@ import { Text, Tooltip } from '@mantine/core';
 import { useElementSize } from '@mantine/hooks';
 import { type PointerEvent, useMemo, useState } from 'react';
 import { ageAxis, spreadApart, timeAxis, valueAxis } from '#shared/charts/axes.ts';
+import { numberLocale } from '../../data/numbers.ts';
+import { colon } from '../../data/text.ts';
 import classes from './chart.module.css';
-import { ageLabel, type ChartModel, numberLocale, type Point } from './model.ts';
+import { ageLabel, type ChartModel, type Point } from './model.ts';
 
 /** A compact chart with more points shows only the dots that are out of range. */
 const MOST_COMPACT_DOTS = 12;
@@ -160,7 +162,7 @@ export function Chart({
       </Text>
       {[
         ...(row.notes ?? []),
-        ...row.cells.map((cell, index) => index > 0 && cell && `${model.columns[index]}: ${cell}`),
+        ...row.cells.map((cell, index) => index > 0 && cell && `${model.columns[index]}${colon()} ${cell}`),
       ].map((note, index) => note && <div key={index}>{note}</div>)}
     </>
   );

@@ -1,4 +1,5 @@
 import i18next from 'i18next';
+import { formatNumber } from '../../data/numbers.ts';
 
 /** What a card, its large chart and its table show. */
 export interface ChartModel {
@@ -50,21 +51,6 @@ export interface ChartRow {
   isAlert?: boolean;
   isUnplotted?: boolean;
   notes?: string[];
-}
-
-/** Not every browser knows Luxembourgish numbers, which are written like German ones. */
-export const numberLocale = (): string => (i18next.language === 'lb' ? 'de' : i18next.language);
-
-const formats = new Map<string, Intl.NumberFormat>();
-
-export function formatNumber(value: number, most: number, least = 0): string {
-  const key = `${numberLocale()} ${most} ${least}`;
-  if (!formats.has(key))
-    formats.set(
-      key,
-      new Intl.NumberFormat(numberLocale(), { minimumFractionDigits: least, maximumFractionDigits: most }),
-    );
-  return formats.get(key)!.format(value);
 }
 
 export function ageLabel(age: number): string {

@@ -12,8 +12,10 @@ import {
   sextantTeeth,
 } from '#shared/perio/chart.ts';
 import { computePerioIndices, type PerioIndices } from '#shared/perio/indices.ts';
+import { formatNumber } from '../../data/numbers.ts';
+import { colon } from '../../data/text.ts';
 import { ChartCards } from '../chart/chart-cards.tsx';
-import { type ChartModel, formatNumber } from '../chart/model.ts';
+import type { ChartModel } from '../chart/model.ts';
 import { perioLabels } from './labels.ts';
 import { oneDecimal, perioCoverage } from './summary.ts';
 
@@ -55,7 +57,8 @@ export function PerioBpePanel({
         ))}
       </SimpleGrid>
       <Text>
-        {t('perioChart.bpe.recorded', 'Relevé')}: {bpeLine(exam)}
+        {t('perioChart.bpe.recorded', 'Relevé')}
+        {colon()} {bpeLine(exam)}
       </Text>
       <Text size="xs" c="dimmed">
         {t(

@@ -4,6 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { use, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { newChart, type PerioChartData, type PerioExam } from '#shared/perio/chart.ts';
 import { comparePerioExams, examTypeOf } from '#shared/perio/indices.ts';
@@ -124,7 +125,7 @@ function Editor({
         request('get-doctor', {}),
       ]);
       const heading = {
-        patientName: [card?.surname, card?.name].filter(Boolean).join(' '),
+        patientName: card ? fullName(card) : '',
         birthDate: card ? shownIdentity(card).birth_date : null,
         examDate: exam.examDate,
         doctorName: opening.colleague?.name ?? [own?.surname, own?.name].filter(Boolean).join(' '),

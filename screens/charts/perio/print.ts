@@ -17,6 +17,7 @@ import {
 } from '#shared/perio/chart.ts';
 import { gradeOf } from '#shared/perio/editing.ts';
 import { computePerioIndices } from '#shared/perio/indices.ts';
+import { colon } from '../../data/text.ts';
 import { perioLabels } from './labels.ts';
 import { shareText } from './panels.tsx';
 import { oneDecimal, perioCoverage } from './summary.ts';
@@ -105,10 +106,10 @@ export function buildPerioChartHtml(chart: PerioChartData, heading: Heading, t: 
     ],
   ];
   const about = [
-    `${t('perioChart.print.patient', 'Patient')}: ${heading.patientName}`,
+    `${t('perioChart.print.patient', 'Patient')}${colon()} ${heading.patientName}`,
     heading.birthDate &&
-      `${t('perioChart.print.birthDate', 'Date de naissance')}: ${printedDay(heading.birthDate)}`,
-    `${t('perioChart.print.date', 'Date de l’examen')}: ${printedDay(heading.examDate)}`,
+      `${t('perioChart.print.birthDate', 'Date de naissance')}${colon()} ${printedDay(heading.birthDate)}`,
+    `${t('perioChart.print.date', 'Date de l’examen')}${colon()} ${printedDay(heading.examDate)}`,
     heading.doctorName,
   ];
   return String(html`<!doctype html><html><head><meta charset="utf-8"><title>${labels.title}</title><style>${raw(style)}</style></head><body>
@@ -117,5 +118,5 @@ export function buildPerioChartHtml(chart: PerioChartData, heading: Heading, t: 
     <b>${t('perioChart.print.lowerArch', 'Mandibule')}</b>${archTable('lowerOral', 'lowerBuccal')}
     <p class="indices">${figures.map(([label, value]) => html`<span>${label}: <b>${value}</b></span>`)}</p>
     ${hasBpe(chart) && html`<p>BPE: ${bpeLine(chart)}</p>`}<p><i>${perioCoverage(indices, t)}</i></p>
-    <p class="signature">${t('perioChart.print.signature', 'Signature')}: <span></span></p></body></html>`);
+    <p class="signature">${t('perioChart.print.signature', 'Signature')}${colon()} <span></span></p></body></html>`);
 }

@@ -1,7 +1,8 @@
 import type { TFunction } from 'i18next';
 import { bpeLine, hasBpe, type PerioExam } from '#shared/perio/chart.ts';
 import { computePerioIndices, type PerioIndices } from '#shared/perio/indices.ts';
-import { formatNumber } from '../chart/model.ts';
+import { formatNumber } from '../../data/numbers.ts';
+import { colon } from '../../data/text.ts';
 import { perioLabels } from './labels.ts';
 
 const MOST_NAMED_TEETH = 6;
@@ -53,8 +54,9 @@ export function summarizePerioExam(
     (now.chartedSiteCount >= LEAST_SITES_FOR_PERCENT
       ? `${name} ${now[field]}%${mark(field)}`
       : `${name} ${count}/${now.chartedSiteCount}`);
-  const list = (label: string, teeth: number[]) => teeth.length > 0 && `${label}: ${teeth.join(', ')}`;
-  const count = (label: string, value: number) => value > 0 && `${label}: ${value}`;
+  const list = (label: string, teeth: number[]) =>
+    teeth.length > 0 && `${label}${colon()} ${teeth.join(', ')}`;
+  const count = (label: string, value: number) => value > 0 && `${label}${colon()} ${value}`;
   const hasDepths = now.recordedPpdCount > 0;
 
   const figures = joined(

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { anomalyText } from '#shared/cns/anomalies.ts';
-import { joined } from '#shared/documents/people.ts';
+import { patientNameOf } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
@@ -89,12 +89,7 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
               readOnly={isPending}
               label={t('cnsCancel.reason', 'Motif pour la facture {{number}}, {{patient}}', {
                 number: numberOf(item.row),
-                patient: joined(
-                  ' ',
-                  item.row.patient_surname,
-                  item.row.patient_maiden_name,
-                  item.row.patient_name,
-                ),
+                patient: patientNameOf(item.row),
               })}
               value={item.motif}
               error={item.error}

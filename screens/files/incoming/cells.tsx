@@ -11,6 +11,7 @@ import {
 } from '@tabler/icons-react';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
+import { patientNameOf } from '#shared/documents/people.ts';
 import { useAction } from '../../data/operations.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
@@ -20,7 +21,7 @@ import type { useFileLabels } from '../labels.ts';
 import { type DocumentView, displayTitle } from '../stored/stored-document.ts';
 import { ViewBadges } from '../stored/view-badges.tsx';
 import classes from './incoming.module.css';
-import { documentOf, identityFileOf, type Notice, patientNameOf } from './notice.ts';
+import { documentOf, identityFileOf, type Notice } from './notice.ts';
 import type { Filing } from './use-filing.ts';
 
 interface DocumentProps {

@@ -2,7 +2,7 @@ import { Text } from '@mantine/core';
 import { IconArrowRight, IconUserPlus } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { notifyError, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -14,7 +14,7 @@ import { StoredPreview } from '../stored/stored-preview.tsx';
 import { useImportance } from './cells.tsx';
 import { FileNotePanel } from './file-note-panel.tsx';
 import classes from './incoming.module.css';
-import { documentOf, identityFileOf, type Notice, patientNameOf } from './notice.ts';
+import { documentOf, identityFileOf, type Notice } from './notice.ts';
 import { useFileNote } from './use-file-note.ts';
 import type { Filing } from './use-filing.ts';
 

@@ -12,9 +12,6 @@ export const documentOf = (notice: Notice): StoredDocument => ({
   hasOcrText: Boolean(notice.has_ocr_text || notice.child_has_ocr_text),
 });
 
-export const patientNameOf = (notice: Notice): string =>
-  [notice.patient_surname, notice.patient_maiden_name, notice.patient_name].filter(Boolean).join(' ');
-
 /** The XML file of a lab result that has no patient yet. It names the person. */
 export function identityFileOf(notice: Notice): number | null {
   if (notice.patient_id !== null || notice.file_source !== 'regibox') return null;

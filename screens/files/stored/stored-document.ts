@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { effectiveType } from '../preview/viewers.ts';
 
 /** What lists know of a stored document. A row of the history has these fields, and a notice gives them. */
@@ -15,7 +16,7 @@ export interface StoredDocument {
 
 /** One way to look at a document: one of its files, or the text that was read from it. */
 export interface DocumentView {
-  /** "PDF", "XML", "JPG", "OCR" … */
+  /** "PDF", "JPG", "OCR" … A laboratory's values are "Résultats". */
   badge: string;
   fileId: number;
   type: string;
@@ -30,15 +31,25 @@ export function viewsOf(document: StoredDocument): DocumentView[] {
   ]
     .filter(({ type }) => type !== 'xml' || document.regibox_has_lab_data !== 0)
     .sort((one, other) => Number(one.type === 'xml') - Number(other.type === 'xml'))
-    .map((file) => ({ ...file, badge: file.type === 'dcm' ? 'DICOM' : file.type.toUpperCase() }));
+    .map((file) => ({ ...file, badge: badgeOf(file.type) }));
   return document.hasOcrText && files[0] ? [...files, { ...files[0], badge: 'OCR', isText: true }] : files;
+}
+
+function badgeOf(type: string): string {
+  if (type === 'xml') return i18next.t('documents.labValues', 'Résultats');
+  return type === 'dcm' ? 'DICOM' : type.toUpperCase();
 }
 
 /** A lab result opens as its report, in which the abnormal values are marked. */
 export function firstView(document: StoredDocument): DocumentView {
   const views = viewsOf(document);
   return (
-    views.find(({ type }) => type === 'xml') ?? views[0] ?? { badge: 'XML', fileId: document.id, type: 'xml' }
+    views.find(({ type }) => type === 'xml') ??
+    views[0] ?? {
+      badge: badgeOf('xml'),
+      fileId: document.id,
+      type: 'xml',
+    }
   );
 }
 

@@ -1,6 +1,6 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
-import { doctorName, joined } from '#shared/documents/people.ts';
+import { doctorName, patientNameOf } from '#shared/documents/people.ts';
 import type { InvoiceEmailEligibility, InvoiceEmailKind } from '#shared/mail/invoice-emails.ts';
 import { fillTemplate } from '#shared/mail/templates.ts';
 import type { InvoiceEmailProps } from '../../billing/email-points.ts';
@@ -65,5 +65,4 @@ export function useTexts({ rowsById, templates, doctorName }: Prepared) {
   };
 }
 
-export const patientOf = (row?: InvoiceHistoryRow) =>
-  joined(' ', row?.patient_surname, row?.patient_maiden_name, row?.patient_name);
+export const patientOf = (row?: InvoiceHistoryRow) => (row ? patientNameOf(row) : '');

@@ -2,7 +2,7 @@ import { Button, Checkbox, Group, Stack, Text } from '@mantine/core';
 import { modals } from '@mantine/modals';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../../data/operations.ts';
 import { relationName } from './relation-names.ts';
 
@@ -70,4 +70,4 @@ function FamilyQuestion(props: { proposals: readonly Proposal[]; onAnswer(accept
 }
 
 const nameOf = ({ surname, maidenName, name }: Proposal['patient']): string =>
-  joined(' ', surname, maidenName, name);
+  fullName({ surname, maidenName, name });

@@ -1,6 +1,6 @@
 import { List, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../../data/operations.ts';
 import { relationName } from './relation-names.ts';
 
@@ -34,7 +34,7 @@ export function FamilyRelationsList({ relations, dossier }: { relations: Relatio
       <List>
         {relations.map(({ relationId, relationType, surname, maidenName, name, invoicesAddressedVia }) => (
           <List.Item key={relationId}>
-            {joined(' · ', joined(' ', surname, maidenName, name), relationName(t, relationType))}
+            {joined(' · ', fullName({ surname, maidenName, name }), relationName(t, relationType))}
             {invoicesAddressedVia && (
               <Text c="var(--mantine-color-orange-text)">{invoices[invoicesAddressedVia]}</Text>
             )}

@@ -2,7 +2,7 @@ import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
@@ -57,12 +57,7 @@ export function NumberInUse(props: {
         {props.holders.map((holder) => (
           <Group key={`${holder.doctorCode} ${holder.patientId}`} gap="sm">
             <Text>
-              {joined(
-                ' · ',
-                joined(' ', holder.surname, holder.name),
-                holder.doctorName,
-                ...detailsOf(holder),
-              )}
+              {joined(' · ', fullName(holder), holder.doctorName, ...detailsOf(holder))}
               {holder.deleted && ` · ${t('patient.removedCard', 'fiche supprimée')}`}
             </Text>
             {props.onSamePerson && holder.mayBeSame ? (

@@ -3,7 +3,7 @@ import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { isEmail } from '#shared/email.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { isRelationType, type RelationType, relationTypes } from '#shared/patients/relations.ts';
@@ -33,7 +33,7 @@ export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Rela
   relatedPatientId: relation.relatedPatientId,
   relatedContactId: relation.relatedContactId,
   relationType: relation.relationType as RelationType,
-  name: joined(' ', relation.surname, relation.maidenName, relation.name),
+  name: fullName(relation),
   detail: relation.relatedContactId
     ? (relation.email ?? '')
     : numberOf({
@@ -48,14 +48,14 @@ type Newcomer = Omit<Relative, 'relationType'>;
 export const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newcomer => ({
   relatedPatientId,
   relatedContactId: null,
-  name: joined(' ', card.surname, card.maiden_name, card.name),
+  name: fullName(card),
   detail: numberOf(card),
 });
 
 export const relativeOfValues = (card: CardValues): Newcomer => ({
   relatedPatientId: null,
   relatedContactId: null,
-  name: joined(' ', card.surname, card.maidenName, card.name),
+  name: fullName(card),
   detail: formatMatricule(card.matricule) || printedDay(card.birthDate),
   unsaved: { key: crypto.randomUUID(), card },
 });

@@ -1,6 +1,6 @@
 import { use, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { formatMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useCreate, useRequest, WindowDoctor } from '../../data/operations.ts';
@@ -73,9 +73,7 @@ export function useSaveCard(patientId: number | undefined) {
       const question = {
         title: t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
         message: t('addOrUpdatePatient.samePerson', 'Ce numéro est aussi celui de {{holders}}.', {
-          holders: answer.holders
-            .map((holder) => `${joined(' ', holder.surname, holder.name)} (${holder.doctorName})`)
-            .join(', '),
+          holders: answer.holders.map((holder) => `${fullName(holder)} (${holder.doctorName})`).join(', '),
         }),
         yes: t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
       };

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
+import { fullName } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
@@ -46,7 +46,7 @@ export function useSaveFamily() {
     }
     notifyWarning(
       t('patientRelations.linkedExisting', 'Ce proche avait déjà une fiche, qui a été liée : {{name}}.', {
-        name: joined(' ', holder.surname, holder.name),
+        name: fullName(holder),
       }),
     );
     return found.patientId;

@@ -20,7 +20,7 @@ export function useAge(patient: Patient | null | undefined): string | null {
     : t('patients.ageInYears', '{{age}} ans', { age: Math.floor(months / 12) });
 }
 
-export function SexIcon({ sex, size }: { sex: string | null; size: number }) {
+export function SexIcon({ sex, size }: { sex: string; size: number }) {
   const { t } = useTranslation();
   if (sex === 'male')
     return <IconGenderMale size={size} role="img" aria-label={t('patientTabs.male', 'Homme')} />;

@@ -81,7 +81,7 @@ function Identity({ patient }: { patient: Patient }) {
     <>
       <strong className={classes.name}>{joined(' ', patient.title, fullName(patient))}</strong>
       <span className={classes.facts}>
-        {showSex && <SexIcon sex={patient.sex} size={16} />}
+        {showSex && <SexIcon sex={shownIdentity(patient).sex} size={16} />}
         {showAge && age && <span>{`${age} (${printedDay(shownIdentity(patient).birth_date)})`}</span>}
         {showMatricule && trustOfNumber(patient) > 0 && <span>{formatMatricule(patient.matricule)}</span>}
       </span>

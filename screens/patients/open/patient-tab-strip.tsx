@@ -5,6 +5,7 @@ import { memo, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -151,7 +152,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
           <span className={classes.facts}>
             {patient.backend_patient_id && <IconDeviceMobile size={12} />}
             {showAge && age && <span>{age}</span>}
-            {showSex && <SexIcon sex={patient.sex} size={12} />}
+            {showSex && <SexIcon sex={shownIdentity(patient).sex} size={12} />}
             {showMatricule && <span>{numberOf(patient)}</span>}
           </span>
         )}

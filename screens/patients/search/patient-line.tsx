@@ -1,8 +1,10 @@
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { isPlaceholder, shownMatricule } from '#shared/patients/matricule.ts';
 import type { FoundPatient, NamedCard } from './find.ts';
 import classes from './patient-line.module.css';
+import { PatientName } from './patient-name.tsx';
 
 /** A patient in a list: the name, then what distinguishes namesakes. */
 export function PatientLine({ card, patientId, from }: FoundPatient) {
@@ -11,12 +13,7 @@ export function PatientLine({ card, patientId, from }: FoundPatient) {
     <span className={classes.place}>
       <span className={classes.line}>
         <span className={classes.name}>
-          <b>{card.surname}</b> {card.name}{' '}
-          {card.maiden_name && (
-            <span className={classes.detail}>
-              {t('patients.bornAs', 'née {{name}}', { name: card.maiden_name })}
-            </span>
-          )}
+          <PatientName surname={card.surname} fullName={fullName(card)} />
         </span>
         <span className={classes.detail}>{numberOf(card)}</span>
         <span className={classes.detail}>{card.phone?.split(/[,;/]/)[0]}</span>

@@ -1,5 +1,5 @@
 interface Props {
-  surname: string | null;
+  surname: string | null | undefined;
   /** Begins with the surname, as `fullName` writes it. */
   fullName: string;
 }

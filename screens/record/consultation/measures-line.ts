@@ -1,5 +1,7 @@
 import type { TFunction } from 'i18next';
-import { computeBmi, measures, parseMeasurements } from '#shared/records/measures.ts';
+import { computeBmi, measures, measureWithUnit, parseMeasurements } from '#shared/records/measures.ts';
+import { numberLocale } from '../../data/numbers.ts';
+import { colon } from '../../data/text.ts';
 import { measureLabels } from './measure-labels.ts';
 
 /** A text without a readable measure is shown as it is stored. */
@@ -9,8 +11,9 @@ export function measuresLine(
 ): string {
   const stored = parseMeasurements(text);
   const values = { ...stored, imc: computeBmi(stored, bmiFormula) ?? stored.imc };
-  const parts = measures.flatMap(({ key }) =>
-    values[key] ? `${t(measureLabels[key].key, measureLabels[key].french)}:\u00a0${values[key]}` : [],
-  );
+  const parts = measures.flatMap(({ key, unit }) => {
+    const label = t(measureLabels[key].key, measureLabels[key].french);
+    return values[key] ? `${label}${colon()}\u00a0${measureWithUnit(values[key], unit, numberLocale())}` : [];
+  });
   return parts.length || text.trim().startsWith('{') ? parts.join(', ') : text;
 }

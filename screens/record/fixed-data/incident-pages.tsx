@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { printedDay, printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { colon } from '../../data/text.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
@@ -55,7 +56,7 @@ export function FixedDataIncidentPage() {
         <Alert color="green">
           {t('fixedDataIncident.fixedInCurrentVersion', 'L’erreur est corrigée dans votre version.')}
           {installedAt && (
-            <div>{`${t('fixedDataIncident.fixInstalledAt', 'Correction installée le')}: ${printedDay(installedAt)}`}</div>
+            <div>{`${t('fixedDataIncident.fixInstalledAt', 'Correction installée le')}${colon()} ${printedDay(installedAt)}`}</div>
           )}
         </Alert>
         <Card>
@@ -84,7 +85,7 @@ export function FixedDataIncidentPage() {
               <Text fw={600}>
                 {incidents.length === 0
                   ? t('fixedDataIncident.noAffectedPatients', 'Aucun patient n’est concerné.')
-                  : `${t('fixedDataIncident.totalPatients', 'Patients concernés')}: ${new Set(incidents.map(({ patientId }) => patientId)).size}`}
+                  : `${t('fixedDataIncident.totalPatients', 'Patients concernés')}${colon()} ${new Set(incidents.map(({ patientId }) => patientId)).size}`}
               </Text>
               {incidents.map((incident) => (
                 <Incident key={`${incident.patientId} ${incident.changedAt}`} {...incident} />
@@ -120,7 +121,7 @@ function Incident({ patientId, changedAt, changes, laterChanges, ...patient }: F
           </Button>
           {menu}
         </Group>
-        <Badge color="red">{`${t('fixedDataIncident.incidentDate', 'Incident')}: ${printedMoment(changedAt)}`}</Badge>
+        <Badge color="red">{`${t('fixedDataIncident.incidentDate', 'Incident')}${colon()} ${printedMoment(changedAt)}`}</Badge>
         {changes.map((change) => (
           <IncidentTextChangeView key={change.fixedDataTypeId} {...change} />
         ))}

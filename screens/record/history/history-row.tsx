@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { letterPreviewLines } from '#shared/letters/preview.ts';
+import { colon } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { documentNotes } from '../extension-points.ts';
 import classes from './history.module.css';
@@ -73,7 +74,8 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
           <p>
             {label && (
               <b>
-                <Highlighted text={label} words={words} />:{' '}
+                <Highlighted text={label} words={words} />
+                {colon()}{' '}
               </b>
             )}
             <Highlighted text={text} words={words} />

@@ -4,7 +4,7 @@ import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { PATIENT_INFO_FIELDS, type PatientInfoField } from '#shared/records/layout/vocabulary.ts';
@@ -60,7 +60,7 @@ const phoneNumbers = (list: Stored): string[] =>
 const mailAddresses = (list: Stored): string[] => (list ?? '').split(/[\s,;]+/).filter(Boolean);
 
 const fieldValues: Record<PatientInfoField, (patient: Patient, t: TFunction) => Stored[]> = {
-  fullName: ({ surname, maiden_name, name }) => [joined(' ', surname, maiden_name, name)],
+  fullName: (card) => [fullName(card)],
   address: ({ address, house_number, postal_code, city, country }) => [
     joined(', ', address?.trim() && house_number, address, joined(' ', postal_code, city), country),
   ],
@@ -91,7 +91,7 @@ function Family({ patientId }: { patientId: number }) {
       <div>
         <dt>{title}</dt>
         {relations.data.map(({ relatedPatientId, ...relative }) => {
-          const name = joined(' ', relative.surname, relative.maidenName, relative.name);
+          const name = fullName(relative);
           const line = relatedPatientId
             ? joined(' ', name, relative.matricule && `(${formatMatricule(relative.matricule)})`)
             : joined(' — ', name, relative.email);
