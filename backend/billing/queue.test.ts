@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { insert } from '../core/database.ts';
+import { testOnlineBackend } from '../online/testing.ts';
 import { billingPractice, invoiceOf } from './testing.ts';
 
 test('a patient who is billed while he is being seen goes on to payment, unless he pays at a linked visit', async () => {
@@ -25,6 +26,16 @@ test('a patient who is billed while he is being seen goes on to payment, unless 
     async (id) => (await ask('agenda-appointment', { id }))!.appointmentStatus,
   );
   expect(await Promise.all(statuses)).toEqual(['paying', 'in_progress', 'in_progress']);
+});
+
+test('in the online agenda, too, a billed patient goes on to payment', async () => {
+  const { ask, db, doctor } = billingPractice();
+  const { backend } = await testOnlineBackend({ db, doctor });
+  const { tempPatientId } = await ask('add-temp-patient-from-card', { localPatientId: 1 });
+  const visit = { personId: backend.agenda.persons[0]!.id, startDatetime: new Date().toISOString() };
+  await ask('book-appointment', { ...visit, patientTempId: tempPatientId, status: 'in_progress' });
+  await ask('add-facture-classique', { ...invoiceOf(['52.30']), requestKey: 'once' });
+  await expect.poll(() => backend.agenda.appointments[0]).toMatchObject({ appointment_status: 'paying' });
 });
 
 test('the queue names what a patient owes, by the open amount', async () => {
