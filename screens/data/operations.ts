@@ -137,6 +137,32 @@ export function useAnswer<Of extends Name>(
   return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
 }
 
+/**
+ * Keeps a long list current: each refetch asks only for what is new since the last answer, and merges that in.
+ */
+export function useKeptAnswers<Of extends Name, State>(
+  name: Of,
+  doctors: readonly string[],
+  ask: (state: State | undefined) => InputOf<Of>,
+  merge: (state: State | undefined, answer: AnswerOf<Of>, doctor: string) => State,
+): UseQueryResult<State>[] {
+  return useQueries({
+    queries: doctors.map((doctor) => {
+      // The key of the whole list, by which changes find it.
+      const queryKey = [name, {}, doctor];
+      return {
+        queryKey,
+        queryFn: async () => {
+          const state = queryClient.getQueryData<State>(queryKey);
+          return merge(state, await makeRequest(name, ask(state), doctor), doctor);
+        },
+        // Merging keeps what hasn't changed. Comparing thousands of rows once more would cost more than drawing one.
+        structuralSharing: false,
+      };
+    }),
+  });
+}
+
 /** The answers of several doctors, in their order. */
 export const useAnswers = <Of extends Name>(
   name: Of,

@@ -1,4 +1,5 @@
 import { IconLayoutKanban } from '@tabler/icons-react';
+import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -8,6 +9,24 @@ import { useIsBoardOn } from './board-state.ts';
 export const tasks = defineFeature({
   pages: [
     {
+      path: '/tasks',
+      title: text('tasks.board.navTasks', 'Tâches'),
+      icon: IconLayoutKanban,
+      rail: { useCount: useTaskBadge, useIsShown: useIsBoardOn },
+      order: 59,
+      load: async () => (await import('./board/board-page.tsx')).TaskBoardPage,
+    },
+    {
+      path: '/practice/tasks',
+      title: text('tasks.board.navPractice', 'Tâches du cabinet'),
+      icon: IconLayoutKanban,
+      rail: { label: text('tasks.board.navTasks', 'Tâches'), onlyAtStart: true },
+      shownTo: ({ doctors }) => doctors.length > 0,
+      atStart: { hasData: true },
+      order: 59,
+      load: async () => (await import('./board/board-page.tsx')).PracticeTaskBoardPage,
+    },
+    {
       path: '/practice/tasks/settings',
       title: text('tasks.board.navSettings', 'Tableau des tâches'),
       about: text('about.taskBoard', 'Tableaux, colonnes, étiquettes, et où vont les nouveaux résultats'),
@@ -15,8 +34,6 @@ export const tasks = defineFeature({
       group: hubGroups.practice,
       under: '/practice',
       order: 145,
-      // Until there is a board to set up.
-      shownTo: () => false,
       load: async () => (await import('./settings/settings-page.tsx')).BoardSettingsPage,
     },
   ],
@@ -58,3 +75,7 @@ export const tasks = defineFeature({
     task_without_patient: text('tasks.withoutPatient', 'Choisissez d’abord le patient de la tâche.'),
   },
 });
+
+function useTaskBadge(): number {
+  return useAnswer('count-open-tasks', {}).data?.badge ?? 0;
+}

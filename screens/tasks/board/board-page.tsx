@@ -1,0 +1,258 @@
+import { Alert, Button, Tabs } from '@mantine/core';
+import { useHotkeys } from '@mantine/hooks';
+import { IconPlus } from '@tabler/icons-react';
+import { useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useSearchParams } from 'react-router';
+import { isShown, type TaskRecord } from '#shared/tasks/task.ts';
+import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
+import { upload } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { ListPage } from '../../ui/layouts.tsx';
+import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { Answered, Loading } from '../../ui/states.tsx';
+import { type Board, keyOf, useBoard } from '../data/board.ts';
+import type { ChangeOutcome } from '../data/change-tasks.ts';
+import { useNow } from '../data/now.ts';
+import { nameOf } from '../names.ts';
+import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
+import { TaskPanel } from '../panel/task-panel.tsx';
+import { BoardColumns } from './board-columns.tsx';
+import { BoardToolbar } from './board-toolbar.tsx';
+import { BulkBar } from './bulk-bar.tsx';
+import { filterTasks, isFiltered, noFilters } from './filters.ts';
+import type { CardHandlers } from './task-card.tsx';
+import { useTaskNotices } from './task-notices.ts';
+import { DoneList, MineList, PlannedList } from './views.tsx';
+
+export const TaskBoardPage = () => <BoardPage isPractice={false} />;
+export const PracticeTaskBoardPage = () => <BoardPage isPractice />;
+
+function BoardPage({ isPractice }: { isPractice: boolean }) {
+  const board = useBoard(isPractice);
+  return (
+    <Answered by={board.settings}>
+      {() => (board.isLoading && !board.tasks.length ? <Loading /> : <LoadedBoard board={board} />)}
+    </Answered>
+  );
+}
+
+/** The views beside the boards themselves. */
+const lists = ['mine', 'planned', 'done'] as const;
+
+function LoadedBoard({ board }: { board: Board }) {
+  const { t } = useTranslation();
+  const now = useNow();
+  const { settings } = board.settings.data!;
+  const [query, setQuery] = useSearchParams();
+  const asked = query.get('view') ?? '';
+  const shown = settings.boards.find(({ uuid }) => uuid === asked);
+  const list = lists.find((each) => each === asked);
+  const current = shown ?? (list ? undefined : settings.boards[0]);
+  const openKey = query.get('task');
+  const setParam = (name: string, value: string | null) =>
+    setQuery(
+      (params) => {
+        if (value) params.set(name, value);
+        else params.delete(name);
+        return params;
+      },
+      { replace: true },
+    );
+
+  const [filters, setFilters] = useState(noFilters);
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [isNew, setIsNew] = useState(false);
+
+  const iso = new Date(now).toISOString();
+  const open = useMemo(() => board.tasks.filter((task) => isShown(task, iso)), [board.tasks, iso]);
+  const planned = useMemo(
+    () =>
+      board.tasks
+        .filter((task) => !isShown(task, iso))
+        .sort((one, other) => (one.showAt! < other.showAt! ? -1 : 1)),
+    [board.tasks, iso],
+  );
+  const mine = open.filter(board.isMine);
+  const ofView = list === 'mine' ? mine : open.filter(({ boardUuid }) => boardUuid === current?.uuid);
+  const tasks = useMemo(() => inOrder(filterTasks(ofView, filters)), [ofView, filters]);
+  const chosen = tasks.filter((task) => selected.has(keyOf(task)));
+
+  const openTask = (task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) => setParam('task', keyOf(task));
+  useTaskNotices(board, openTask);
+  useHotkeys([
+    ['mod+A', () => setSelected(new Set(tasks.map(keyOf)))],
+    ['Escape', () => (selected.size ? setSelected(new Set()) : setParam('task', null))],
+    ['N', () => setIsNew(true)],
+  ]);
+
+  const handlers: CardHandlers = {
+    open: openTask,
+    toggle: (task) =>
+      setSelected((before) => {
+        const after = new Set(before);
+        if (!after.delete(keyOf(task))) after.add(keyOf(task));
+        return after;
+      }),
+    attach: (task, files) => void attachFiles(task, files).catch(notifyError),
+  };
+  const doctorNameOf = (task: TaskRecord) =>
+    board.doctors.length > 1 ? (board.doctorOf(task.doctorCode)?.doctorShortName ?? task.doctorCode) : '';
+  const cardOf = (task: TaskRecord) => ({
+    task,
+    settings,
+    now,
+    handlers,
+    doctorName: doctorNameOf(task),
+    isSelected: selected.has(keyOf(task)),
+    isOpen: keyOf(task) === openKey,
+    isSelecting: selected.size > 0,
+  });
+
+  async function change(changed: readonly TaskRecord[], what: TaskChangeInput) {
+    const { done, failed } = await board.change(changed, what);
+    tellFailed(failed);
+    if (!done.length) return;
+    if (what.kind === 'done') {
+      if (changed.some((task) => keyOf(task) === openKey)) setParam('task', null);
+      notifyWithAction(
+        t('tasks.board.toastBulkDone', {
+          count: done.length,
+          defaultValue_one: 'Tâche terminée',
+          defaultValue_other: '{{count}} tâches terminées',
+        }),
+        {
+          label: t('tasks.board.undo', 'Annuler'),
+          run: async () => tellFailed((await board.change(done, { kind: 'reopen' })).failed),
+        },
+      );
+    } else if (what.kind !== 'column') {
+      notifySuccess(
+        t('tasks.board.toastChanged', {
+          count: done.length,
+          defaultValue_one: 'Tâche modifiée',
+          defaultValue_other: '{{count}} tâches modifiées',
+        }),
+      );
+    }
+  }
+
+  const view = { tasks, selected, cardOf };
+  return (
+    <ListPage
+      actions={<BoardToolbar {...{ board, filters }} onFilters={setFilters} />}
+      mainAction={
+        <Button leftSection={<IconPlus size={16} />} onClick={() => setIsNew(true)}>
+          {t('tasks.board.newTask', 'Nouvelle tâche')}
+        </Button>
+      }
+      toolbar={
+        <Tabs
+          variant="pills"
+          value={current?.uuid ?? list ?? null}
+          onChange={(value) => {
+            setSelected(new Set());
+            setParam('view', value);
+          }}
+        >
+          <Tabs.List>
+            {settings.boards.map((each) => (
+              <Tabs.Tab key={each.uuid} value={each.uuid}>
+                {nameOf(each, t)} {open.filter(({ boardUuid }) => boardUuid === each.uuid).length || ''}
+              </Tabs.Tab>
+            ))}
+            {board.people.length > 0 && (
+              <Tabs.Tab value="mine">
+                {t('tasks.board.mine', 'Pour moi')} {mine.length || ''}
+              </Tabs.Tab>
+            )}
+            <Tabs.Tab value="planned">
+              {t('tasks.board.planned', 'Plus tard')} {planned.length || ''}
+            </Tabs.Tab>
+            <Tabs.Tab value="done">{t('tasks.board.done', 'Terminées')}</Tabs.Tab>
+          </Tabs.List>
+        </Tabs>
+      }
+      panel={
+        openKey && (
+          <TaskPanel
+            key={openKey}
+            board={board}
+            taskKey={openKey}
+            onOpen={openTask}
+            onClose={() => setParam('task', null)}
+          />
+        )
+      }
+    >
+      {board.missing.map(({ doctor, name, error, refetch }) => (
+        <Alert key={doctor} color="yellow" mb="sm">
+          {t('tasks.board.missingDoctor', 'Les tâches de {{name}} manquent : {{why}}', {
+            name,
+            why: errorText(error),
+          })}{' '}
+          <Button size="compact-sm" variant="subtle" onClick={() => void refetch()}>
+            {t('ui.retry', 'Réessayer')}
+          </Button>
+        </Alert>
+      ))}
+      {list === 'mine' && <MineList {...view} />}
+      {list === 'planned' && <PlannedList {...view} tasks={filterTasks(planned, filters)} now={now} />}
+      {list === 'done' && <DoneList {...{ board, filters, cardOf }} />}
+      {current && (
+        <BoardColumns
+          {...view}
+          board={current}
+          isFiltered={isFiltered(filters)}
+          onSelect={setSelected}
+          onMove={(moved, columnUuid) =>
+            void change(moved, { kind: 'column', boardUuid: current.uuid, columnUuid })
+          }
+        />
+      )}
+      {chosen.length > 0 && (
+        <BulkBar
+          board={board}
+          shown={current}
+          tasks={chosen}
+          total={tasks.length}
+          onSelectAll={() => setSelected(new Set(tasks.map(keyOf)))}
+          onClear={() => setSelected(new Set())}
+          onChange={(what) => void change(chosen, what)}
+        />
+      )}
+      {isNew && (
+        <NewTaskDialog
+          board={board}
+          given={{ boardUuid: current?.uuid }}
+          onClose={() => setIsNew(false)}
+          onCreated={openTask}
+        />
+      )}
+    </ListPage>
+  );
+}
+
+const isTop = ({ labSummary }: TaskRecord) => (labSummary?.count ?? 0) > 0;
+
+/** What is due first, then abnormal results, then the oldest. */
+const inOrder = (tasks: readonly TaskRecord[]): TaskRecord[] =>
+  [...tasks].sort(
+    (one, other) =>
+      Number(!one.dueAt) - Number(!other.dueAt) ||
+      (one.dueAt ?? '').localeCompare(other.dueAt ?? '') ||
+      Number(isTop(other)) - Number(isTop(one)) ||
+      one.createdAt.localeCompare(other.createdAt),
+  );
+
+async function attachFiles({ uuid, doctorCode }: TaskRecord, files: readonly File[]): Promise<void> {
+  for (const file of files)
+    await upload('attach-to-task', { uuid, name: file.name }, file, { doctor: doctorCode });
+}
+
+function tellFailed(failed: ChangeOutcome['failed']): void {
+  const error = failed[0]?.error;
+  if (error) notifyError(typeof error === 'string' ? new Refusal(error as never) : error);
+}

@@ -1,0 +1,272 @@
+import { Badge, Checkbox, Text } from '@mantine/core';
+import { IconRepeat } from '@tabler/icons-react';
+import { type DragEvent, memo, type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TaskRecord } from '#shared/tasks/task.ts';
+import { dateInWords } from '../../data/date-words.ts';
+import { keyOf, type TaskSettings } from '../data/board.ts';
+import { nameOf } from '../names.ts';
+import classes from './board.module.css';
+import {
+  AbnormalValues,
+  avatarLabel,
+  avatarOf,
+  DueBadge,
+  labelsOf,
+  PersonLine,
+  personOf,
+  placeName,
+  shownTitle,
+  TaskAvatar,
+  TaskCounters,
+  TaskLabels,
+} from './task-pieces.tsx';
+import { ageOf, repetitionInWords } from './times.ts';
+
+/** The kind of data that a dragged card carries, so that dropped texts and links are left alone. */
+export const TASK_DRAG = 'application/x-task';
+
+export interface CardHandlers {
+  open(task: TaskRecord): void;
+  toggle(task: TaskRecord): void;
+  attach(task: TaskRecord, files: File[]): void;
+}
+
+export interface CardProps {
+  task: TaskRecord;
+  settings: TaskSettings;
+  now: number;
+  /** Empty on the board of a single doctor. */
+  doctorName: string;
+  handlers: CardHandlers;
+  isSelected: boolean;
+  isOpen: boolean;
+  /** Tasks are being chosen, so that every card shows its check box. */
+  isSelecting: boolean;
+}
+
+/** A card in a column of the board. */
+export const TaskCard = memo(function TaskCard(props: CardProps) {
+  const { task, settings, now, doctorName } = props;
+  const { t } = useTranslation();
+  const person = personOf(task);
+  return (
+    <Frame {...props} isDraggable>
+      <div className={classes.cardHead}>
+        {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
+        {doctorName && (
+          <Badge size="sm" color="gray">
+            {doctorName}
+          </Badge>
+        )}
+      </div>
+      {person && <CardTitle task={task} isQuiet={!!task.document && person.kind !== 'none'} />}
+      <AbnormalValues summary={task.labSummary} />
+      <div className={classes.cardFoot}>
+        <TaskLabels {...{ task, settings }} />
+        <DueBadge {...{ task, now }} />
+        <TaskCounters task={task} />
+        <span className={classes.cardEnd}>
+          <Age {...{ task, now }} />
+          <TaskAvatar {...avatarOf(task)} />
+        </span>
+      </div>
+      <span hidden>{avatarLabel(avatarOf(task), t)}</span>
+    </Frame>
+  );
+});
+
+/** A wide card in the list of one's own tasks. */
+export const TaskRowCard = memo(function TaskRowCard(props: CardProps) {
+  const { task, settings, now, doctorName } = props;
+  const person = personOf(task);
+  return (
+    <Frame {...props}>
+      <div className={classes.row}>
+        <div className={classes.rowMain}>
+          <div className={classes.cardHead}>
+            {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
+            <TaskCounters task={task} />
+            {doctorName && (
+              <Badge size="sm" color="gray">
+                {doctorName}
+              </Badge>
+            )}
+          </div>
+          {person && <CardTitle task={task} isQuiet />}
+          <AbnormalValues summary={task.labSummary} />
+        </div>
+        <div className={classes.rowLabels}>
+          <TaskLabels {...{ task, settings }} />
+        </div>
+        <DueBadge {...{ task, now }} />
+        <Age {...{ task, now }} />
+      </div>
+    </Frame>
+  );
+});
+
+/** A row of the planned tasks, which begins with their time, or of the done ones, with their day. */
+export const TaskListRow = memo(function TaskListRow({
+  when,
+  ...props
+}: CardProps & { when: 'planned' | 'done' }) {
+  const { task, settings, doctorName } = props;
+  const { t } = useTranslation();
+  const person = personOf(task);
+  const place = placeName(task, settings, (item) => nameOf(item, t));
+  return (
+    <Frame {...props} hasNoBox>
+      <div className={classes.listRow}>
+        <Text fw={600} c={when === 'done' ? 'dimmed' : undefined} className={classes.when}>
+          {when === 'planned'
+            ? dateInWords(new Date(task.showAt!), { hour: '2-digit', minute: '2-digit' })
+            : dateInWords(new Date(task.doneAt!), { day: 'numeric', month: 'short' })}
+          {when === 'planned' && task.repeat && (
+            <IconRepeat size={14} aria-label={repetitionInWords(task.repeat, t)} />
+          )}
+        </Text>
+        <div className={classes.rowMain}>
+          <div className={classes.cardHead}>
+            {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
+            {doctorName && (
+              <Badge size="sm" color="gray">
+                {doctorName}
+              </Badge>
+            )}
+          </div>
+          <Text size="sm" truncate>
+            {person && `${shownTitle(task)} `}
+            <Text span c="dimmed">
+              {person && '· '}
+              {place}
+            </Text>
+          </Text>
+        </div>
+        <div className={classes.rowLabels}>
+          <TaskLabels {...{ task, settings }} />
+        </div>
+        <TaskAvatar {...avatarOf(task)} />
+      </div>
+    </Frame>
+  );
+});
+
+/** What all cards do: open, be chosen, be dragged, and take files. */
+function Frame({
+  task,
+  settings,
+  handlers,
+  isSelected,
+  isOpen,
+  isSelecting,
+  isDraggable = false,
+  hasNoBox = false,
+  children,
+}: CardProps & { isDraggable?: boolean; hasNoBox?: boolean; children: ReactNode }) {
+  const { t } = useTranslation();
+  const [isDragged, setIsDragged] = useState(false);
+  const [isOver, setIsOver] = useState(false);
+  const top = labelsOf(task, settings).find((label) => label.top);
+  const name = [personOf(task)?.name, task.title].filter(Boolean).join(', ');
+  const holdsFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a card holds a check box, which a button can't.
+    <div
+      role="button"
+      tabIndex={0}
+      aria-label={name}
+      aria-pressed={isOpen}
+      data-task={keyOf(task)}
+      data-selected={isSelected || undefined}
+      data-open={isOpen || undefined}
+      data-dragged={isDragged || undefined}
+      data-files={isOver || undefined}
+      data-selecting={isSelecting || undefined}
+      className={classes.card}
+      style={top && { borderInlineStart: `3px solid var(--mantine-color-${top.color}-filled)` }}
+      draggable={isDraggable}
+      onClick={() => handlers.open(task)}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget) return;
+        if (event.key === 'Enter') handlers.open(task);
+        else if (event.key === ' ' && !hasNoBox) handlers.toggle(task);
+        else return;
+        event.preventDefault();
+      }}
+      onDragStart={(event) => {
+        event.dataTransfer.setData(TASK_DRAG, keyOf(task));
+        event.dataTransfer.effectAllowed = 'move';
+        // The picture that follows the pointer is taken first, undimmed.
+        requestAnimationFrame(() => setIsDragged(true));
+      }}
+      onDragEnd={() => setIsDragged(false)}
+      onDragOver={(event) => {
+        if (!holdsFiles(event)) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'copy';
+        setIsOver(true);
+      }}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false);
+      }}
+      onDrop={(event) => {
+        if (!holdsFiles(event)) return;
+        event.preventDefault();
+        setIsOver(false);
+        const files = [...event.dataTransfer.files];
+        if (files.length) handlers.attach(task, files);
+      }}
+    >
+      {!hasNoBox && (
+        <Checkbox
+          className={classes.box}
+          size="xs"
+          tabIndex={-1}
+          aria-label={t('tasks.board.select', 'Choisir : {{name}}', { name })}
+          checked={isSelected}
+          onClick={(event) => event.stopPropagation()}
+          onChange={() => handlers.toggle(task)}
+        />
+      )}
+      {children}
+      {isOver && (
+        <div className={classes.fileDrop}>{t('tasks.board.fileDropCard', 'Joindre à cette tâche')}</div>
+      )}
+    </div>
+  );
+}
+
+function CardTitle({ task, isStrong, isQuiet }: { task: TaskRecord; isStrong?: boolean; isQuiet?: boolean }) {
+  return (
+    <Text
+      size={isStrong ? undefined : 'sm'}
+      fw={isStrong ? 600 : undefined}
+      c={isQuiet ? 'dimmed' : undefined}
+      title={shownTitle(task)}
+      lineClamp={isQuiet ? 1 : 2}
+    >
+      {shownTitle(task)}
+    </Text>
+  );
+}
+
+function Age({ task, now }: { task: TaskRecord; now: number }) {
+  const { t } = useTranslation();
+  const d = dateInWords(new Date(task.createdAt), { dateStyle: 'long', timeStyle: 'short' });
+  const hasArrived = task.source !== 'manual' && task.source !== 'dossier' && task.source !== 'followup';
+  return (
+    <Text
+      size="xs"
+      c="dimmed"
+      flex="none"
+      title={
+        hasArrived
+          ? t('tasks.board.receivedAt', 'Reçu le {{d}}', { d })
+          : t('tasks.board.createdAt', 'Créée le {{d}}', { d })
+      }
+    >
+      {ageOf(task.createdAt, now, t)}
+    </Text>
+  );
+}

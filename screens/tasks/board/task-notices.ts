@@ -1,0 +1,67 @@
+import { useEffect, useRef } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { TaskRecord } from '#shared/tasks/task.ts';
+import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import type { Board } from '../data/board.ts';
+import { onTaskDelta, type TaskDelta } from '../data/open-tasks.ts';
+import { displayName, personOf } from './task-pieces.tsx';
+
+/** An older result isn't news, for example once a colleague's database is back. */
+const NEWS_MS = 10 * 60_000;
+
+/** Tells what others have done while the board is open: a task for oneself, a complete result, new results. */
+export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): void {
+  const { t } = useTranslation();
+  const tell = ({ doctorCode, isFirst, changed }: TaskDelta) => {
+    const doctor = board.doctorOf(doctorCode);
+    if (isFirst || !doctor) return;
+    const me = doctor.me?.uuid;
+    const notify = (message: string, task: TaskRecord, group: string) =>
+      notifyWithAction(message, {
+        label: t('tasks.board.open', 'Ouvrir'),
+        run: () => open(task),
+        group: `${group}:${doctorCode}`,
+        color: 'petrol',
+      });
+    const results: TaskRecord[] = [];
+    for (const { task, before } of changed) {
+      const isMine = !!me && task.assigneeUuid === me;
+      if (isMine && before?.assigneeUuid !== me && task.assignedByUuid && task.assignedByUuid !== me)
+        notify(
+          t('tasks.board.toastAssigned', '{{who}} vous confie : {{title}}', {
+            who: task.assignedByName ?? '',
+            title: task.title,
+          }),
+          task,
+          'assign',
+        );
+      if (before?.document?.partial && task.document && !task.document.partial)
+        notify(
+          t('tasks.board.toastComplete', 'Résultat complet : {{p}}', {
+            p: displayName(task.patient) || task.title,
+          }),
+          task,
+          'complete',
+        );
+      const arrivedAt = Date.parse(task.regiboxNotifiedAt ?? task.createdAt);
+      if (!before && task.source === 'regibox' && Date.now() - arrivedAt < NEWS_MS) results.push(task);
+    }
+    const [first] = results;
+    if (!first) return;
+    const { doctorShortName: d } = doctor;
+    notify(
+      t('tasks.board.toastRegibox', {
+        count: results.length,
+        p: personOf(first)?.name || first.title,
+        d,
+        defaultValue_one: 'Nouveau résultat pour {{d}} : {{p}}',
+        defaultValue_other: '{{count}} nouveaux résultats pour {{d}}',
+      }),
+      first,
+      'results',
+    );
+  };
+  const latest = useRef(tell);
+  latest.current = tell;
+  useEffect(() => onTaskDelta((delta) => latest.current(delta)), []);
+}

@@ -1,0 +1,73 @@
+import { use, useMemo } from 'react';
+import type { TaskPerson, TaskRecord } from '#shared/tasks/task.ts';
+import { type AnswerOf, useAnswer, useAnswers, WindowDoctor } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
+import { changeShownTasks } from './change-tasks.ts';
+import { useOpenTasks } from './open-tasks.ts';
+
+export type TaskDoctor = AnswerOf<'get-task-context'>;
+export type TaskSettings = AnswerOf<'get-task-settings'>['settings'];
+
+/** Names a task among those of all doctors. */
+export const keyOf = ({ doctorCode, uuid }: Pick<TaskRecord, 'doctorCode' | 'uuid'>): string =>
+  `${doctorCode}:${uuid}`;
+
+/** The doctors whose tasks the page shows: the window's own, or with `isPractice` all of the practice. */
+export function useBoard(isPractice: boolean) {
+  const own = use(WindowDoctor);
+  const { doctors: known } = useInstallation();
+  const codes = useMemo(
+    () => (isPractice ? known.map(({ codePrestataire }) => codePrestataire) : own ? [own] : []),
+    [isPractice, known, own],
+  );
+  const settings = useAnswer('get-task-settings', {}, { doctor: own ?? codes[0] });
+  const contexts = useAnswers(
+    'get-task-context',
+    codes.map((doctor) => ({ doctor, input: {} })),
+  );
+  const open = useOpenTasks(codes);
+  const answers = contexts.map(({ data }) => data);
+  const doctors = useMemo(
+    () => answers.filter((data): data is TaskDoctor => !!data && !data.archived),
+    answers,
+  );
+  const people = useMemo(() => peopleOf(doctors), [doctors]);
+
+  return {
+    isPractice,
+    settings,
+    doctors,
+    /** Everybody who works with one of the doctors, once. */
+    people,
+    tasks: open.tasks,
+    isLoading: open.doctors.some(({ isPending }) => isPending),
+    /** The doctors whose tasks can't be shown, and why. */
+    missing: open.doctors.flatMap(({ doctor, error, refetch }) =>
+      error
+        ? {
+            doctor,
+            name: known.find((each) => each.codePrestataire === doctor)?.name ?? doctor,
+            error,
+            refetch,
+          }
+        : [],
+    ),
+    doctorOf: (code: string) => doctors.find(({ doctorCode }) => doctorCode === code),
+    isMine: (task: TaskRecord) =>
+      !task.assigneeAi &&
+      !!task.assigneeUuid &&
+      task.assigneeUuid === doctors.find(({ doctorCode }) => doctorCode === task.doctorCode)?.me?.uuid,
+    change: (tasks: readonly TaskRecord[], change: Parameters<typeof changeShownTasks>[1]) =>
+      changeShownTasks(tasks, change, {
+        settings: settings.data!.settings,
+        people,
+        me: doctors[0]?.me ?? null,
+      }),
+  };
+}
+export type Board = ReturnType<typeof useBoard>;
+
+function peopleOf(doctors: readonly TaskDoctor[]): TaskPerson[] {
+  const people = new Map(doctors.flatMap((doctor) => doctor.people).map((person) => [person.uuid, person]));
+  return [...people.values()].sort((one, other) => (one.name ?? '').localeCompare(other.name ?? ''));
+}

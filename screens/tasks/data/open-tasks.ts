@@ -1,0 +1,88 @@
+import { useEffect, useMemo } from 'react';
+import type { TaskCounts, TaskRecord } from '#shared/tasks/task.ts';
+import { type AnswerOf, useKeptAnswers } from '../../data/operations.ts';
+import { ownChanges, useOwnChanges } from './own-changes.ts';
+
+/** A doctor's open tasks as this window last heard of them. */
+export interface OpenTasks {
+  tasks: ReadonlyMap<string, TaskRecord>;
+  changeNo: number;
+  counts: TaskCounts;
+}
+
+/** What a listing brought. A task without a `before` is new, unless the listing is the window's first. */
+export interface TaskDelta {
+  doctorCode: string;
+  isFirst: boolean;
+  changed: { task: TaskRecord; before: TaskRecord | undefined }[];
+  removed: string[];
+}
+
+type Listener = (delta: TaskDelta) => void;
+const listeners = new Set<Listener>();
+
+/** Returns an unsubscribe function. */
+export function onTaskDelta(listener: Listener): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/**
+ * The open tasks of several doctors, with this window's own changes shown before their answer is there. Each entry
+ * tells whether its doctor's tasks are loaded, and why not.
+ */
+export function useOpenTasks(doctors: readonly string[]) {
+  const answers = useKeptAnswers('list-open-tasks', doctors, askForNews, mergeOpenTasks);
+  const own = useOwnChanges();
+  const states = answers.map(({ data }) => data);
+  const tasks = useMemo(
+    () =>
+      states.flatMap((state) =>
+        state ? [...state.tasks.values()].flatMap((task) => own.applyTo(task, state.changeNo)) : [],
+      ),
+    [own, ...states],
+  );
+  useEffect(() => {
+    for (const [index, state] of states.entries())
+      if (state) ownChanges.forget(doctors[index]!, state.changeNo);
+  }, states);
+  return {
+    tasks,
+    doctors: answers.map(({ data, error, isPending, refetch }, index) => ({
+      doctor: doctors[index]!,
+      counts: data?.counts,
+      error,
+      isPending,
+      refetch,
+    })),
+  };
+}
+
+const askForNews = (state: OpenTasks | undefined) => ({
+  since: state?.changeNo ?? null,
+  withNotificationTime: !!state,
+});
+
+export function mergeOpenTasks(
+  state: OpenTasks | undefined,
+  answer: AnswerOf<'list-open-tasks'>,
+  doctorCode: string,
+): OpenTasks {
+  const tasks = new Map(answer.full ? [] : state?.tasks);
+  for (const task of answer.tasks) tasks.set(task.uuid, task);
+  for (const uuid of answer.removed) tasks.delete(uuid);
+  const delta: TaskDelta = {
+    doctorCode,
+    isFirst: !state,
+    changed: answer.tasks.map((task) => ({ task, before: state?.tasks.get(task.uuid) })),
+    removed: answer.removed,
+  };
+  for (const listener of listeners) {
+    try {
+      listener(delta);
+    } catch (error) {
+      console.error('[tasks] delta listener failed', error);
+    }
+  }
+  return { tasks, changeNo: answer.changeNo, counts: answer.counts };
+}

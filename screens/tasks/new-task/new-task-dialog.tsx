@@ -1,0 +1,221 @@
+import { Button, Group, Select, Textarea, TextInput } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { LONGEST_DESCRIPTION, LONGEST_TITLE, type RepeatRule, type TaskRecord } from '#shared/tasks/task.ts';
+import type { Assignee } from '#shared/tasks/task-changes.ts';
+import { type InputOf, useAction, WindowDoctor } from '../../data/operations.ts';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
+import { useFields } from '../../ui/use-fields.ts';
+import { TaskAvatar } from '../board/task-pieces.tsx';
+import { relativeTime, repetitionInWords } from '../board/times.ts';
+import type { Board } from '../data/board.ts';
+import { LabelChip } from '../labels/label-chip.tsx';
+import { nameOf } from '../names.ts';
+import { AssigneePicker } from '../pickers/assignee-picker.tsx';
+import { LabelPicker } from '../pickers/label-picker.tsx';
+import { duePresets, laterPresets } from '../pickers/when.ts';
+import { WhenPicker } from '../pickers/when-picker.tsx';
+
+export interface GivenTask {
+  doctorCode?: string;
+  /** A card of that doctor. The task is then about this patient. */
+  patientId?: number;
+  boardUuid?: string;
+  linkedFromUuid?: string;
+}
+
+interface Props {
+  board: Board;
+  given: GivenTask;
+  onClose(): void;
+  onCreated(task: TaskRecord): void;
+}
+
+/** Creates a task by hand. */
+export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
+  const { t } = useTranslation();
+  const { settings } = board.settings.data!;
+  const [task, field, change] = useFields(() => ({
+    doctor: given.doctorCode ?? board.doctors[0]?.doctorCode ?? '',
+    title: '',
+    description: '',
+    patientId: (given.patientId ?? null) as number | null,
+    boardUuid: given.boardUuid ?? settings.boards[0]!.uuid,
+    columnUuid: null as string | null,
+    assignee: null as Assignee,
+    labels: [] as string[],
+    dueAt: null as string | null,
+    showAt: null as string | null,
+    repeat: null as Pick<RepeatRule, 'n' | 'unit'> | null,
+  }));
+  const [now] = useState(Date.now);
+  const create = useAction('create-task', { doctor: task.doctor });
+  const doctor = board.doctorOf(task.doctor);
+  const columns = settings.boards.find(({ uuid }) => uuid === task.boardUuid)?.columns ?? [];
+  const assignee = task.assignee && 'person' in task.assignee ? task.assignee.person : null;
+  const person = doctor?.people.find(({ uuid }) => uuid === assignee);
+  const isAboutPatient = given.patientId !== undefined;
+
+  async function save() {
+    // A time that has passed meanwhile is no time to wait for.
+    const showAt = task.showAt && Date.parse(task.showAt) > Date.now() ? task.showAt : null;
+    const input: InputOf<'create-task'> = {
+      source: isAboutPatient ? 'dossier' : 'manual',
+      title: task.title,
+      description: task.description,
+      patientId: task.patientId,
+      boardUuid: task.boardUuid,
+      columnUuid: task.columnUuid ?? undefined,
+      assignee: task.assignee,
+      labels: task.labels,
+      dueAt: task.dueAt,
+      showAt,
+      repeat: showAt ? task.repeat : null,
+      linkedFromUuid: given.linkedFromUuid,
+    };
+    const created = await create.mutateAsync(input);
+    onClose();
+    onCreated(created.task);
+  }
+
+  return (
+    <Dialog size="form" title={t('tasks.board.newTask', 'Nouvelle tâche')} onClose={onClose}>
+      <Form submit={t('tasks.board.create', 'Créer')} onSubmit={save} onCancel={onClose}>
+        <TextInput
+          required
+          data-autofocus
+          label={t('tasks.board.title', 'Titre')}
+          maxLength={LONGEST_TITLE}
+          {...field('title')}
+        />
+        {board.doctors.length > 1 && !given.doctorCode && (
+          <Select
+            label={t('tasks.board.doctorField', 'Médecin')}
+            allowDeselect={false}
+            value={task.doctor}
+            data={board.doctors.map(({ doctorCode, doctorName }) => ({
+              value: doctorCode,
+              label: doctorName,
+            }))}
+            onChange={(chosen) => {
+              const isThere = board.doctorOf(chosen!)?.people.some(({ uuid }) => uuid === assignee);
+              // The card belongs to one doctor: the other one's is looked up anew.
+              change({ doctor: chosen!, patientId: null, ...(!isThere && { assignee: null }) });
+            }}
+          />
+        )}
+        <WindowDoctor value={task.doctor}>
+          <PatientPicker
+            key={task.doctor}
+            label={t('tasks.board.patient', 'Patient')}
+            disabled={isAboutPatient}
+            {...field('patientId')}
+          />
+        </WindowDoctor>
+        <Textarea
+          label={t('tasks.board.description', 'Description')}
+          autosize
+          minRows={2}
+          maxRows={10}
+          maxLength={LONGEST_DESCRIPTION}
+          {...field('description')}
+        />
+        <FormRow spans={[6, 6]}>
+          <Select
+            label={t('tasks.board.board', 'Tableau')}
+            allowDeselect={false}
+            value={task.boardUuid}
+            data={settings.boards.map((each) => ({ value: each.uuid, label: nameOf(each, t) }))}
+            onChange={(boardUuid) => change({ boardUuid: boardUuid!, columnUuid: null })}
+          />
+          <Select
+            label={t('tasks.board.column', 'Colonne')}
+            allowDeselect={false}
+            value={task.columnUuid ?? columns[0]?.uuid ?? null}
+            data={columns.map((each) => ({ value: each.uuid, label: nameOf(each, t) }))}
+            onChange={(columnUuid) => change({ columnUuid })}
+          />
+        </FormRow>
+        <Group gap="sm">
+          {!!doctor?.people.length && (
+            <AssigneePicker
+              people={doctor.people}
+              me={doctor.me}
+              value={task.assignee}
+              onPick={(picked) => change({ assignee: picked })}
+              target={(open) => (
+                <Button
+                  variant="default"
+                  leftSection={
+                    <TaskAvatar
+                      {...(person ? { kind: 'person', name: person.name } : { kind: 'none' })}
+                      size={18}
+                    />
+                  }
+                  onClick={open}
+                >
+                  {person?.name ?? t('tasks.board.unassigned', 'Personne')}
+                </Button>
+              )}
+            />
+          )}
+          <WhenPicker
+            presets={duePresets}
+            defaultTime="18:00"
+            value={task.dueAt}
+            clearLabel={t('tasks.board.dueClear', 'Sans échéance')}
+            onChange={(dueAt) => change({ dueAt })}
+            target={(open) => (
+              <Button variant="default" onClick={open}>
+                {task.dueAt
+                  ? t('tasks.board.dueTitle', 'À faire pour {{d}}', { d: relativeTime(task.dueAt, now, t) })
+                  : t('tasks.board.dueField', 'Échéance')}
+              </Button>
+            )}
+          />
+          <WhenPicker
+            presets={laterPresets}
+            defaultTime="09:00"
+            value={task.showAt}
+            clearLabel={t('tasks.board.removeSchedule', 'Montrer tout de suite')}
+            onChange={(showAt) => change({ showAt, ...(!showAt && { repeat: null }) })}
+            repeat={{ value: task.repeat, onChange: (repeat) => change({ repeat }) }}
+            target={(open) => (
+              <Button variant="default" onClick={open}>
+                {task.showAt
+                  ? [relativeTime(task.showAt, now, t), task.repeat && repetitionInWords(task.repeat, t)]
+                      .filter(Boolean)
+                      .join(' · ')
+                  : t('tasks.board.schedTitle', 'Montrer plus tard')}
+              </Button>
+            )}
+          />
+          <LabelPicker
+            settings={settings}
+            checked={new Set(task.labels)}
+            onToggle={(uuid) =>
+              change({
+                labels: task.labels.includes(uuid)
+                  ? task.labels.filter((each) => each !== uuid)
+                  : [...task.labels, uuid],
+              })
+            }
+            target={(open) => (
+              <Button variant="default" onClick={open}>
+                {t('tasks.board.labels', 'Étiquettes')}
+              </Button>
+            )}
+          />
+          {settings.labels
+            .filter(({ uuid }) => task.labels.includes(uuid))
+            .map((label) => (
+              <LabelChip key={label.uuid} label={label} />
+            ))}
+        </Group>
+      </Form>
+    </Dialog>
+  );
+}

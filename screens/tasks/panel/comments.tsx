@@ -1,0 +1,126 @@
+import { Button, CloseButton, FileButton, Group, Stack, Text, Textarea } from '@mantine/core';
+import { IconPaperclip, IconSend } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { LONGEST_DESCRIPTION } from '#shared/tasks/task.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { upload, useCreate } from '../../data/operations.ts';
+import { TaskAvatar } from '../board/task-pieces.tsx';
+import { relativeTime } from '../board/times.ts';
+import { AttachmentLink } from './attachments.tsx';
+import { commentDrafts, useCommentDraft } from './comment-drafts.ts';
+import classes from './panel.module.css';
+import type { SectionProps } from './task-panel.tsx';
+
+/** What people have written, and the field to answer. */
+export function TaskComments({ task, now }: SectionProps) {
+  const { t } = useTranslation();
+  return (
+    <Stack component="section" gap="sm" aria-label={t('tasks.board.comments', 'Commentaires')}>
+      {task.comments.map((comment) => (
+        <div key={comment.id} className={classes.comment}>
+          <Group gap="xs" mb={4}>
+            <TaskAvatar
+              size={20}
+              {...(comment.kind === 'ai' ? { kind: 'ai' } : { kind: 'person', name: comment.authorName })}
+            />
+            <Text size="sm" fw={600}>
+              {comment.kind === 'ai' ? t('tasks.board.aiFull', 'Assistant IA') : comment.authorName}
+            </Text>
+            <Text size="xs" c="dimmed" ml="auto">
+              {relativeTime(comment.createdAt, now, t)}
+            </Text>
+          </Group>
+          {comment.text}
+          {comment.attachments.map((attachment) => (
+            <div key={attachment.id}>
+              <AttachmentLink {...{ task, attachment }} />
+            </div>
+          ))}
+        </div>
+      ))}
+      <CommentField task={task} />
+    </Stack>
+  );
+}
+
+/** The text stays with its task until it is sent, also if another task is looked at meanwhile. */
+function CommentField({ task }: Pick<SectionProps, 'task'>) {
+  const { t } = useTranslation();
+  const { uuid, doctorCode } = task;
+  const { text, files } = useCommentDraft(uuid);
+  const [isSending, setIsSending] = useState(false);
+  const create = useCreate(doctorCode);
+  const write = (draft: Partial<{ text: string; files: File[] }>) => commentDrafts.write(uuid, draft);
+
+  async function send() {
+    if (isSending || (!text.trim() && !files.length)) return;
+    setIsSending(true);
+    try {
+      const input = { uuid, text, files: files.map(({ name, size }) => ({ name, size })) };
+      if (files.length) await upload('comment-task', input, files, { doctor: doctorCode });
+      else await create('comment-task', input);
+      commentDrafts.sent(uuid, { text, files });
+    } catch (error) {
+      notifyError(error);
+    } finally {
+      setIsSending(false);
+    }
+  }
+  const label = t('tasks.board.commentPh', 'Commenter');
+  return (
+    <div>
+      {files.map((file, index) => (
+        <Group key={`${file.name} ${index}`} justify="space-between">
+          <Text size="sm">{file.name}</Text>
+          <CloseButton
+            size="sm"
+            aria-label={`${t('tasks.board.remove', 'Retirer')} : ${file.name}`}
+            onClick={() => write({ files: files.toSpliced(index, 1) })}
+          />
+        </Group>
+      ))}
+      <Textarea
+        autosize
+        minRows={1}
+        maxRows={8}
+        aria-label={label}
+        placeholder={label}
+        title={t('tasks.board.commentKeys', 'Entrée pour envoyer, Maj+Entrée pour une nouvelle ligne')}
+        maxLength={LONGEST_DESCRIPTION}
+        value={text}
+        onChange={(event) => write({ text: event.currentTarget.value })}
+        onPaste={(event) => {
+          const pasted = [...event.clipboardData.files];
+          if (!pasted.length) return;
+          event.preventDefault();
+          write({ files: [...files, ...pasted] });
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          void send();
+        }}
+      />
+      <Group gap="sm" mt="xs" justify="flex-end">
+        <FileButton multiple onChange={(added) => write({ files: [...files, ...added] })}>
+          {(props) => (
+            <Button {...props} size="compact-sm" variant="subtle" leftSection={<IconPaperclip size={14} />}>
+              {t('tasks.board.attachCmt', 'Fichier')}
+            </Button>
+          )}
+        </FileButton>
+        <Button
+          size="compact-sm"
+          variant="default"
+          leftSection={<IconSend size={14} />}
+          loading={isSending}
+          disabled={!text.trim() && !files.length}
+          onClick={() => void send()}
+        >
+          {t('tasks.board.send', 'Envoyer')}
+        </Button>
+      </Group>
+    </div>
+  );
+}

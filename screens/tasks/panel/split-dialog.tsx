@@ -1,0 +1,145 @@
+import { Checkbox, Select, Stack, Text } from '@mantine/core';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { fetchFile } from '../../data/bridge.ts';
+import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
+import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+import { Form } from '../../ui/form.tsx';
+import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { Loading } from '../../ui/states.tsx';
+import { displayName } from '../board/task-pieces.tsx';
+import classes from './panel.module.css';
+import type { SectionProps } from './task-panel.tsx';
+
+type Pages = { number: number; picture: string }[];
+
+/** Files pages of a pile of scans in the records of several patients, one after the other. */
+export function SplitDialog({ board, task, onClose }: SectionProps & { onClose(): void }) {
+  const { t } = useTranslation();
+  const { doctorCode, uuid } = task;
+  const pages = usePages(fileUrl('read-file', { fileId: task.document!.fileId }, doctorCode));
+  const [chosen, setChosen] = useState<number[]>([]);
+  const [toDoctor, setToDoctor] = useState(doctorCode);
+  const [toPatientId, setToPatientId] = useState<number | null>(null);
+  const [filed, setFiled] = useState(task.scanFiledPages);
+  const split = useAction('split-scan', { doctor: doctorCode });
+
+  const file = async () => {
+    const { task: added, source } = await split.mutateAsync({ uuid, pages: chosen, toDoctor, toPatientId });
+    setFiled(source.scanFiledPages);
+    setChosen([]);
+    setToPatientId(null);
+    notifyWithAction(
+      t('tasks.board.toastSplit', {
+        count: chosen.length,
+        who: displayName(added.patient),
+        defaultValue_one: 'Page classée : {{who}}',
+        defaultValue_other: '{{count}} pages classées : {{who}}',
+      }),
+      { label: t('ui.close', 'Fermer'), run: () => {} },
+    );
+    if (source.doneAt) onClose();
+  };
+  const toggle = (number: number) =>
+    setChosen(chosen.includes(number) ? chosen.filter((each) => each !== number) : [...chosen, number]);
+
+  return (
+    <Dialog size="85%" title={t('tasks.board.split', 'Répartir les pages')} onClose={onClose}>
+      {pages ? (
+        <Form
+          submit={t('tasks.board.filePages', 'Classer ces pages')}
+          isComplete={chosen.length > 0 && toPatientId !== null}
+          isChanged={chosen.length > 0}
+          onSubmit={file}
+          onCancel={onClose}
+        >
+          <div className={classes.sheets}>
+            {pages.map(({ number, picture }) => {
+              const isFiled = filed.includes(number);
+              return (
+                <Checkbox
+                  key={number}
+                  className={classes.sheet}
+                  data-filed={isFiled || undefined}
+                  disabled={isFiled}
+                  checked={isFiled || chosen.includes(number)}
+                  onChange={() => toggle(number)}
+                  label={
+                    <>
+                      <img src={picture} alt="" />
+                      {isFiled
+                        ? t('tasks.board.pageFiled', 'Page {{number}}, classée', { number })
+                        : t('tasks.board.page', 'Page {{number}}', { number })}
+                    </>
+                  }
+                />
+              );
+            })}
+          </div>
+          <Stack gap="sm" maw="26rem">
+            {board.doctors.length > 1 && (
+              <Select
+                label={t('tasks.board.doctorField', 'Médecin')}
+                allowDeselect={false}
+                value={toDoctor}
+                data={board.doctors.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
+                onChange={(doctor) => {
+                  setToDoctor(doctor!);
+                  setToPatientId(null);
+                }}
+              />
+            )}
+            <WindowDoctor value={toDoctor}>
+              <PatientPicker
+                key={toDoctor}
+                label={t('tasks.board.patient', 'Patient')}
+                value={toPatientId}
+                onChange={setToPatientId}
+              />
+            </WindowDoctor>
+          </Stack>
+        </Form>
+      ) : pages === null ? (
+        <Text role="alert">{t('preview.pdfDamaged', 'Ce PDF est endommagé ou incomplet.')}</Text>
+      ) : (
+        <Loading />
+      )}
+    </Dialog>
+  );
+}
+
+const WIDTH = 360;
+
+/** Draws the pages as small pictures. Null if the document can't be read. */
+function usePages(url: string): Pages | null | undefined {
+  const [pages, setPages] = useState<Pages | null>();
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    draw(url).then(
+      (drawn) => isShown.current && setPages(drawn),
+      () => isShown.current && setPages(null),
+    );
+    return () => {
+      isShown.current = false;
+    };
+  }, [url]);
+  return pages;
+}
+
+async function draw(url: string): Promise<Pages> {
+  const { drawPage, openPdf } = await import('../../files/preview/pdf.ts');
+  const loading = openPdf(await (await fetchFile(url)).arrayBuffer());
+  try {
+    const pdf = await loading.promise;
+    const pages: Pages = [];
+    for (let number = 1; number <= pdf.numPages; number++) {
+      const canvas = await drawPage(await pdf.getPage(number), WIDTH);
+      pages.push({ number, picture: canvas.toDataURL('image/jpeg', 0.8) });
+    }
+    return pages;
+  } finally {
+    await loading.destroy();
+  }
+}

@@ -1,0 +1,224 @@
+import { ActionIcon, Button, Group, Menu, Stack, Text } from '@mantine/core';
+import { IconCheck, IconDots, IconRotate, IconX } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { LONGEST_DESCRIPTION, LONGEST_TITLE, type TaskDetail, type TaskRecord } from '#shared/tasks/task.ts';
+import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { AutosaveInput } from '../../ui/autosave-input.tsx';
+import { confirm } from '../../ui/confirm.tsx';
+import { SidePanel } from '../../ui/layouts.tsx';
+import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { Answered } from '../../ui/states.tsx';
+import { placeName } from '../board/task-pieces.tsx';
+import type { Board } from '../data/board.ts';
+import { useNow } from '../data/now.ts';
+import { taskPanelActions } from '../extension-points.ts';
+import { nameOf } from '../names.ts';
+import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
+import { TaskAttachments } from './attachments.tsx';
+import { TaskComments } from './comments.tsx';
+import { DoctorMenu } from './doctor-menu.tsx';
+import { TaskDocumentSection } from './document-section.tsx';
+import { TaskFields } from './fields.tsx';
+import { TaskHistory } from './history.tsx';
+import { PatientSection } from './patient-section.tsx';
+
+interface Props {
+  board: Board;
+  /** "10000001:…": the doctor and the task's uuid. */
+  taskKey: string;
+  onOpen(task: Pick<TaskRecord, 'doctorCode' | 'uuid'>): void;
+  onClose(): void;
+}
+
+/** One task with all that belongs to it, beside the board. What is in it belongs to the doctor of the task. */
+export function TaskPanel({ board, taskKey, onOpen, onClose }: Props) {
+  const { t } = useTranslation();
+  const [doctor = '', uuid = ''] = taskKey.split(':');
+  const detail = useAnswer('get-task', { uuid }, { doctor, placeholderData: (before) => before });
+  return (
+    <WindowDoctor value={doctor}>
+      <SidePanel aria-label={t('tasks.board.task', 'Tâche')}>
+        <Answered by={detail}>{(task) => <OpenTask {...{ board, task, onOpen, onClose }} />}</Answered>
+      </SidePanel>
+    </WindowDoctor>
+  );
+}
+
+export interface SectionProps {
+  board: Board;
+  task: TaskDetail;
+  now: number;
+  change(...changes: TaskChangeInput[]): Promise<boolean>;
+  onOpen(task: Pick<TaskRecord, 'doctorCode' | 'uuid'>): void;
+}
+
+function OpenTask({ board, task, onOpen, onClose }: { task: TaskDetail } & Omit<Props, 'taskKey'>) {
+  const { t } = useTranslation();
+  const now = useNow();
+  const { settings } = board.settings.data!;
+  const [isFollowUp, setIsFollowUp] = useState(false);
+  const { uuid } = task;
+  const update = useAction('update-task', {
+    // Two people edited one text: what was typed stays in the field.
+    onError: (error) =>
+      notifyError(
+        error instanceof Refusal && error.code === 'changed_meanwhile'
+          ? new ExplainedError(
+              t(
+                'tasks.board.errors.textChanged',
+                'Quelqu’un d’autre a changé ce texte. Comparez, puis enregistrez de nouveau.',
+              ),
+            )
+          : error,
+      ),
+  });
+  const remove = useAction('delete-task', { onSuccess: onClose });
+  const change = (...changes: TaskChangeInput[]) =>
+    update.mutateAsync({ uuid, changes }).then(
+      () => true,
+      () => false,
+    );
+  const finish = async () => {
+    if (!(await change({ kind: 'done' }))) return;
+    onClose();
+    notifyWithAction(t('tasks.board.toastDone', 'Tâche terminée : {{title}}', { title: task.title }), {
+      label: t('tasks.board.undo', 'Annuler'),
+      run: () => change({ kind: 'reopen' }),
+    });
+  };
+  const askRemoval = async () => {
+    const hasDocument = task.document && !task.patient;
+    const isSure = await confirm({
+      title: t('tasks.board.confirmDeleteTask', 'Supprimer cette tâche ?'),
+      message: hasDocument
+        ? t(
+            'tasks.board.confirmDeleteTaskDoc',
+            'Le document « {{name}} », qui n’est dans aucun dossier, est supprimé avec elle.',
+            {
+              name: task.document!.name,
+            },
+          )
+        : t('tasks.board.confirmDeleteTaskText', '« {{title}} » disparaît pour tout le cabinet.', {
+            title: task.title,
+          }),
+      yes: t('tasks.board.delete', 'Supprimer'),
+    });
+    if (isSure) remove.mutate({ uuid });
+  };
+  const section: SectionProps = { board, task, now, change, onOpen };
+
+  return (
+    <Stack gap="md">
+      <Group justify="space-between" wrap="nowrap">
+        <Text size="sm" c="dimmed" truncate>
+          {placeName(task, settings, (item) => nameOf(item, t))}
+        </Text>
+        <Group gap="xs" wrap="nowrap">
+          {board.doctors.length > 1 && <DoctorMenu {...section} />}
+          <Menu position="bottom-end">
+            <Menu.Target>
+              <ActionIcon aria-label={t('tasks.board.menu', 'Autres actions')}>
+                <IconDots size={18} />
+              </ActionIcon>
+            </Menu.Target>
+            <Menu.Dropdown>
+              <Menu.Item onClick={() => setIsFollowUp(true)}>
+                {t('tasks.board.followUp', 'Nouvelle tâche à la suite…')}
+              </Menu.Item>
+              <Menu.Item color="red" onClick={askRemoval}>
+                {t('tasks.board.delete', 'Supprimer')}
+              </Menu.Item>
+            </Menu.Dropdown>
+          </Menu>
+          <ActionIcon aria-label={t('ui.close', 'Fermer')} onClick={onClose}>
+            <IconX size={18} />
+          </ActionIcon>
+        </Group>
+      </Group>
+
+      <PatientSection {...section} />
+      {task.document && <TaskDocumentSection {...section} />}
+      <AutosaveInput
+        aria-label={t('tasks.board.title', 'Titre')}
+        value={task.title}
+        maxLength={LONGEST_TITLE}
+        isNeeded
+        onSave={(title) => change({ kind: 'title', title, was: task.title })}
+      />
+      <AutosaveInput
+        isLong
+        aria-label={t('tasks.board.description', 'Description')}
+        placeholder={t('tasks.board.descPh', 'Que faut-il savoir ou faire ?')}
+        value={task.description}
+        maxLength={LONGEST_DESCRIPTION}
+        onSave={(description) => change({ kind: 'description', description, was: task.description })}
+      />
+      <TaskFields {...section} />
+      <Group gap="sm">
+        {task.doneAt ? (
+          <Button
+            variant="default"
+            leftSection={<IconRotate size={16} />}
+            onClick={() => change({ kind: 'reopen' })}
+          >
+            {t('tasks.board.reopen', 'Rouvrir')}
+          </Button>
+        ) : (
+          <Button leftSection={<IconCheck size={16} />} loading={update.isPending} onClick={finish}>
+            {t('tasks.board.doneBtn', 'Terminer')}
+          </Button>
+        )}
+        <Slots point={taskPanelActions} props={{ task }} />
+      </Group>
+      <TaskAttachments {...section} />
+      <TaskComments {...section} />
+      <LinkedTasks {...section} />
+      <TaskHistory {...section} />
+      {isFollowUp && (
+        <NewTaskDialog
+          board={board}
+          given={{
+            doctorCode: task.doctorCode,
+            patientId: task.patient?.id,
+            boardUuid: task.boardUuid,
+            linkedFromUuid: uuid,
+          }}
+          onClose={() => setIsFollowUp(false)}
+          onCreated={onOpen}
+        />
+      )}
+    </Stack>
+  );
+}
+
+function LinkedTasks({ task, onOpen }: SectionProps) {
+  const { t } = useTranslation();
+  const linked = [...(task.linkedFrom ? [task.linkedFrom] : []), ...task.linked];
+  if (!linked.length) return null;
+  return (
+    <section>
+      <Text component="h3" size="sm" fw={600}>
+        {t('tasks.board.linked', 'Tâches liées')}
+      </Text>
+      {linked.map(({ uuid, title, doneAt }) => (
+        <Button
+          key={uuid}
+          variant="subtle"
+          size="compact-sm"
+          justify="start"
+          fullWidth
+          leftSection={doneAt && <IconCheck size={14} />}
+          onClick={() => onOpen({ uuid, doctorCode: task.doctorCode })}
+        >
+          {title}
+        </Button>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,176 @@
+import { Button, Group, NumberInput, Popover, Select, Stack, Text } from '@mantine/core';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { localDay } from '#shared/dates.ts';
+import type { RepeatRule } from '#shared/tasks/task.ts';
+import { moveFocus } from '../../ui/arrow-keys.ts';
+import { DateField } from '../../ui/date-field.tsx';
+import { TimeField } from '../../ui/time-field.tsx';
+import { relativeTime, repetitionInWords } from '../board/times.ts';
+import type { Preset } from './when.ts';
+
+type Repeat = Pick<RepeatRule, 'n' | 'unit'>;
+
+interface Props {
+  target: (open: () => void) => ReactNode;
+  presets: readonly Preset[];
+  value: string | null;
+  /** The time of day that a chosen day begins with. */
+  defaultTime: string;
+  /** Removes the time. */
+  clearLabel: string;
+  onChange(at: string | null): void;
+  /** For a time that may come again. */
+  repeat?: { value: Repeat | null; onChange(rule: Repeat | null): void };
+}
+
+/** Chooses a moment: a usual one, or any day and time. */
+export function WhenPicker({ target, presets, value, defaultTime, clearLabel, onChange, repeat }: Props) {
+  const { t } = useTranslation();
+  const [isOpen, setIsOpen] = useState(false);
+  const now = new Date();
+  const take = (at: string | null) => {
+    setIsOpen(false);
+    onChange(at);
+  };
+  return (
+    <Popover opened={isOpen} onChange={setIsOpen} position="bottom-start" trapFocus returnFocus width="21rem">
+      <Popover.Target>
+        <span>{target(() => setIsOpen(!isOpen))}</span>
+      </Popover.Target>
+      <Popover.Dropdown>
+        <Stack gap="xs" onKeyDown={(event) => moveFocus(event, 'button[data-preset]')}>
+          {presets.map(({ key, label, timeFrom }) => {
+            const at = timeFrom(now)?.toISOString();
+            return (
+              at && (
+                <Button
+                  key={key}
+                  data-preset
+                  variant={at === value ? 'light' : 'subtle'}
+                  color="gray"
+                  justify="space-between"
+                  rightSection={
+                    <Text size="sm" c="dimmed">
+                      {relativeTime(at, now.getTime(), t)}
+                    </Text>
+                  }
+                  onClick={() => take(at)}
+                >
+                  {t(label.key, label.french)}
+                </Button>
+              )
+            );
+          })}
+          <FreeTime {...{ value, defaultTime }} onApply={take} />
+          {repeat && <RepeatField {...repeat} />}
+          {value && (
+            <Button variant="subtle" onClick={() => take(null)}>
+              {clearLabel}
+            </Button>
+          )}
+        </Stack>
+      </Popover.Dropdown>
+    </Popover>
+  );
+}
+
+function FreeTime({
+  value,
+  defaultTime,
+  onApply,
+}: Pick<Props, 'value' | 'defaultTime'> & { onApply(at: string): void }) {
+  const { t } = useTranslation();
+  const start = value && Date.parse(value) > Date.now() ? new Date(value) : null;
+  const [day, setDay] = useState<string | null>(start && localDay(start));
+  const [time, setTime] = useState(start?.toTimeString().slice(0, 5) ?? defaultTime);
+  const [isPast, setIsPast] = useState(false);
+  const apply = () => {
+    const at = new Date(`${day}T${time}:00`);
+    if (at.getTime() <= Date.now()) return setIsPast(true);
+    onApply(at.toISOString());
+  };
+  return (
+    <Group gap="xs" align="end" wrap="nowrap">
+      <DateField
+        label={t('tasks.board.pre_custom', 'Un autre jour')}
+        value={day}
+        after={localDay()}
+        error={isPast && t('tasks.board.errLater', 'Ce moment est passé.')}
+        onChange={(chosen) => {
+          setDay(chosen);
+          setIsPast(false);
+        }}
+      />
+      <TimeField aria-label={t('tasks.board.time', 'Heure')} w="5rem" value={time} onChange={setTime} />
+      <Button variant="default" disabled={!day} onClick={apply}>
+        {t('tasks.board.apply', 'Choisir')}
+      </Button>
+    </Group>
+  );
+}
+
+const usual: Repeat[] = [
+  { n: 1, unit: 'day' },
+  { n: 1, unit: 'week' },
+  { n: 2, unit: 'week' },
+  { n: 1, unit: 'month' },
+  { n: 3, unit: 'month' },
+  { n: 1, unit: 'year' },
+];
+const keyOfRule = ({ n, unit }: Repeat) => `${n} ${unit}`;
+
+function RepeatField({ value, onChange }: NonNullable<Props['repeat']>) {
+  const { t } = useTranslation();
+  const isUsual = !value || usual.some((rule) => keyOfRule(rule) === keyOfRule(value));
+  const [isOwn, setIsOwn] = useState(!isUsual);
+  const units = {
+    day: t('tasks.board.unitN_day', 'jours'),
+    week: t('tasks.board.unitN_week', 'semaines'),
+    month: t('tasks.board.unitN_month', 'mois'),
+    year: t('tasks.board.unitN_year', 'ans'),
+  };
+  return (
+    <>
+      <Select
+        label={t('tasks.board.repeat', 'Répéter')}
+        comboboxProps={{ withinPortal: false }}
+        allowDeselect={false}
+        value={isOwn ? 'own' : value ? keyOfRule(value) : 'none'}
+        data={[
+          { value: 'none', label: t('tasks.board.repeatNone', 'Une seule fois') },
+          ...usual.map((rule) => ({ value: keyOfRule(rule), label: repetitionInWords(rule, t) })),
+          { value: 'own', label: t('tasks.board.repeatN', 'Tous les …') },
+        ]}
+        onChange={(chosen) => {
+          setIsOwn(chosen === 'own');
+          if (chosen !== 'own') onChange(usual.find((rule) => keyOfRule(rule) === chosen) ?? null);
+        }}
+      />
+      {isOwn && (
+        <Group gap="xs" wrap="nowrap">
+          <NumberInput
+            aria-label={t('tasks.board.repeatN', 'Tous les …')}
+            w="5rem"
+            min={1}
+            max={99}
+            allowDecimal={false}
+            defaultValue={value?.n}
+            onBlur={({ currentTarget }) => {
+              const n = Number(currentTarget.value);
+              if (n >= 1 && n <= 99) onChange({ n, unit: value?.unit ?? 'week' });
+            }}
+          />
+          <Select
+            aria-label={t('tasks.board.unit', 'Unité')}
+            comboboxProps={{ withinPortal: false }}
+            allowDeselect={false}
+            value={value?.unit ?? 'week'}
+            data={Object.entries(units).map(([unit, label]) => ({ value: unit, label }))}
+            onChange={(unit) => onChange({ n: value?.n ?? 1, unit: unit as Repeat['unit'] })}
+          />
+        </Group>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,33 @@
+import { Button, Group } from '@mantine/core';
+import { notifications } from '@mantine/notifications';
+
+let last = 0;
+
+/** Tells what happened, with a button for what can be done about it. It replaces the last notice of its group. */
+export function notifyWithAction(
+  message: string,
+  { label, run, group, color = 'green' }: { label: string; run(): unknown; group?: string; color?: string },
+): void {
+  const id = group ?? `action ${++last}`;
+  notifications.hide(id);
+  notifications.show({
+    id,
+    color,
+    autoClose: 7000,
+    message: (
+      <Group gap="md" wrap="nowrap">
+        {message}
+        <Button
+          size="compact-sm"
+          variant="light"
+          onClick={() => {
+            notifications.hide(id);
+            void run();
+          }}
+        >
+          {label}
+        </Button>
+      </Group>
+    ),
+  });
+}

@@ -1,0 +1,47 @@
+import { afterEach, expect, test } from 'vitest';
+import type { Application } from './application.ts';
+import { startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+let application: Application;
+afterEach(() => application.stop());
+
+test('a task is created, moved, commented and finished by keyboard, and comes back', async () => {
+  application = await startApplication(addPractice);
+  const page = await application.openPage('/tasks');
+  await page.waitForSelector('[role=tab] ::-p-text(Cabinet)');
+  await page.locator('[role=tab] ::-p-text(Cabinet)').click();
+  await page.locator('button ::-p-text(Nouvelle tâche)').click();
+  await page.waitForSelector('[role=dialog] input');
+  await page.keyboard.type('Rappeler Mme Muller');
+  await page.keyboard.press('Enter');
+
+  // The new task is open beside the board.
+  await page.waitForSelector('aside textarea');
+  const columnOf = () =>
+    page.$eval('[data-task]', (card) => card.closest('section')!.getAttribute('aria-label'));
+  expect(await columnOf()).toBe('À faire');
+  await page.focus('[data-task]');
+  await page.keyboard.down('Control');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.up('Control');
+  await expect.poll(columnOf).toBe('En cours');
+  expect(await page.evaluate(() => document.activeElement?.hasAttribute('data-task'))).toBe(true);
+
+  await page.focus('aside [aria-label="Commenter"]');
+  await page.keyboard.type('Sans réponse à 10 h');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('aside [aria-label=Commentaires] ::-p-text(Sans réponse à 10 h)');
+
+  // A colleague's window hears of it.
+  const other = await application.openPage('/tasks');
+  await other.locator('[role=tab] ::-p-text(Cabinet)').click();
+  await other.waitForSelector('[data-task] ::-p-text(Rappeler Mme Muller)');
+  const titles = () =>
+    other.evaluate(() => [...document.querySelectorAll('[data-task]')].map(({ textContent }) => textContent));
+  await page.bringToFront();
+  await page.locator('aside button ::-p-text(Terminer)').click();
+  await expect.poll(titles).toEqual([]);
+  await page.locator('button ::-p-text(Annuler)').click();
+  await expect.poll(titles).toEqual([expect.stringContaining('Rappeler Mme Muller')]);
+});
