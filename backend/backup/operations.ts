@@ -62,12 +62,12 @@ export const backupOperations = {
     }),
   }),
 
-  /** Why nothing can be saved for now, or null. */
-  'get-read-only-state': operation('GET settings/database/read-only', {
+  /** Why nothing can be saved for now, or that the database is damaged. */
+  'get-database-problem': operation('GET settings/database/problem', {
     needs: 'user',
     reads: 'databases',
-    run: (_, { db: { readOnly } }) =>
-      readOnly && { code: readOnly.code, savedAs: readOnly.detail.savedAs as string | undefined },
+    run: (_, { db: { problem } }) =>
+      problem && { code: problem.code, savedAs: problem.detail.savedAs as string | undefined },
   }),
 
   /** What everybody is warned of. */

@@ -1,6 +1,6 @@
 import { withAfterCommit } from './after-commit.ts';
 import type { DoctorCode } from './doctor-code.ts';
-import type { Refusal } from './refusal.ts';
+import { Refusal } from './refusal.ts';
 import { Connection, type ConnectionOptions, type Statement } from './sqlite.ts';
 
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
@@ -65,6 +65,7 @@ export class Database {
   readonly #statements = new Map<string, Statement>();
 
   #readOnly: Refusal | null = null;
+  #isDamaged = false;
 
   readonly file: string;
 
@@ -84,6 +85,11 @@ export class Database {
     return this.#readOnly;
   }
 
+  /** What everybody who works with the database must know, or null. */
+  get problem(): Refusal | null {
+    return this.#readOnly ?? (this.#isDamaged ? new Refusal('database_damaged') : null);
+  }
+
   /** From now on, writes throw this refusal. Null permits them again. */
   setReadOnly(because: Refusal | null): void {
     this.#readOnly = because;
@@ -92,25 +98,29 @@ export class Database {
 
   all<Row>(strings: Template, ...parts: readonly (Value | Sql)[]): Row[] {
     const { text, values } = sql(strings, ...parts);
-    return this.#prepare(text).all(...values.map(bindable)) as Row[];
+    return this.#execute(text, (statement) => statement.all(...values.map(bindable))) as Row[];
   }
 
   get<Row>(strings: Template, ...parts: readonly (Value | Sql)[]): Row | undefined {
     const { text, values } = sql(strings, ...parts);
-    return this.#prepare(text).get(...values.map(bindable)) as Row | undefined;
+    return this.#execute(text, (statement) => statement.get(...values.map(bindable))) as Row | undefined;
   }
 
   /** Returns the first column of the first row. */
   value<Type>(strings: Template, ...parts: readonly (Value | Sql)[]): Type | undefined {
     const { text, values } = sql(strings, ...parts);
-    const row = this.#prepare(text).get(...values.map(bindable)) as Record<string, Type> | undefined;
+    const row = this.#execute(text, (statement) => statement.get(...values.map(bindable))) as
+      | Record<string, Type>
+      | undefined;
     return row && Object.values(row)[0];
   }
 
   run(strings: Template, ...parts: readonly (Value | Sql)[]): { changes: number; id: number } {
     if (this.#readOnly) throw this.#readOnly;
     const { text, values } = sql(strings, ...parts);
-    const { changes, lastInsertRowid } = this.#prepare(text).run(...values.map(bindable));
+    const { changes, lastInsertRowid } = this.#execute(text, (statement) =>
+      statement.run(...values.map(bindable)),
+    );
     return { changes, id: lastInsertRowid };
   }
 
@@ -128,6 +138,15 @@ export class Database {
   close(): void {
     this.#statements.clear();
     this.#connection.close();
+  }
+
+  #execute<Result>(text: string, run: (statement: Statement) => Result): Result {
+    try {
+      return run(this.#prepare(text));
+    } catch (error) {
+      this.#isDamaged ||= /^SQLITE_(CORRUPT|NOTADB)/.test(String(Object(error).code));
+      throw error;
+    }
   }
 
   #prepare(text: string): Statement {

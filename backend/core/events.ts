@@ -12,7 +12,7 @@ export interface Changes {
   installation: undefined;
   /** A row of a doctor's settings table. */
   settings: { key: string };
-  /** A database can only be read for now, or can be written again. */
+  /** A database can only be read for now, can be written again, or is damaged. */
   databases: undefined;
   /** Long work started, progressed, ended or failed. */
   work: { key: string };

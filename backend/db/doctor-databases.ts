@@ -21,6 +21,9 @@ const open = new Map<string, Database>();
 /** A database that was opened on a full disk takes writes again once there is so much room, in bytes. */
 const ENOUGH_ROOM = 10_000_000;
 
+/** The databases whose damage the windows have heard of. */
+const toldDamaged = new WeakSet<Database>();
+
 const keptClosed = new Set<string>();
 
 /** While a restore is half undone, the doctor's files must be neither opened nor created. */
@@ -61,6 +64,10 @@ export async function checkDatabaseFiles(): Promise<void> {
   for (const [name, db] of open) {
     const doctor = DoctorCode.from(name);
     await checkFile(doctor, db);
+    if (db.problem?.code === 'database_damaged' && !toldDamaged.has(db)) {
+      toldDamaged.add(db);
+      announce('databases', doctor);
+    }
     if (db.readOnly?.code !== 'disk_full' || !hasRoom(db.file)) continue;
     // The next use opens it to write.
     closeDatabase(doctor);

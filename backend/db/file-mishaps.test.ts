@@ -44,7 +44,7 @@ test.each([
 
     expect(await ask('get-doctor')).toMatchObject({ name: 'Typed after the loss' });
     expect(statSync(`${db.file}-wal`, { throwIfNoEntry: false })?.size ?? 0).toBe(0);
-    const state = await ask('get-read-only-state');
+    const state = await ask('get-database-problem');
     const saved = new Database(state!.savedAs!, { readonly: true });
     expect(saved.value`SELECT name FROM doctors`).toBe('Typed after the loss');
     saved.close();
@@ -60,7 +60,7 @@ test('writes go on once the file is back', async () => {
   renameSync(`${folder}0`, folder);
   await checkDatabaseFiles();
   await ask(write, change);
-  expect(await ask('get-read-only-state')).toBeNull();
+  expect(await ask('get-database-problem')).toBeNull();
 });
 
 test.each(['patients', 'users'])('damage to the table "%s" is called by its name', async (table) => {
@@ -75,6 +75,8 @@ test.each(['patients', 'users'])('damage to the table "%s" is called by its name
   writeFileSync(file, bytes);
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await expect(ask('search-patients', { q: 'Weber' })).rejects.toThrow('database_damaged');
+  if (table === 'patients')
+    expect(await ask('get-database-problem')).toMatchObject({ code: 'database_damaged' });
 });
 
 /** Only root may mount a small disk. */
@@ -107,7 +109,7 @@ test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
     const reader = readingConnection(databaseOf(doctor).file);
     expect(reader.value`SELECT name FROM doctors`).toBe('Médecin');
     await expect(ask(write, change)).rejects.toThrow('disk_full');
-    expect(await ask('get-read-only-state')).toMatchObject({ code: 'disk_full' });
+    expect(await ask('get-database-problem')).toMatchObject({ code: 'disk_full' });
 
     rmSync(join(disk, 'filler'));
     spawnSync('mount', ['-o', 'remount,size=50m', disk]);

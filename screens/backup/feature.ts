@@ -68,7 +68,7 @@ export const backup = defineFeature({
       load: async () => (await import('./backup-alert.tsx')).BackupAlert,
     }),
     headerItems.add({
-      load: async () => (await import('./read-only-notice.tsx')).ReadOnlyNotice,
+      load: async () => (await import('./database-notice.tsx')).DatabaseNotice,
     }),
     headerItems.add({
       load: async () => (await import('./files-restore-indicator.tsx')).FilesRestoreIndicator,

@@ -3,23 +3,29 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { Refusal } from '../data/bridge.ts';
 import { notifyWarning } from '../data/notifications.ts';
 import { useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Dialog } from '../ui/dialog.tsx';
 
-/** Says in every window that nothing can be saved for now, and why. */
-export function ReadOnlyNotice() {
+/** Says in every window that nothing can be saved for now, or that the database is damaged, and what to do. */
+export function DatabaseNotice() {
   const { t } = useTranslation();
   const { isClient } = useInstallation();
   const [isOpen, setOpen] = useState(false);
-  const { data: state } = useAnswer('get-read-only-state', {});
-  const reason = state && refusalText(state.code);
+  const { data, error } = useAnswer('get-database-problem', {});
+  // The damage may be where the users are, and then no call is answered.
+  const isDamaged = [data?.code, error instanceof Refusal && error.code].includes('database_damaged');
+  const code = isDamaged ? 'database_damaged' : data?.code;
+  const reason = code && refusalText(code);
   useEffect(() => (reason ? notifyWarning(reason) : undefined), [reason]);
 
   if (!reason) return null;
-  const title = t('database.readOnly', 'Lecture seule');
+  const title = isDamaged
+    ? t('database.damaged', 'Données endommagées')
+    : t('database.readOnly', 'Lecture seule');
   return (
     <>
       <Button
@@ -32,12 +38,12 @@ export function ReadOnlyNotice() {
       </Button>
       <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>
         <Text>{reason}</Text>
-        {state.savedAs && (
+        {data?.savedAs && (
           <Text mt="sm" style={{ overflowWrap: 'anywhere' }}>
-            {t('database.savedAs', 'Tout ce qui était enregistré est gardé dans {{savedAs}}', state)}
+            {t('database.savedAs', 'Tout ce qui était enregistré est gardé dans {{savedAs}}', data)}
           </Text>
         )}
-        {state.savedAs && !isClient && (
+        {(data?.savedAs || isDamaged) && !isClient && (
           <Group justify="end" mt="lg">
             <Button
               variant="default"
