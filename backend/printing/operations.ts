@@ -138,7 +138,16 @@ export const printingOperations = {
 const spool = (pdf: Uint8Array, printer: string, options: PrintOptions) =>
   desktop()
     .printers.print(pdf, { ...options, printer: printer === 'default' ? undefined : printer })
-    .catch((error: Error) => refuse('print_refused', { reason: error.message }));
+    .catch(({ message }: Error) => {
+      for (const [code, words] of complaints) if (words.test(message)) refuse(code);
+      refuse('print_refused', { reason: message });
+    });
+
+/** The spooler complains in English, whatever the language of the practice. */
+const complaints = [
+  ['printer_missing', /does not exist|no default destination|unknown (printer|destination)/i],
+  ['printing_not_running', /scheduler|unable to connect|connection refused|lp is missing/i],
+] as const;
 
 /** The browser fills the two spans. It would write the date too, but in the system's language. */
 export const pageHeaderTemplate = () => `<div style="position:fixed;top:5px;right:28px;font-size:10px">

@@ -62,7 +62,8 @@ function sendToSpooler(pdf: Uint8Array, options: PrintOptions = {}): Promise<voi
     ...(dots ? ['-o', `printer-resolution=${dots}dpi`] : []),
   ];
   return new Promise((resolve, reject) => {
-    const spooler = execFile('lp', choices, (error, _output, complaint) => {
+    const env = { ...process.env, LC_ALL: 'C' };
+    const spooler = execFile('lp', choices, { env }, (error, _output, complaint) => {
       if (!error) resolve();
       else if (error.code === 'ENOENT') reject(new Error('lp is missing: install the package cups-client'));
       else reject(new Error(complaint.trim().replace(/^lp: (Error - )?/, '') || error.message));

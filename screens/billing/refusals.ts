@@ -27,6 +27,11 @@ export const refusals = {
     'interfacePage.paymentMethodInUse',
     'Des factures utilisent ce moyen de paiement ; il ne peut pas être supprimé.',
   ),
+  printer_missing: text('printers.missing', 'Cette imprimante n’existe plus. Choisissez-en une autre.'),
+  printing_not_running: text(
+    'printers.notRunning',
+    'Le service d’impression de cet ordinateur ne répond pas.',
+  ),
   print_refused: text('printers.refused', 'L’imprimante n’a pas accepté le document : {{reason}}'),
   invoice_not_found: text('invoiceHistory.notFound', 'Cette facture n’existe plus.'),
   invoice_paid: text(

@@ -1,6 +1,6 @@
 import { Paper, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { type CnsCodeLine, quantityOf } from '#shared/billing/act-line.ts';
+import { type CnsCodeLine, quantityOf, totalOf } from '#shared/billing/act-line.ts';
 import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { printedDay } from '#shared/dates.ts';
 import { cents } from '#shared/money.ts';
@@ -24,6 +24,14 @@ export function BilledActs({ acts }: { acts: readonly CnsCodeLine[] }) {
             </Table.Tr>
           ))}
         </Table.Tbody>
+        <Table.Tfoot>
+          <Table.Tr>
+            <Table.Th scope="row" colSpan={4}>
+              {t('invoiceStep1.total', 'Total')}
+            </Table.Th>
+            <Table.Th ta="end">{shownAmount(totalOf(acts))} €</Table.Th>
+          </Table.Tr>
+        </Table.Tfoot>
       </Table>
     </Paper>
   );
