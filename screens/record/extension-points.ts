@@ -33,6 +33,9 @@ export const documentEmailDialog = extensionPoint<Slot<DocumentEmailProps>>();
 /** Small lines under a document of the doctor's own history. */
 export const documentNotes = extensionPoint<Slot<{ patientId: number; document: HistoryDocument }>>();
 
+/** What belongs to a consultation of the doctor's own history, under its lines. */
+export const consultationNotes = extensionPoint<Slot<{ consultationId: number; host: RowHost }>>();
+
 /** What lies over the whole record, such as the drop zone for files. */
 export const recordOverlays = extensionPoint<Slot<{ patientId: number }>>();
 

@@ -1,7 +1,16 @@
+import type { TaskRecord } from '#shared/tasks/task.ts';
 import { useAnswer } from '../data/operations.ts';
 import { useHasPage } from '../shell/context.ts';
 
 export const BOARD = '/tasks';
+
+/** Where a task stands beside its board. */
+export const boardPathOf = ({
+  doctorCode,
+  uuid,
+  boardUuid,
+}: Pick<TaskRecord, 'doctorCode' | 'uuid'> & { boardUuid?: string }): string =>
+  `${BOARD}?${new URLSearchParams({ ...(boardUuid && { view: boardUuid }), task: `${doctorCode}:${uuid}` })}`;
 
 /** The practice's settings, once there is a board. */
 export const useBoardSettings = () =>
@@ -9,3 +18,10 @@ export const useBoardSettings = () =>
 
 /** Whether the practice works with the task board. */
 export const useIsBoardOn = (): boolean => useBoardSettings()?.enabled === true;
+
+/** The patient's tasks, also the finished ones, while the practice works with the board. */
+export const usePatientTasks = (patientId: number) =>
+  useAnswer('list-patient-tasks', { patientId, includeDone: true }, { enabled: useIsBoardOn() });
+
+/** The category of tasks in a patient's history. */
+export const TASKS = 'Tasks';

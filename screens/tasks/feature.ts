@@ -2,9 +2,11 @@ import { IconLayoutKanban } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
+import { patientActions } from '../patients/extension-points.ts';
+import { consultationNotes, historyKinds } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { useIsBoardOn } from './board-state.ts';
+import { TASKS, useIsBoardOn, usePatientTasks } from './board-state.ts';
 
 export const tasks = defineFeature({
   pages: [
@@ -38,6 +40,15 @@ export const tasks = defineFeature({
     },
   ],
   extensions: [
+    historyKinds.add({
+      categories: [{ key: TASKS, label: text('historyColumn.tasks', 'Tâches') }],
+      useAddition: usePatientTasks,
+      load: async () => (await import('./record/task-rows.tsx')).taskRows,
+    }),
+    consultationNotes.add({
+      load: async () => (await import('./record/patient-tasks.tsx')).ConsultationTask,
+    }),
+    patientActions.add({ load: async () => (await import('./record/patient-tasks.tsx')).NewPatientTask }),
     incomingReplacements.add({ useIsOn: useIsBoardOn }),
     incomingPageNotices.add({
       load: async () => (await import('./settings/switch-banner.tsx')).OldListSwitchBanner,

@@ -5,7 +5,9 @@ import {
 } from '#shared/records/consultations.ts';
 import { CONSULTATIONS, consultationCategory } from '#shared/records/layout/categories.ts';
 import { useRequest } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { measuresLine } from '../consultation/measures-line.ts';
+import { consultationNotes } from '../extension-points.ts';
 import { useRestoreConsultation } from '../store/record.ts';
 import { ConsultationDialog } from './consultation-dialog.tsx';
 import type { HistoryLine, HistoryRows, RowContext } from './history-kind.ts';
@@ -32,6 +34,9 @@ export const consultationRows: HistoryRows<Consultation> = {
       delete: () => request('delete-consultation-data', { id: record.id }),
     };
   },
+
+  Attachment: ({ item, host }) =>
+    item.origin ? null : <Slots point={consultationNotes} props={{ consultationId: item.record.id, host }} />,
 };
 
 /** One line per text, by ascending type id. Types that are switched off are shown too. */

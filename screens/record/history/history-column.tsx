@@ -36,8 +36,11 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
     return history.items?.filter(({ categories }) => !limit || categories.some((key) => limit.includes(key)));
   }, [history.items, block]);
   const ofCategory = useMemo(
-    () => (admitted && category !== ALL_CATEGORIES ? itemsOfCategory(admitted, category) : admitted),
-    [admitted, category],
+    () =>
+      category === ALL_CATEGORIES
+        ? admitted?.filter(({ isShownElsewhere }) => limitedCategories(block) || !isShownElsewhere)
+        : admitted && itemsOfCategory(admitted, category),
+    [admitted, category, block],
   );
   const texts = useDocumentTexts(patientId, searched.trim());
   const documentText = t('historyColumn.searchDocumentText', 'Texte du document');
@@ -236,7 +239,11 @@ const partNames: Record<string, Wording> = {
 };
 
 /** An incomplete history must not pass for the whole one. */
-function Failures({ own, others }: Pick<ReturnType<typeof useHistoryItems>, 'own' | 'others'>) {
+function Failures({
+  own,
+  others,
+  added,
+}: Pick<ReturnType<typeof useHistoryItems>, 'own' | 'others' | 'added'>) {
   const { t } = useTranslation();
   const { colleagues = [], failed = [] } = others.data ?? {};
   const names = others.error
@@ -253,6 +260,12 @@ function Failures({ own, others }: Pick<ReturnType<typeof useHistoryItems>, 'own
           part={[...new Set(parts)].map(({ key, french }) => t(key, french)).join(', ')}
           retry={own.refetch}
         />
+      )}
+      {added.map(
+        ({ error, refetch }, index) =>
+          error && (
+            <ReadFailure key={index} part={t('historyColumn.parts.tasks', 'les tâches')} retry={refetch} />
+          ),
       )}
       {names.length > 0 && (
         <ReadFailure

@@ -3,11 +3,15 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
+import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
 import { historyKinds } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useBmiFormula } from '../store/record.ts';
-import type { HistoryItem } from './history-kind.ts';
+import type { AddedMembers, HistoryItem } from './history-kind.ts';
+
+/** The rows wait so long for what is added to them. It then comes later. */
+const LONGEST_WAIT_MS = 1000;
 
 /** The patient's own and the colleagues' rows, newest first. `items` is undefined until the own history is there. */
 export function useHistoryItems(patientId: number) {
@@ -22,12 +26,17 @@ export function useHistoryItems(patientId: number) {
     gcTime: Infinity,
   });
   const own = useOwnHistory(patientId);
+  // The list of kinds never changes, so the hooks are called in a fixed order.
+  const added = declared.flatMap((kind) => kind.useAddition?.(patientId) ?? []);
+  const additions = added.map(({ data }) => data);
+  const hasWaited = useDelayElapsed(LONGEST_WAIT_MS);
+  const isComplete = hasWaited || !added.some(({ isLoading }) => isLoading);
   const others = useColleaguesHistory(patientId);
   // An answer without colleagues must not rebuild the rows.
   const colleagues = others.data?.colleagues.length ? others.data.colleagues : undefined;
   const items = useMemo(() => {
-    if (!own.data || !kinds.data) return undefined;
-    const itemsOf = (history: PatientAggregateHistory, origin: Origin | null): HistoryItem[] =>
+    if (!own.data || !kinds.data || !isComplete) return undefined;
+    const itemsOf = (history: PatientAggregateHistory & AddedMembers, origin: Origin | null): HistoryItem[] =>
       kinds.data.flatMap((rows) =>
         rows
           .entries(history, { t, bmiFormula, letterPreviewChars })
@@ -36,9 +45,10 @@ export function useHistoryItems(patientId: number) {
     const ofColleagues = (colleagues ?? []).flatMap((history) =>
       itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
     );
-    return [...itemsOf(own.data, null), ...ofColleagues].sort(newestFirst);
-  }, [own.data, colleagues, kinds.data, t, bmiFormula, letterPreviewChars]);
-  return { items, own, others, failed: [own, kinds].find(({ error, data }) => error && !data) };
+    const all: PatientAggregateHistory & AddedMembers = Object.assign({}, own.data, ...additions);
+    return [...itemsOf(all, null), ...ofColleagues].sort(newestFirst);
+  }, [own.data, colleagues, kinds.data, isComplete, t, bmiFormula, letterPreviewChars, ...additions]);
+  return { items, own, others, added, failed: [own, kinds].find(({ error, data }) => error && !data) };
 }
 
 const timeOf = ({ date }: HistoryItem) =>

@@ -1,6 +1,8 @@
+import type { UseQueryResult } from '@tanstack/react-query';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
+import type { TaskRecord } from '#shared/tasks/task.ts';
 import type { Text } from '../../data/text.ts';
 
 /** One kind of row in a patient's history, as a manifest adds it to `historyKinds`. */
@@ -9,12 +11,19 @@ export interface HistoryKind {
   categories: readonly { key: string; label: Text }[];
   /** A hook: the categories that the practice has named itself. They come last, as a group. */
   useOwnCategories?(): { key: string; label: string }[];
+  /** A hook: what the doctor's own history gets besides, with an answer of its own because it changes often. */
+  useAddition?(patientId: number): HistoryAddition;
   load(): Promise<HistoryRows>;
 }
 
+export interface AddedMembers {
+  tasks?: readonly TaskRecord[];
+}
+export type HistoryAddition = Pick<UseQueryResult<AddedMembers>, 'data' | 'error' | 'isLoading' | 'refetch'>;
+
 export interface HistoryRows<Record = unknown> {
   /** Turns one doctor's history into rows. It runs for the whole history, so costly work belongs in `lines`. */
-  entries(history: PatientAggregateHistory, context: RowContext): HistoryEntry<Record>[];
+  entries(history: PatientAggregateHistory & AddedMembers, context: RowContext): HistoryEntry<Record>[];
   /** A hook that runs while a row's menu is open. `menuOf` then decides which of the actions the row allows. */
   useActions(item: HistoryItem<Record>, host: RowHost): RowActions;
   /** Drawn under the row's lines, such as a file's thumbnail. */
@@ -35,6 +44,8 @@ export interface HistoryEntry<Record = unknown> {
   /** Local time, "YYYY-MM-DD HH:mm:ss". */
   date: string | null;
   categories: readonly string[];
+  /** Another row of the whole history shows it already, so that it appears only in its categories. */
+  isShownElsewhere?: boolean;
   /** The name of the document, after the date. */
   title?: string;
   /** States such as "Envoyé". */

@@ -31,7 +31,7 @@ export const TaskBoardPage = () => <BoardPage isPractice={false} />;
 export const PracticeTaskBoardPage = () => <BoardPage isPractice />;
 
 function BoardPage({ isPractice }: { isPractice: boolean }) {
-  const board = useBoard(isPractice);
+  const board = useBoard({ isPractice });
   return (
     <Answered by={board.settings}>
       {() => (board.isLoading && !board.tasks.length ? <Loading /> : <LoadedBoard board={board} />)}

@@ -91,18 +91,19 @@ const marks: Record<string, string> = { high: '↑', low: '↓' };
 const valueInWords = ({ flag, name, value, unit }: LabSummary['first'][number]) =>
   [marks[flag] ?? '!', name, value, unit].filter(Boolean).join(' ');
 
+export const abnormalValues = ({ first }: LabSummary): string => first.map(valueInWords).join(', ');
+
 /** The values that the laboratory marks as abnormal. */
 export function AbnormalValues({ summary }: { summary: LabSummary | null }) {
   const { t } = useTranslation();
   if (!summary || summary.count <= 0) return null;
-  const all = summary.first.map(valueInWords).join(', ');
   const title = t('tasks.board.flaggedN', {
     count: summary.count,
     defaultValue_one: '{{count}} valeur anormale',
     defaultValue_other: '{{count}} valeurs anormales',
   });
   return (
-    <Group gap="xs" wrap="nowrap" title={`${title} : ${all}`}>
+    <Group gap="xs" wrap="nowrap" title={`${title} : ${abnormalValues(summary)}`}>
       <Badge size="sm" color="red" flex="none">
         {summary.count}
       </Badge>

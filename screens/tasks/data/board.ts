@@ -12,8 +12,11 @@ export type TaskSettings = AnswerOf<'get-task-settings'>['settings'];
 export const keyOf = ({ doctorCode, uuid }: Pick<TaskRecord, 'doctorCode' | 'uuid'>): string =>
   `${doctorCode}:${uuid}`;
 
-/** The doctors whose tasks the page shows: the window's own, or with `isPractice` all of the practice. */
-export function useBoard(isPractice: boolean) {
+/**
+ * The doctors whose tasks the page shows: the window's own, or with `isPractice` all of the practice. A dialog about one
+ * task leaves out the others.
+ */
+export function useBoard({ isPractice = false, withTasks = true }) {
   const own = use(WindowDoctor);
   const { doctors: known } = useInstallation();
   const codes = useMemo(
@@ -25,7 +28,7 @@ export function useBoard(isPractice: boolean) {
     'get-task-context',
     codes.map((doctor) => ({ doctor, input: {} })),
   );
-  const open = useOpenTasks(codes);
+  const open = useOpenTasks(withTasks ? codes : []);
   const answers = contexts.map(({ data }) => data);
   const doctors = useMemo(
     () => answers.filter((data): data is TaskDoctor => !!data && !data.archived),

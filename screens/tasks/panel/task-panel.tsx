@@ -34,18 +34,27 @@ interface Props {
   taskKey: string;
   onOpen(task: Pick<TaskRecord, 'doctorCode' | 'uuid'>): void;
   onClose(): void;
+  /** Leads to the task on its board, from elsewhere. */
+  onShowBoard?(task: TaskRecord): void;
 }
 
-/** One task with all that belongs to it, beside the board. What is in it belongs to the doctor of the task. */
-export function TaskPanel({ board, taskKey, onOpen, onClose }: Props) {
+/** One task beside the board. */
+export function TaskPanel(props: Props) {
   const { t } = useTranslation();
+  return (
+    <SidePanel aria-label={t('tasks.board.task', 'Tâche')}>
+      <TaskDetails {...props} />
+    </SidePanel>
+  );
+}
+
+/** One task with all that belongs to it. What is in it belongs to the doctor of the task. */
+export function TaskDetails({ taskKey, ...props }: Props) {
   const [doctor = '', uuid = ''] = taskKey.split(':');
   const detail = useAnswer('get-task', { uuid }, { doctor, placeholderData: (before) => before });
   return (
     <WindowDoctor value={doctor}>
-      <SidePanel aria-label={t('tasks.board.task', 'Tâche')}>
-        <Answered by={detail}>{(task) => <OpenTask {...{ board, task, onOpen, onClose }} />}</Answered>
-      </SidePanel>
+      <Answered by={detail}>{(task) => <OpenTask {...props} task={task} />}</Answered>
     </WindowDoctor>
   );
 }
@@ -58,7 +67,13 @@ export interface SectionProps {
   onOpen(task: Pick<TaskRecord, 'doctorCode' | 'uuid'>): void;
 }
 
-function OpenTask({ board, task, onOpen, onClose }: { task: TaskDetail } & Omit<Props, 'taskKey'>) {
+function OpenTask({
+  board,
+  task,
+  onOpen,
+  onClose,
+  onShowBoard,
+}: { task: TaskDetail } & Omit<Props, 'taskKey'>) {
   const { t } = useTranslation();
   const now = useNow();
   const { settings } = board.settings.data!;
@@ -128,6 +143,11 @@ function OpenTask({ board, task, onOpen, onClose }: { task: TaskDetail } & Omit<
               </ActionIcon>
             </Menu.Target>
             <Menu.Dropdown>
+              {onShowBoard && (
+                <Menu.Item onClick={() => onShowBoard(task)}>
+                  {t('tasks.board.openBoard', 'Voir sur le tableau')}
+                </Menu.Item>
+              )}
               <Menu.Item onClick={() => setIsFollowUp(true)}>
                 {t('tasks.board.followUp', 'Nouvelle tâche à la suite…')}
               </Menu.Item>
