@@ -276,7 +276,8 @@ test('a user added by any road has an identifier across the doctors', () => {
 test('tasks whose comments were miscounted reach every board again, under one change number', () => {
   const db = upgraded(
     173,
-    `UPDATE tasks_state SET change_no = 41;
+    `INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('', '', '', '', '1');
+    UPDATE tasks_state SET change_no = 41;
     INSERT INTO tasks (id, uuid, comments_count, change_no, created_at) VALUES
       (1, 'a', 2, 5, ''), (2, 'b', 9, 6, ''), (3, 'c', 1, 7, ''), (4, 'd', 3, 8, '');
     INSERT INTO task_comments (task_id, kind, created_at, deleted_at) VALUES
