@@ -68,7 +68,7 @@ test('a corrected patient joins the wave, which is sent once, paused and resumed
   await press('Envoyer 3 e-mails');
   await shows('3 invités');
 
-  await page.locator('label ::-p-text(Campagnes)').click();
+  await page.locator('[role=tab] ::-p-text(Campagnes)').click();
   await shows('En relecture');
   await page.locator('button[aria-label="Actualiser"]:enabled').click();
   await press('Mettre en pause');

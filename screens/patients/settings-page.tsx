@@ -64,6 +64,8 @@ function ActivePatients() {
     descending: order?.descending,
   };
   const found = useAnswer('find-patients', search, { placeholderData: keepPreviousData });
+  const isWithoutPatients =
+    found.data?.length === 0 && !found.isPlaceholderData && !q.trim() && !filters.length;
   return (
     <>
       <MainAction>
@@ -82,8 +84,21 @@ function ActivePatients() {
             })}
         </Text>
       </Group>
-      {/* The table stays when it is empty, since its headings hold the filters. */}
-      <Answered by={{ ...found, data: found.data && { ids: found.data } }}>
+      {/* The table stays when a filter finds nobody, since its headings hold the filters. */}
+      <Answered
+        by={{ ...found, data: found.data && (isWithoutPatients ? null : { ids: found.data }) }}
+        empty={
+          <Empty
+            action={
+              <Button variant="default" onClick={() => openForm({})}>
+                {t('patientsPage.add', 'Nouveau patient')}
+              </Button>
+            }
+          >
+            {t('patientsPage.none', 'Aucun patient pour l’instant')}
+          </Empty>
+        }
+      >
         {({ ids }) => (
           <>
             <LongTable<PatientListRow>

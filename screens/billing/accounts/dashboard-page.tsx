@@ -9,6 +9,7 @@ import {
   SimpleGrid,
   Stack,
   Table,
+  Tabs,
   Text,
   Title,
 } from '@mantine/core';
@@ -150,14 +151,12 @@ function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) 
   return (
     <Card p="md">
       <Group justify="space-between" mb="md">
-        <SegmentedControl
-          value={kind}
-          onChange={setKind}
-          data={[
-            { value: 'payments', label: t('dashboard.paymentHistory', 'Paiements') },
-            { value: 'invoices', label: t('dashboard.invoiceHistory', 'Factures') },
-          ]}
-        />
+        <Tabs value={kind} onChange={(chosen) => setKind(chosen as typeof kind)}>
+          <Tabs.List aria-label={title}>
+            <Tabs.Tab value="payments">{t('dashboard.paymentHistory', 'Paiements')}</Tabs.Tab>
+            <Tabs.Tab value="invoices">{t('dashboard.invoiceHistory', 'Factures')}</Tabs.Tab>
+          </Tabs.List>
+        </Tabs>
         <SegmentedControl
           value={period}
           onChange={setPeriod}
@@ -168,7 +167,11 @@ function Chart({ days, today }: { days: readonly DayFigures[]; today: string }) 
           ]}
         />
       </Group>
-      <BarChart title={title} bars={bars} format={inEuros} height="clamp(12rem, 28vh, 19rem)" />
+      {bars.some(({ value }) => value) ? (
+        <BarChart title={title} bars={bars} format={inEuros} height="clamp(12rem, 28vh, 19rem)" />
+      ) : (
+        <Text c="dimmed">{t('dashboard.noAmounts', 'Aucun montant sur cette période.')}</Text>
+      )}
     </Card>
   );
 }

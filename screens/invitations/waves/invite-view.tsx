@@ -1,4 +1,4 @@
-import { ActionIcon, Badge, SegmentedControl, Text, Tooltip } from '@mantine/core';
+import { ActionIcon, Badge, Tabs, Text, Tooltip } from '@mantine/core';
 import { IconRefresh } from '@tabler/icons-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -39,43 +39,28 @@ export function InvitePatientsView(scope: InviteScope) {
   return (
     <WorkspacePage
       actions={
-        <>
-          <SegmentedControl
-            aria-label={t('doctorSettings.invitePatients', 'Inviter les patients')}
-            data={[
-              { value: 'invite', label: t('inviteWave.invite', 'Inviter') },
-              {
-                value: 'campaigns',
-                label: (
-                  <span className={classes.tab}>
-                    {t('invitePatients.tabCampaigns', 'Campagnes')}
-                    {active > 0 && (
-                      <Badge size="sm" flex="none">
-                        {active}
-                      </Badge>
-                    )}
-                  </span>
-                ),
-              },
-            ]}
-            value={tab}
-            onChange={(chosen) => setTab(chosen as Tab)}
-          />
-          <Tooltip label={refresh}>
-            <ActionIcon
-              variant="default"
-              size="lg"
-              aria-label={refresh}
-              loading={running === 'refresh'}
-              disabled={running !== null || query.isFetching}
-              onClick={() => run('refresh', () => query.refetch())}
-            >
-              <IconRefresh size={16} />
-            </ActionIcon>
-          </Tooltip>
-        </>
+        <Tooltip label={refresh}>
+          <ActionIcon
+            variant="default"
+            size="lg"
+            aria-label={refresh}
+            loading={running === 'refresh'}
+            disabled={running !== null || query.isFetching}
+            onClick={() => run('refresh', () => query.refetch())}
+          >
+            <IconRefresh size={16} />
+          </ActionIcon>
+        </Tooltip>
       }
     >
+      <Tabs value={tab} onChange={(chosen) => setTab(chosen as Tab)}>
+        <Tabs.List aria-label={t('doctorSettings.invitePatients', 'Inviter les patients')}>
+          <Tabs.Tab value="invite">{t('inviteWave.invite', 'Inviter')}</Tabs.Tab>
+          <Tabs.Tab value="campaigns" rightSection={active > 0 && <Badge size="sm">{active}</Badge>}>
+            {t('invitePatients.tabCampaigns', 'Campagnes')}
+          </Tabs.Tab>
+        </Tabs.List>
+      </Tabs>
       <Answered by={query}>
         {(data) => (
           <Invitations
