@@ -175,11 +175,21 @@ export interface TrayEntry {
   run(): void;
 }
 
+export interface FoundProgram {
+  running: boolean;
+  /** It has a window. */
+  found: boolean;
+  focused: boolean;
+  exePath: string | null;
+}
+
 export interface SystemLinks {
   isDark(): Promise<boolean>;
   onThemeChange(listener: (dark: boolean) => void): () => void;
   /** Returns the mount points of the removable drives. */
   removableDrives(): Promise<string[]>;
+  /** Windows only: finds a running program by its file's name, and raises its window if asked. */
+  findProgram(wanted: { name: string; raise: boolean }): Promise<FoundProgram>;
   /** Returns true if the system applied the setting. */
   openAtLogin(wanted: boolean): Promise<boolean>;
   /**

@@ -4,6 +4,8 @@ import { watcherRounds } from './folders/watcher.ts';
 import { closeInbox, fileWaitingGroups, openInbox } from './inbox/inbox.ts';
 import { inboxOperations } from './inbox/operations.ts';
 import { imagingOperations } from './operations.ts';
+import { programOperations } from './programs/operations.ts';
+import { removeOldTransferFiles } from './programs/vdds.ts';
 import { receiverOperations } from './receiver/operations.ts';
 import { applyReceiverSettings, closeReceiver } from './receiver/receiver.ts';
 import { tabletOperations } from './tablet/operations.ts';
@@ -15,12 +17,14 @@ export const imaging = defineFeature({
     ...receiverOperations,
     ...folderOperations,
     ...tabletOperations,
+    ...programOperations,
   },
   changes: ['imaging-inbox', 'imaging-receiver', 'imaging-folders'],
   jobs: [
     { name: 'imaging_inbox', when: '* * * * *', run: fileWaitingGroups },
     { name: 'external_scan_worker', when: '* * * * *', run: () => watcherRounds.start() },
   ],
+  prepare: removeOldTransferFiles,
   start() {
     openInbox();
     watcherRounds.open();

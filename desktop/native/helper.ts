@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { FileFilter, PageSize, Printer, PrintOptions } from '../desktop.ts';
+import type { FileFilter, FoundProgram, PageSize, Printer, PrintOptions } from '../desktop.ts';
 import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
 import windows from './windows.ps1?raw';
@@ -24,6 +24,8 @@ export interface Requests {
   watchSession(input: object): null;
   /** Lets the session end, once everything is saved. */
   endSession(input: object): null;
+  /** Windows only. */
+  findProgram(input: { name: string; raise: boolean }): FoundProgram;
   /** Windows only, like the next two: other systems use a file and the spooler's commands. */
   openAtLogin(input: { name: string; command: string; wanted: boolean }): boolean;
   listPrinters(input: object): Printer[];

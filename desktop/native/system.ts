@@ -26,6 +26,7 @@ export function systemLinks(helper: Helper, applicationName: string, dataFolder:
       return () => themeListeners.delete(listener);
     },
     removableDrives: () => helper.request('removableDrives', {}),
+    findProgram: (wanted) => helper.request('findProgram', wanted),
     openAtLogin: (wanted) => openAtLogin(helper, applicationName, dataFolder, wanted),
     showTray: (menu) =>
       helper.watch(

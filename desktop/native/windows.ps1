@@ -64,6 +64,25 @@ $requests = @{
     }
   }
 
+  findProgram = {
+    param($wanted)
+    $name = [IO.Path]::GetFileNameWithoutExtension($wanted.name)
+    $found = @(Get-Process -Name $name -ErrorAction SilentlyContinue)
+    $shown = $found | Where-Object { $_.MainWindowHandle -ne 0 } | Select-Object -First 1
+    $process = if ($shown) { $shown } else { $found | Select-Object -First 1 }
+    $focused = $false
+    if ($shown -and $wanted.raise) {
+      $import = '[DllImport(' + [char]34 + 'user32.dll' + [char]34 + ')] public static extern bool '
+      $windows = Add-Type -PassThru -Namespace Vuzo -Name Windows -MemberDefinition (
+        $import + 'SetForegroundWindow(IntPtr window);' +
+        $import + 'ShowWindow(IntPtr window, int how);' +
+        $import + 'IsIconic(IntPtr window);')
+      if ($windows::IsIconic($shown.MainWindowHandle)) { $null = $windows::ShowWindow($shown.MainWindowHandle, 9) }
+      $focused = $windows::SetForegroundWindow($shown.MainWindowHandle)
+    }
+    @{ running = $found.Count -gt 0; found = [bool]$shown; focused = $focused; exePath = $process.Path }
+  }
+
   isDark = { Test-Dark }
   watchTheme = { }
   showTray = {

@@ -19,6 +19,17 @@ export const imaging = defineFeature({
       order: 165,
       load: async () => (await import('./imaging-page.tsx')).ImagingPage,
     },
+    {
+      path: '/settings/imaging-link',
+      title: text('miscPage.imagingLink', 'Logiciels dentaires (DBSWIN, Sidexis, VistaSoft, DS-Win)'),
+      icon: IconDental,
+      group: hubGroups.practice,
+      about: text('about.imagingLink', 'Ouvrir le patient dans le logiciel dentaire de ce poste'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 166,
+      load: async () => (await import('./programs/imaging-link-page.tsx')).ImagingLinkSettingsPage,
+    },
   ],
   refusals: {
     no_images: text('imaging.noImages', 'Cet envoi ne contient aucune image.'),
@@ -26,6 +37,9 @@ export const imaging = defineFeature({
   },
   extensions: [
     patientActions.add({ load: async () => (await import('./tablet-button.tsx')).TabletButton }),
+    patientActions.add({
+      load: async () => (await import('./programs/program-buttons.tsx')).ImagingProgramButtons,
+    }),
     alerts.add({
       useCount: () =>
         (useAnswer('count-dicom-questions', {}).data ?? 0) +

@@ -1,0 +1,96 @@
+import { z } from 'zod';
+import { type ImagingLinkResult, type ImagingProgram, imagingProgramKeys } from '#shared/imaging/programs.ts';
+import { desktop } from '../../core/desktop.ts';
+import { shortText } from '../../core/fields.ts';
+import { operation } from '../../core/operation.ts';
+import { changeProgram, getImagingLinkConfig, programFields } from './config.ts';
+import { openDswin, probeDswin } from './dswin.ts';
+import { type ImagingPatient, patientField } from './patient.ts';
+import { openInSidexis, probeSidexis } from './sidexis.ts';
+import { openThroughVdds } from './vdds.ts';
+import { detectVddsPrograms } from './vdds-registry.ts';
+
+const needs = 'settings.access';
+const program = z.enum(imagingProgramKeys);
+
+/** How each program is shown a patient. */
+const openers: Record<ImagingProgram, (patient: ImagingPatient) => Promise<ImagingLinkResult>> = {
+  dbswin: (patient) => openThroughVdds('dbswin', patient, tellLater('dbswin')),
+  vistasoft: (patient) => openThroughVdds('vistasoft', patient, tellLater('vistasoft')),
+  sidexis: openInSidexis,
+  dswin: openDswin,
+};
+
+const tellLater = (of: ImagingProgram) => (failure: ImagingLinkResult) =>
+  desktop().send('all', 'imaging-link-result', { program: of, ...failure });
+
+/** A double click opens a patient once. */
+const DOUBLE_CLICK_MS = 2000;
+const openedAt = new Map<ImagingProgram, number>();
+
+/** They concern the programs beside this window, also on a client. */
+export const programOperations = {
+  'get-imaging-programs': operation('desktop', {
+    needs: 'start-page',
+    reads: 'installation',
+    run: () => ({ ...getImagingLinkConfig(), isWindows: process.platform === 'win32' }),
+  }),
+
+  'set-imaging-program': operation('desktop', {
+    needs,
+    input: { program, ...z.object(programFields).partial().shape },
+    run({ program, ...changes }) {
+      const given = Object.entries(changes).filter(([, value]) => value !== undefined);
+      changeProgram(program, Object.fromEntries(given));
+    },
+  }),
+
+  'open-in-imaging-program': operation('desktop', {
+    needs: 'patients.profile',
+    input: { program, patient: patientField },
+    async run({ program, patient }): Promise<ImagingLinkResult> {
+      const now = Date.now();
+      if (now - (openedAt.get(program) ?? 0) < DOUBLE_CLICK_MS) return { ok: true };
+      openedAt.set(program, now);
+      return openers[program](patient);
+    },
+  }),
+
+  /** What this computer offers to each of them. */
+  'probe-imaging-programs': operation('desktop', {
+    needs,
+    reads: 'installation',
+    async run() {
+      const { vddsIniPath, programs } = getImagingLinkConfig();
+      return {
+        vdds: detectVddsPrograms(vddsIniPath),
+        sidexis: probeSidexis(programs.sidexis),
+        dswin: await probeDswin(programs.dswin.exePath),
+      };
+    },
+  }),
+
+  'choose-imaging-program': operation('desktop', {
+    needs,
+    async run() {
+      const filters = [
+        { name: 'Programmes', extensions: ['exe'] },
+        { name: '*', extensions: ['*'] },
+      ];
+      const [path] = await desktop().dialogs.open({ filters });
+      return path ?? null;
+    },
+  }),
+
+  'show-imaging-file': operation('desktop', {
+    needs,
+    input: { path: shortText.min(1) },
+    run: ({ path }) =>
+      desktop()
+        .shell.showInFolder(path)
+        .then(
+          () => true,
+          () => false,
+        ),
+  }),
+};
