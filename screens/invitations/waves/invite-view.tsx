@@ -53,7 +53,7 @@ export function InvitePatientsView(scope: InviteScope) {
         </Tooltip>
       }
     >
-      <Tabs value={tab} onChange={(chosen) => setTab(chosen as Tab)}>
+      <Tabs mb="md" value={tab} onChange={(chosen) => setTab(chosen as Tab)}>
         <Tabs.List aria-label={t('doctorSettings.invitePatients', 'Inviter les patients')}>
           <Tabs.Tab value="invite">{t('inviteWave.invite', 'Inviter')}</Tabs.Tab>
           <Tabs.Tab value="campaigns" rightSection={active > 0 && <Badge size="sm">{active}</Badge>}>
