@@ -6,6 +6,7 @@ import { patientTables } from '../patients/patients.ts';
 import { receiveSoon, repeatArrival, resumeArrivals } from './arrivals/arrivals.ts';
 import { attachmentOperations } from './attachments.ts';
 import { followNotices } from './changes/finish.ts';
+import { seedDemo } from './demo/demo.ts';
 import {
   followDocument,
   joinTasksOfPatients,
@@ -28,6 +29,7 @@ export const tasks = defineFeature({
   operations: { ...taskOperations, ...settingsOperations, ...attachmentOperations, ...moveOperations },
   changes: ['tasks'],
   outbox: [repeatArrival, finishMove, markPages, forwardResult],
+  demo: { step: 'tasks', weight: 1, seed: seedDemo },
   start: resumeArrivals,
   extensions: [
     patientTables.add({ table: 'tasks', category: 'other', title: 'Tâche' }),

@@ -4,6 +4,7 @@ import { text } from '../data/text.ts';
 import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
 import { patientActions } from '../patients/extension-points.ts';
 import { consultationNotes, historyKinds } from '../record/extension-points.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { TASKS, useIsBoardOn, usePatientTasks } from './board-state.ts';
@@ -49,6 +50,7 @@ export const tasks = defineFeature({
       load: async () => (await import('./record/patient-tasks.tsx')).ConsultationTask,
     }),
     patientActions.add({ load: async () => (await import('./record/patient-tasks.tsx')).NewPatientTask }),
+    demoSteps.add({ step: 'tasks', label: text('demo.tasks', 'Leurs tâches') }),
     incomingReplacements.add({ useIsOn: useIsBoardOn }),
     incomingPageNotices.add({
       load: async () => (await import('./settings/switch-banner.tsx')).OldListSwitchBanner,

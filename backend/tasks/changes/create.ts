@@ -33,6 +33,10 @@ export const newTask = {
   sourceRef: z.string().trim().max(200).nullish(),
 };
 export type NewTask = z.output<z.ZodObject<typeof newTask>>;
+export type NewTaskInput = z.input<z.ZodObject<typeof newTask>>;
+
+/** Fills in what a task made by the back end itself leaves out. */
+export const newTaskOf = (given: NewTaskInput): NewTask => z.object(newTask).parse(given);
 
 /** A document has one task: a second one for it completes the first. */
 export function createTask(
