@@ -16,13 +16,15 @@ export async function bench() {
     const [many, few] = [addDoctor('10000001'), addDoctor('10000002')];
     seedTasks(many.db, 5000);
     seedTasks(few.db, 50);
-    const changeAndList = ({ ask }: typeof many) => async () => {
-      const { task } = await ask('update-task', {
-        uuid: 'task-7',
-        changes: [{ kind: 'due', dueAt: new Date().toISOString() }],
-      });
-      await ask('list-open-tasks', { since: task.changeNo - 1 });
-    };
+    const changeAndList =
+      ({ ask }: typeof many) =>
+      async () => {
+        const { task } = await ask('update-task', {
+          uuid: 'task-7',
+          changes: [{ kind: 'due', dueAt: new Date().toISOString() }],
+        });
+        await ask('list-open-tasks', { since: task.changeNo - 1 });
+      };
     await changeAndList(many)();
 
     const uuids = Array.from({ length: 5000 }, (_, index) => `task-${index + 1}`);

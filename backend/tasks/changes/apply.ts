@@ -5,7 +5,6 @@ import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
 import { columnsOf, type TaskChanges, taskTime } from '../store/change-tasks.ts';
-import { requireSettled } from '../store/moving.ts';
 import { filedPages, readTask, type TaskRow } from '../store/rows.ts';
 import { finishTask, reopenTask } from './finish.ts';
 import { takeBackNote, writeNote } from './notes.ts';
@@ -23,7 +22,7 @@ export function changeTask(
   change: TaskChange,
   around: Surroundings,
 ): TaskRow {
-  requireSettled(changes.data, task);
+  changes.requireSettled(task);
   const effect = effects[change.kind] as Effect | undefined;
   if (effect) return effect(changes, task, change as never, around);
   return changes.update(task, columnsOf(patchOf(changes, task, change, around)));

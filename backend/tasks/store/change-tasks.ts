@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { TaskAuthor, TaskEvent } from '#shared/tasks/task.ts';
 import type { TaskPatch } from '#shared/tasks/task-changes.ts';
-import { type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
+import { refuse } from '../../core/refusal.ts';
+import { listMoving } from './moving.ts';
 import type { TaskRow } from './rows.ts';
 
 /** The columns that a caller may write. The rest is counted and stamped here. */
@@ -36,6 +38,7 @@ export class TaskChanges {
   readonly data: DoctorData;
   readonly #changed = new Set<string>();
   #changeNo: number | undefined;
+  #moving: ReadonlySet<string> | undefined;
 
   constructor(
     { doctor, db }: DoctorData,
@@ -61,13 +64,22 @@ export class TaskChanges {
       uuid,
       change_no: isOver ? 0 : this.changeNo,
     });
-    return this.#changedRow(null, uuid);
+    return this.#changedTo(null, this.db.get<TaskRow>`SELECT * FROM tasks WHERE uuid = ${uuid}`!);
   }
 
   /** Writes the given fields, and returns the row as it is then. */
   update(task: TaskRow, fields: TaskFields): TaskRow {
-    update(this.db, 'tasks', task.id, { updated_at: taskTime(), ...fields, change_no: this.changeNo });
-    return this.#changedRow(task, task.uuid);
+    const values = { updated_at: taskTime(), ...fields, change_no: this.changeNo };
+    return this.#changedTo(
+      task,
+      this.db.get<TaskRow>`UPDATE tasks SET ${sql.set(values)} WHERE id = ${task.id} RETURNING *`!,
+    );
+  }
+
+  /** Refuses while the task is on its way to a colleague. */
+  requireSettled({ uuid }: TaskRow): void {
+    this.#moving ??= listMoving(this.data);
+    if (this.#moving.has(uuid)) refuse('task_moving');
   }
 
   /** Makes every window read a task again, because something that it shows has changed elsewhere. */
@@ -191,9 +203,8 @@ export class TaskChanges {
     this.#changed.add(task.uuid);
   }
 
-  #changedRow(before: TaskRow | null, uuid: string): TaskRow {
-    const after = this.db.get<TaskRow>`SELECT * FROM tasks WHERE uuid = ${uuid}`!;
-    this.#changed.add(uuid);
+  #changedTo(before: TaskRow | null, after: TaskRow): TaskRow {
+    this.#changed.add(after.uuid);
     runHooks('task-changed', this.db, { doctor: this.data.doctor, before, after });
     return after;
   }

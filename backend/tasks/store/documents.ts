@@ -29,5 +29,6 @@ export const listTasksOfFileRoot = (db: Database, rootId: number): TaskRow[] =>
     ORDER BY id`;
 
 /** A task is done once its documents are read, and they are read once it is done. */
-export const markTaskFiles = (data: DoctorData, task: TaskRow, isRead: boolean): void =>
-  markNoticesOfFiles(data, listTaskRootFiles(data.db, task), isRead);
+export function markTaskFiles(data: DoctorData, task: TaskRow, isRead: boolean): void {
+  if (task.file_id) markNoticesOfFiles(data, listTaskRootFiles(data.db, task), isRead);
+}

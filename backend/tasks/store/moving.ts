@@ -7,11 +7,16 @@ import type { TaskRow } from './rows.ts';
  * Whether a colleague has received the task, or pages of its scan, and the order to remove them here hasn't run yet.
  * What is written here meanwhile would be lost.
  */
-export const isMoving = ({ db, doctor }: DoctorData, { uuid }: Pick<TaskRow, 'uuid'>): boolean =>
-  [{ db }, ...otherDoctors(doctor)].some(
-    (each) =>
-      each.db.value`SELECT 1 FROM outbox WHERE key IN (${`task-move ${uuid}`}, ${`task-split ${uuid}`})` ===
-      1,
+export const isMoving = (data: DoctorData, { uuid }: Pick<TaskRow, 'uuid'>): boolean =>
+  listMoving(data).has(uuid);
+
+/** The uuids of all such tasks: hardly ever any. */
+export const listMoving = ({ db, doctor }: DoctorData): ReadonlySet<string> =>
+  new Set(
+    [{ db }, ...otherDoctors(doctor)].flatMap((each) =>
+      each.db.all<{ uuid: string }>`SELECT substr(key, instr(key, ' ') + 1) AS uuid FROM outbox
+        WHERE kind IN ('task-moved', 'task-split')`.map(({ uuid }) => uuid),
+    ),
   );
 
 export function requireSettled(data: DoctorData, task: Pick<TaskRow, 'uuid'>): void {
