@@ -1,8 +1,27 @@
+import { IconPlugConnected } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { useIsHealthNetDoctor } from './healthnet-doctor.ts';
+
+const gate = async () => (await import('./healthnet-gate.tsx')).HealthNetGate;
 
 export const healthnet = defineFeature({
+  pages: [
+    {
+      path: '/settings/healthnet',
+      title: text('healthNet.connection.title', 'Connexion HealthNet'),
+      icon: IconPlugConnected,
+      group: hubGroups.billing,
+      about: text('healthNet.connection.about', 'L’échange des demandes et des décomptes avec la CNS'),
+      under: '/misc',
+      needs: 'settings.access',
+      useIsListed: useIsHealthNetDoctor,
+      gate,
+      load: async () => (await import('./connection/connection-page.tsx')).HealthNetSettingsPage,
+    },
+  ],
   refusals: {
     'healthnet:locked': text(
       'healthNet.errors.locked',

@@ -31,6 +31,8 @@ export interface Page {
   needs?: Permission;
   /** Who gets a link to the page; everybody by default. */
   shownTo?: (installation: Installation) => boolean;
+  /** A hook: false takes the page out of the settings list, for what only some doctors need. */
+  useIsListed?: () => boolean;
   /** A wrapper that can hold the page back, such as agreements to be signed first. */
   gate?: () => Promise<ComponentType<PropsWithChildren>>;
   /**

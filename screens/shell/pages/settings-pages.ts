@@ -11,10 +11,17 @@ export interface PageGroup {
 /** The pages under a hub that this user may open, by group. The pages of a nested hub are listed in its place. */
 export function usePageGroups(hub: string | undefined): PageGroup[] {
   const installation = useInstallation();
-  const allowed = usePages().filter(
-    (page) =>
-      isOffered(page, installation) && canAccess(page, installation) && (installation.doctor || page.atStart),
-  );
+  // The pages never change, so neither does the order of these hooks.
+  const pages = usePages().map((page) => ({ page, isListed: useIsListed(page) }));
+  const allowed = pages
+    .filter(
+      ({ page, isListed }) =>
+        isListed &&
+        isOffered(page, installation) &&
+        canAccess(page, installation) &&
+        (installation.doctor || page.atStart),
+    )
+    .map(({ page }) => page);
   const under = (path: string): Page[] =>
     allowed.filter((page) => page.under === path).flatMap((page) => (page.isHub ? under(page.path) : page));
   const listed = hub ? under(hub) : [];
@@ -29,3 +36,5 @@ export function useSettingsHub(): string | undefined {
   const [top] = useBreadcrumbs();
   return top?.isHub && top.path;
 }
+
+const useIsListed = (page: Page): boolean => page.useIsListed?.() ?? true;

@@ -1,0 +1,48 @@
+import { Badge } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import type { HealthNetFile } from '#shared/healthnet/records.ts';
+import { DataTable } from '../../ui/data-table.tsx';
+import { Empty } from '../../ui/states.tsx';
+import { monthName } from '../names.ts';
+
+/** Requests and billing files, with the CNS's replies. */
+export function ExchangedFiles({ files }: { files: readonly HealthNetFile[] }) {
+  const { t } = useTranslation();
+  const exchanged = files.filter(({ state }) => state !== 'error');
+  return (
+    <DataTable
+      label={t('healthNet.connection.files', 'Fichiers échangés')}
+      rows={{ data: exchanged, error: null, isFetching: false, refetch: () => {} }}
+      keyOf={({ id }) => id}
+      empty={<Empty>{t('healthNet.connection.noFiles', 'Rien n’a encore été échangé.')}</Empty>}
+      columns={[
+        {
+          title: t('healthNet.sessions.date', 'Date'),
+          width: '7rem',
+          value: ({ sentAt, replyAt, createdAt }) => sentAt ?? replyAt ?? createdAt,
+          show: ({ sentAt, replyAt, createdAt }) => printedDay(dayOf(sentAt ?? replyAt ?? createdAt)),
+        },
+        { title: t('healthNet.files.kind', 'Type'), width: '7rem', value: ({ kind }) => kind },
+        {
+          title: t('healthNet.files.about', 'Concerne'),
+          value: ({ period, patientName }) => (period ? monthName(period) : patientName),
+        },
+        { title: t('healthNet.files.name', 'Fichier'), value: ({ name }) => name },
+        {
+          title: t('healthNet.files.state', 'État'),
+          width: '9rem',
+          value: ({ state }) => state,
+          show: ({ state }) =>
+            state === 'queued' && (
+              <Badge variant="light" color="gray">
+                {t('healthNet.status.queued', 'En attente d’envoi')}
+              </Badge>
+            ),
+        },
+      ]}
+    />
+  );
+}
+
+const dayOf = (moment: string) => localDay(parseMoment(moment) ?? undefined);
