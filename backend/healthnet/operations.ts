@@ -10,6 +10,7 @@ import { memoOperations } from './memos/operations.ts';
 import { printOperations } from './print/operations.ts';
 import { queryCnsFiles } from './records/files.ts';
 import { queryCnsMemos } from './records/memos.ts';
+import { queryCnsOrdonnances } from './records/ordonnances.ts';
 import { activeProblemsOf, healthNetOverview, loadHealthNetPatient } from './records/overview.ts';
 import { loadPatientsById } from './records/people.ts';
 import { listPrescribers } from './records/prescribers.ts';
@@ -43,6 +44,15 @@ const readOperations = {
     reads: 'patients',
     input: { query: shortText },
     run: ({ query }, { db }) => searchPatientCards(db, query).map(({ id, value }) => ({ id, label: value })),
+  }),
+  /** The prescriptions of all patients, without what was billed. */
+  'get-healthnet-courses': healthNetOperation('ordonnances', {
+    reads: ['healthnet', 'patients'],
+    run(_, { db }) {
+      const ordonnances = queryCnsOrdonnances(db);
+      const patientIds = ordonnances.map(({ patientId }) => patientId);
+      return { ordonnances, patients: loadPatientsById(db, patientIds) };
+    },
   }),
   'get-healthnet-overview': healthNetOperation('overview', {
     reads,

@@ -1,14 +1,23 @@
-import { IconPlugConnected } from '@tabler/icons-react';
+import { IconPlugConnected, IconUserHeart } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { useIsHealthNetDoctor } from './healthnet-doctor.ts';
+import { useAlertCount, useIsHealthNetDoctor } from './healthnet-doctor.ts';
 
 const gate = async () => (await import('./healthnet-gate.tsx')).HealthNetGate;
 
 export const healthnet = defineFeature({
   pages: [
+    {
+      path: '/healthnet',
+      title: text('healthNet.title', 'HealthNet'),
+      icon: IconUserHeart,
+      rail: { useIsShown: useIsHealthNetDoctor, useCount: useAlertCount },
+      order: 35,
+      gate,
+      load: async () => (await import('./page/healthnet-page.tsx')).HealthNetPage,
+    },
     {
       path: '/settings/healthnet',
       title: text('healthNet.connection.title', 'Connexion HealthNet'),
@@ -99,6 +108,9 @@ export const healthnet = defineFeature({
     'healthnet:server': text('healthNet.errors.server', 'L’adresse du serveur n’est pas valable.'),
   },
   extensions: [
+    accountOverlays.add({
+      load: async () => (await import('./modal-host.tsx')).HealthNetModalHost,
+    }),
     demoSteps.add({ step: 'healthnet', label: text('demo.healthnet', 'Les séances de la diététicienne') }),
   ],
 });

@@ -6,3 +6,9 @@ export function useIsHealthNetDoctor(): boolean {
   const { data } = useAnswer('get-doctor', {});
   return !!data && isHealthNetDoctor(data);
 }
+
+/** What of the exchange with the CNS waits for a decision. */
+export function useAlertCount(): number {
+  const { data } = useAnswer('get-healthnet-alerts', {}, { enabled: useIsHealthNetDoctor() });
+  return data ? data.contested + data.rejected : 0;
+}

@@ -72,15 +72,20 @@ export function StandaloneScanButton() {
 }
 
 /** Takes the first scanned page as an image. */
-export function ImageScanButton({ onImage }: { onImage(image: Blob): void }) {
+export const ImageScanButton = ({ onImage }: { onImage(image: Blob): void }) => (
+  <PagesScanButton onPages={([first]) => onImage(first!)} />
+);
+
+/** Takes the scanned pages as images. It is busy until `onPages` settles. */
+export function PagesScanButton({ onPages }: { onPages(pages: Blob[]): unknown }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const scan = useMutation({
     async mutationFn() {
       const { pageIds } = await makeRequest('scan-document', {}, doctor);
-      return readPage(pageIds[0]!, doctor).finally(() => discardPages(pageIds, doctor));
+      const pages = Promise.all(pageIds.map((pageId) => readPage(pageId, doctor)));
+      await onPages(await pages.finally(() => discardPages(pageIds, doctor)));
     },
-    onSuccess: (image) => onImage(image),
     onError: notifyError,
   });
   if (!useCanScan()) return null;

@@ -1,10 +1,11 @@
 import type { CnsCodeLine } from './act-line.ts';
 
-/** What act lines were made from, such as a pre-invoice. Its id may be given again, hence the moment. */
+/** What act lines were made from, such as a pre-invoice. */
 export interface LineSource {
   kind: string;
   id: number;
-  created_at: string;
+  /** Tells it from a later one to which its id was given again. Null where no id is. */
+  created_at: string | null;
 }
 
 /**

@@ -52,7 +52,12 @@ function Connection({ overview }: { overview: Overview }) {
       </Section>
       {!isFirst && (
         <Section title={t('healthNet.connection.files', 'Fichiers échangés')} wide="full">
-          <ExchangedFiles files={overview.files} />
+          <ExchangedFiles
+            files={overview.files.map((file) => ({
+              ...file,
+              patientId: overview.ordonnances.find(({ id }) => id === file.ordonnanceId)?.patientId,
+            }))}
+          />
         </Section>
       )}
     </>

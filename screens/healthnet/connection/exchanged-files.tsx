@@ -4,10 +4,20 @@ import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import type { HealthNetFile } from '#shared/healthnet/records.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { Empty } from '../../ui/states.tsx';
+import { openHealthNetModal } from '../modals.ts';
 import { monthName } from '../names.ts';
 
+/** A request leads to its patient's prescription, if that is still there. */
+type ExchangedFile = HealthNetFile & { patientId?: number };
+
+function open({ id, period, ordonnanceId, patientId }: ExchangedFile): void {
+  if (period) openHealthNetModal('file', { fileId: id });
+  else if (ordonnanceId && patientId)
+    openHealthNetModal('ordonnance', { patientId, ordonnanceId, tab: 'reponse' });
+}
+
 /** Requests and billing files, with the CNS's replies. */
-export function ExchangedFiles({ files }: { files: readonly HealthNetFile[] }) {
+export function ExchangedFiles({ files }: { files: readonly ExchangedFile[] }) {
   const { t } = useTranslation();
   const exchanged = files.filter(({ state }) => state !== 'error');
   return (
@@ -15,6 +25,7 @@ export function ExchangedFiles({ files }: { files: readonly HealthNetFile[] }) {
       label={t('healthNet.connection.files', 'Fichiers échangés')}
       rows={{ data: exchanged, error: null, isFetching: false, refetch: () => {} }}
       keyOf={({ id }) => id}
+      onOpen={open}
       empty={<Empty>{t('healthNet.connection.noFiles', 'Rien n’a encore été échangé.')}</Empty>}
       columns={[
         {

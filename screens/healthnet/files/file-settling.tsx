@@ -1,0 +1,91 @@
+import { Alert, Button, Group, Stack, Text, Textarea } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { HealthNetFile } from '#shared/healthnet/records.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { useAction } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
+import { Form } from '../../ui/form.tsx';
+
+/** What only the user can decide about a billing file: whether it arrived, or that the CNS has rejected it. */
+export function FileSettling({ file }: { file: HealthNetFile }) {
+  const { t } = useTranslation();
+  const [isRejecting, setRejecting] = useState(false);
+  const settle = useAction('settle-healthnet-billing');
+  const mayReject = (file.state === 'sent' && !file.replyAt) || file.upload === 'stopped';
+  return (
+    <Stack gap="lg">
+      {file.upload === 'unknown' && (
+        <Alert color="yellow">
+          <Text mb="sm">
+            {t(
+              'healthNet.files.unknown',
+              'La connexion s’est coupée pendant l’envoi. Demandez à la CNS si elle a reçu ce décompte.',
+            )}
+          </Text>
+          <Group gap="sm">
+            <Button
+              variant="default"
+              disabled={settle.isPending}
+              onClick={() => settle.mutate({ id: file.id, received: true })}
+            >
+              {t('healthNet.files.wasReceived', 'Elle l’a reçu')}
+            </Button>
+            <Button
+              variant="default"
+              disabled={settle.isPending}
+              onClick={() => settle.mutate({ id: file.id, received: false })}
+            >
+              {t('healthNet.files.notReceived', 'Non, le renvoyer')}
+            </Button>
+          </Group>
+        </Alert>
+      )}
+      {file.upload === 'stopped' && <Stopped reason={file.rejectReason} />}
+      {mayReject && !isRejecting && (
+        <Button variant="default" style={{ alignSelf: 'start' }} onClick={() => setRejecting(true)}>
+          {t('healthNet.files.reject', 'Rejeté par la CNS')}
+        </Button>
+      )}
+      {isRejecting && <Rejection id={file.id} onClose={() => setRejecting(false)} />}
+    </Stack>
+  );
+}
+
+function Stopped({ reason }: { reason: string | null }) {
+  const { t } = useTranslation();
+  const [, code, detail = ''] = reason?.split(':') ?? [];
+  return (
+    <Alert color="red">
+      {reason === 'referenceTaken'
+        ? t(
+            'healthNet.files.referenceTaken',
+            'Un décompte du même mois est déjà chez la CNS sous votre code. Un autre membre de l’association l’a envoyé, ou vous-même après la sauvegarde qui a été restaurée. Rejetez celui-ci pour en former un autre.',
+          )
+        : errorText(new Refusal(`healthnet:${code}`, { detail }))}
+    </Alert>
+  );
+}
+
+function Rejection({ id, onClose }: { id: number; onClose(): void }) {
+  const { t } = useTranslation();
+  const [reason, setReason] = useState('');
+  const reject = useAction('reject-healthnet-billing', { onSuccess: onClose });
+  return (
+    <Form
+      submit={t('healthNet.files.rejectConfirm', 'Noter le rejet')}
+      isFinal
+      onSubmit={() => reject.mutateAsync({ id, reason })}
+      onCancel={onClose}
+    >
+      <Textarea
+        label={t('healthNet.files.rejectReason', 'Motif donné par la CNS')}
+        autoFocus
+        autosize
+        minRows={3}
+        value={reason}
+        onChange={({ currentTarget }) => setReason(currentTarget.value)}
+      />
+    </Form>
+  );
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+import { Dialog } from '../ui/dialog.tsx';
+import { PrintPanel } from '../ui/print/print-panel.tsx';
+import { SheetPreview, SheetsWithPanel } from '../ui/print/sheet-preview.tsx';
+import { Answered, type QueryState } from '../ui/states.tsx';
+
+interface Props {
+  title: ReactNode;
+  by: QueryState<{ html: string; fileName: string }>;
+  /** Above the button that prints. */
+  head?: ReactNode;
+  /** Further actions, under that button. */
+  children?: ReactNode;
+  onPrinted?(): unknown;
+  onClose(): void;
+}
+
+/** Shows a sheet of the exchange with the CNS, to print it or to save it as a PDF. */
+export function SheetDialog({ title, by, head, children, onPrinted, onClose }: Props) {
+  return (
+    <Dialog onClose={onClose} size="sheet" title={title}>
+      <Answered by={by}>
+        {({ html, fileName }) => (
+          <SheetsWithPanel>
+            <SheetPreview html={html} />
+            <div>
+              {head}
+              <PrintPanel paper={async () => ({ html, fileName })} onPrinted={onPrinted ?? onClose}>
+                {children}
+              </PrintPanel>
+            </div>
+          </SheetsWithPanel>
+        )}
+      </Answered>
+    </Dialog>
+  );
+}
