@@ -1,12 +1,10 @@
 import { ActionIcon, Popover, TextInput, type TextInputProps } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
-import 'dayjs/locale/de';
-import 'dayjs/locale/fr';
-import 'dayjs/locale/lb';
 import { IconCalendar } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
+import './calendar-languages.ts';
 import { typedDay, typedLaterDay, typedNearDay, typedRecentDay } from './date-typing.ts';
 import { useHoldBack } from './hold-back.ts';
 

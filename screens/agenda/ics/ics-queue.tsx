@@ -11,6 +11,7 @@ import { text, type Text as Wording } from '../../data/text.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useInstallation } from '../../shell/context.ts';
+import '../../ui/calendar-languages.ts';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { longDay } from '../day-texts.ts';
@@ -110,7 +111,7 @@ function Entries({
 }
 
 function IcsQueueDayPicker({ day, onChange }: { day: string; onChange(day: string): void }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const choose = (chosen: string | null) => {
     setOpen(false);
@@ -128,7 +129,7 @@ function IcsQueueDayPicker({ day, onChange }: { day: string; onChange(day: strin
         </ActionIcon>
       </Popover.Target>
       <Popover.Dropdown>
-        <DatePicker value={day} defaultDate={day} highlightToday onChange={choose} />
+        <DatePicker locale={i18n.language} value={day} defaultDate={day} highlightToday onChange={choose} />
       </Popover.Dropdown>
     </Popover>
   );

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
+import '../../ui/calendar-languages.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
@@ -76,7 +77,7 @@ export function Sidebar({
 }
 
 const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
-  const { t } = useTranslation();
+  const { t, i18n } = useTranslation();
   const agenda = useAgendaView();
   const isWeek = useViewSlice(({ panel, view }) => panel === 'schedule' && view === 'week');
   const [month, setMonth] = useState(day);
@@ -87,6 +88,7 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
       className={classes.smallMonth}
       data-by-week={isWeek || undefined}
       size="xs"
+      locale={i18n.language}
       date={month}
       onDateChange={setMonth}
       maxLevel="month"

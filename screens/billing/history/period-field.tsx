@@ -14,6 +14,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedShortDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
+import '../../ui/calendar-languages.ts';
 import { always, lastMonths, type Period, yearOf } from './history-view.ts';
 
 interface Props {
