@@ -61,6 +61,12 @@ test('one reference for two people gives two tasks, and a patient whom a person 
     expect((await here.ask('get-task', { uuid })).labSummary).toMatchObject({ count: 1 }),
   );
   expect(await openTasks(here)).toMatchObject([{}, { uuid, patient: { id: ben } }]);
+  // The laboratory sends it once more, as another file.
+  await deliver(here, { matricule: '1950010122222', surname: 'THILL', name: 'Jos', value: 9 }, 'c');
+  await vi.waitFor(async () =>
+    expect((await here.ask('get-task', { uuid })).labSummary).toMatchObject({ first: [{ value: '9' }] }),
+  );
+  expect(await openTasks(here)).toHaveLength(2);
 });
 
 test('a result that fails holds no other back, and is repeated', async () => {

@@ -8,12 +8,14 @@ import { SerialQueue } from '../../core/queue.ts';
 import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
-import { findTaskSettings } from '../../files/files.ts';
+import { findTaskSettings, moveFile } from '../../files/files.ts';
+import { patientOriginOfTask } from '../../patients/patients.ts';
 import { forwardIfMoved } from '../moves/forward.ts';
 import { settleOldJournal } from '../moves/old-journal.ts';
 import { readRouting } from '../settings/routing.ts';
 import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
 import type { TaskRow } from '../store/rows.ts';
+import { pruneTombstones } from '../store/tombstones.ts';
 import { type Exam, findTasksOfExam, readExam } from './exam.ts';
 import { createResultTask, type Receiving, updateResultTask } from './result-task.ts';
 import { fillLabSummaries } from './summaries.ts';
@@ -46,6 +48,7 @@ export function resumeArrivals(): void {
     try {
       const data = { doctor, db: databaseOf(doctor) };
       settleOldJournal(data);
+      pruneTombstones(data.db);
       receiveSoon(data);
     } catch {
       // Whoever opens the database learns why it can't be opened.
@@ -97,8 +100,9 @@ export const repeatArrival: OutboxTask<{ fileId: number }> = {
 };
 
 function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
-  const exam = readExam(data.db, fileId);
-  if (!exam) return;
+  const arrived = readExam(data.db, fileId);
+  if (!arrived) return;
+  const exam = fileWithChosenPatient(data, arrived) ? readExam(data.db, fileId)! : arrived;
   changeTasks(data, result, (changes) => {
     const [task, ...others] = findTasksOfExam(data.db, exam);
     if (!task) {
@@ -108,6 +112,31 @@ function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
     mergeUntouched(changes, exam, others);
     updateResultTask(changes, task, exam, receiving);
   });
+}
+
+/**
+ * The laboratory names somebody for whom a person has chosen another card, or any: what it sends later of the same exam
+ * goes there too, whatever its files are called.
+ */
+function fileWithChosenPatient(data: DoctorData, { document }: Exam): boolean {
+  const { db, doctor } = data;
+  const { id, ref, lab, patientId, person } = document;
+  if (!ref) return false;
+  const known = db.all<{
+    id: number;
+    patientId: number | null;
+  }>`SELECT tasks.id, tasks.patient_id AS patientId
+    FROM tasks JOIN files AS file ON file.id = tasks.file_id LEFT JOIN files AS root ON root.id = file.parent_id
+    WHERE doc_ref = ${ref} AND coalesce(root.regibox_lab, file.regibox_lab) IS ${lab}
+      AND tasks.patient_id IS NOT ${patientId} ORDER BY tasks.deleted_at IS NOT NULL, tasks.id`;
+  const chosen = known.find((task) => {
+    const origin = patientOriginOfTask(db, task.id, doctor);
+    return (
+      origin && (patientId === null ? person && origin.person === person : origin.patientId === patientId)
+    );
+  });
+  if (chosen) moveFile(data, id, chosen.patientId);
+  return !!chosen;
 }
 
 /** Two deliveries can turn out to be one exam only later. A task that somebody has worked on stays. */

@@ -2,6 +2,7 @@ import { Avatar, Badge, Group, Text, Tooltip } from '@mantine/core';
 import { IconMessage, IconPaperclip, IconSparkles, IconUser, IconUserQuestion } from '@tabler/icons-react';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
 import type { TaskLabel } from '#shared/tasks/settings.ts';
 import type { LabSummary, TaskRecord } from '#shared/tasks/task.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
@@ -9,9 +10,8 @@ import type { TaskSettings } from '../data/board.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
 import { dueState, relativeTime } from './times.ts';
 
-/** "Müller Élise" */
-export const displayName = (person: { surname?: string | null; name?: string | null } | null): string =>
-  [person?.surname, person?.name].filter(Boolean).join(' ');
+export const displayName = (person: Parameters<typeof fullName>[0] | null): string =>
+  person ? fullName(person) : '';
 
 /** For whom a task is: a patient, somebody whom a result names, or nobody yet. Tasks without a document need nobody. */
 export function personOf(task: TaskRecord): { kind: 'patient' | 'absent' | 'none'; name: string } | null {
