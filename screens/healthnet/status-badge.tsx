@@ -9,7 +9,7 @@ const statuses: Record<CourseStatus, [color: string, label: Text]> = {
   queued: ['gray', text('healthNet.status.queued', 'En attente d’envoi')],
   sent: ['blue', text('healthNet.status.sent', 'Envoyée')],
   ok: ['green', text('healthNet.status.ok', 'Acceptée')],
-  sus: ['orange', text('healthNet.status.sus', 'Suspendue')],
+  sus: ['yellow', text('healthNet.status.sus', 'Suspendue')],
   ko: ['red', text('healthNet.status.ko', 'Refusée')],
   done: ['gray', text('healthNet.status.done', 'Terminée')],
   closed: ['gray', text('healthNet.status.closed', 'Classée')],

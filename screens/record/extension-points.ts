@@ -1,5 +1,6 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, ReactNode } from 'react';
+import type { EmailTemplateKind } from '#shared/mail/invoice-emails.ts';
 import type { FixedDataMembers } from '#shared/records/aggregate.ts';
 import type { ChronicTreatmentLine, MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
@@ -24,6 +25,9 @@ export const historyTools = extensionPoint<Slot<{ patientId: number }>>();
 export interface DocumentEmailProps {
   patientId: number;
   document: HistoryDocument;
+  /** The letter that is proposed, with the values of its placeholders; by default the one for documents. */
+  letter?: { template: EmailTemplateKind; values: Readonly<Record<string, string>> };
+  onSent?(): unknown;
   onClose(): void;
 }
 

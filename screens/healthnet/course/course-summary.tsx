@@ -72,7 +72,7 @@ export function StatusNote({ course }: { course: OrdonnanceRecord }) {
     if (daysLeft < 0)
       return <Note color="red">{t('healthNet.course.expiredOn', 'Titre expiré le {{date}}', { date })}</Note>;
     if (daysLeft <= NEAR_END)
-      return <Note color="orange">{t('healthNet.course.until', 'Jusqu’au {{date}}', { date })}</Note>;
+      return <Note color="yellow">{t('healthNet.course.until', 'Jusqu’au {{date}}', { date })}</Note>;
     return null;
   }
   if (!invalidation) return null;
@@ -87,7 +87,7 @@ export function StatusNote({ course }: { course: OrdonnanceRecord }) {
   );
 }
 
-function Note({ color, children }: { color?: 'red' | 'orange'; children?: string | null }) {
+function Note({ color, children }: { color?: 'red' | 'yellow'; children?: string | null }) {
   if (!children) return null;
   return (
     <Text span size="sm" c={color ? `var(--mantine-color-${color}-light-color)` : 'dimmed'} title={children}>

@@ -13,6 +13,7 @@ export function FileSettling({ file }: { file: HealthNetFile }) {
   const [isRejecting, setRejecting] = useState(false);
   const settle = useAction('settle-healthnet-billing');
   const mayReject = (file.state === 'sent' && !file.replyAt) || file.upload === 'stopped';
+  if (!mayReject && file.upload !== 'unknown') return null;
   return (
     <Stack gap="lg">
       {file.upload === 'unknown' && (

@@ -22,7 +22,7 @@ export function useFileState(
   }
   return contested
     ? {
-        color: 'orange',
+        color: 'yellow',
         label: t('healthNet.fileState.contested', 'Contestés : {{count}}', { count: contested }),
       }
     : { color: 'green', label: t('healthNet.fileState.accepted', 'Accepté') };

@@ -12,6 +12,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { patientName } from '../names.ts';
 import { BillPatientDialog } from './bill-patient-dialog.tsx';
 import { EditMemoDialog } from './edit-memo-dialog.tsx';
+import { MemoEmailButton } from './memo-email-button.tsx';
 import { PaymentForm } from './payment-form.tsx';
 import { RebillDialog } from './rebill-dialog.tsx';
 
@@ -69,6 +70,7 @@ export function MemoActions({ memo, data, onClose }: Props) {
   );
   return (
     <Stack gap="sm">
+      <MemoEmailButton memo={memo} letter="invoice" />
       {isCollectable &&
         button(`${t('healthNet.invoices.collect', 'Encaisser')} · ${shownAmount(due)} €`, () =>
           setOpen('pay'),

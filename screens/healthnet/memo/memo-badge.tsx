@@ -7,13 +7,13 @@ const states: Record<MemoStatus, [color: string, label: Text]> = {
   ready: ['gray', text('healthNet.memoState.ready', 'À envoyer')],
   queued: ['gray', text('healthNet.memoState.queued', 'En attente d’envoi')],
   sent: ['blue', text('healthNet.memoState.sent', 'Envoyé à la CNS')],
-  contested: ['orange', text('healthNet.memoState.contested', 'Contesté')],
+  contested: ['yellow', text('healthNet.memoState.contested', 'Contesté')],
   accepted: ['green', text('healthNet.memoState.accepted', 'Payé par la CNS')],
   rebilled: ['gray', text('healthNet.memoState.rebilled', 'Facturé à nouveau')],
   billedPatient: ['gray', text('healthNet.memoState.billedPatient', 'Facturé au patient')],
   classed: ['gray', text('healthNet.memoState.classed', 'Classé')],
   deleted: ['gray', text('healthNet.memoState.deleted', 'Supprimé')],
-  unpaid: ['orange', text('healthNet.memoState.unpaid', 'À payer')],
+  unpaid: ['yellow', text('healthNet.memoState.unpaid', 'À payer')],
   paid: ['green', text('healthNet.memoState.paid', 'Payé')],
 };
 

@@ -4,6 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
+import { MemoEmailButton } from './memo-email-button.tsx';
 
 interface Props {
   patientId: number;
@@ -19,7 +20,7 @@ export const reminderTitles: Record<1 | 2 | 3, ScreenText> = {
   3: text('healthNet.reminder.court', 'Requête au tribunal'),
 };
 
-/** A reminder to a patient, or the request to the court. Printing it notes the day. */
+/** A reminder to a patient, or the request to the court. Printing or mailing it notes the day. */
 export function ReminderDialog({ patientId, memoId, level, onClose }: Props) {
   const { t } = useTranslation();
   const { data } = useAnswer('get-healthnet-patient', { patientId });
@@ -27,6 +28,10 @@ export function ReminderDialog({ patientId, memoId, level, onClose }: Props) {
   const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId, paper: papers[level] });
   const mark = useAction('mark-healthnet-dunning');
   const sentOn = memo && { 1: memo.rappel1At, 2: memo.rappel2At, 3: memo.tribunalAt }[level];
+  const markSent = async () => {
+    if (!sentOn) await mark.mutateAsync({ ids: [memoId], step: level });
+    onClose();
+  };
   const title = t(reminderTitles[level].key, reminderTitles[level].french);
   return (
     <SheetDialog
@@ -35,17 +40,18 @@ export function ReminderDialog({ patientId, memoId, level, onClose }: Props) {
       head={
         sentOn && (
           <Text mb="md">
-            {t('healthNet.reminder.sentOn', 'Déjà imprimé le {{date}}', {
+            {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', {
               date: printedDay(sentOn.slice(0, 10)),
             })}
           </Text>
         )
       }
-      onPrinted={async () => {
-        if (!sentOn) await mark.mutateAsync({ ids: [memoId], step: level });
-        onClose();
-      }}
+      onPrinted={markSent}
       onClose={onClose}
-    />
+    >
+      {memo && level < 3 && (
+        <MemoEmailButton memo={memo} letter={level === 1 ? 'rappel1' : 'rappel2'} onSent={markSent} />
+      )}
+    </SheetDialog>
   );
 }

@@ -14,7 +14,7 @@ export function AnomalyList({ anomalies }: { anomalies: readonly HealthNetAnomal
             </Badge>
           )}
           {code && (
-            <Text size="sm" fw={600} c="dimmed">
+            <Text size="sm" fw={600}>
               {code}
             </Text>
           )}

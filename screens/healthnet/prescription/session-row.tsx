@@ -153,7 +153,7 @@ function BilledBy({
   if (privateInvoiceId) return t('healthNet.sessions.invoiced', 'Facturée au patient');
   if (isAuthorised && !isRefused) return null;
   return isRefused ? (
-    <Badge variant="light" color="orange">
+    <Badge variant="light" color="yellow">
       {t('healthNet.sessions.toPatient', 'À facturer au patient')}
     </Badge>
   ) : (

@@ -15,7 +15,13 @@ import { DocumentLetter } from './document-letter.tsx';
 import { SenderNotice } from './sender-notice.tsx';
 
 /** Mails one document of a patient's record from the doctor's sending mailbox. */
-export function DocumentEmailModal({ patientId, document, onClose }: DocumentEmailProps) {
+export function DocumentEmailModal({
+  patientId,
+  document,
+  letter: proposed,
+  onSent,
+  onClose,
+}: DocumentEmailProps) {
   const { t } = useTranslation();
   const request = useRequest();
   const mark = { patientId, kind: document.kind, documentId: document.id };
@@ -30,11 +36,15 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
         request('get-doctor', {}),
         request('get-invoice-email-settings', {}).catch(() => null),
       ]);
-      const texts = fillTemplate((settings?.templates ?? defaultEmailTemplates).document, {
-        patientName: joined(' ', patient?.surname, patient?.name),
-        documentTitle: names?.title ?? '',
-        doctorName: doctor ? doctorName(doctor) : '',
-      });
+      const texts = fillTemplate(
+        (settings?.templates ?? defaultEmailTemplates)[proposed?.template ?? 'document'],
+        {
+          patientName: joined(' ', patient?.surname, patient?.name),
+          documentTitle: names?.title ?? '',
+          doctorName: doctor ? doctorName(doctor) : '',
+          ...proposed?.values,
+        },
+      );
       return { sender, names, letter: { ...texts, recipient: usableAddresses(patient?.email)[0] ?? '' } };
     },
   });
@@ -52,7 +62,7 @@ export function DocumentEmailModal({ patientId, document, onClose }: DocumentEma
           if (!names) return <Alert color="yellow">{refusalText('document_not_found')}</Alert>;
           return (
             <DocumentLetter
-              {...{ isSending, setSending, onClose }}
+              {...{ isSending, setSending, onSent, onClose }}
               document={mark}
               fileName={names.fileName}
               sender={sender.email}

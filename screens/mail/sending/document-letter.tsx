@@ -23,6 +23,7 @@ interface Props {
   proposed: Letter;
   isSending: boolean;
   setSending(isSending: boolean): void;
+  onSent?(): unknown;
   onClose(): void;
 }
 
@@ -34,6 +35,7 @@ export function DocumentLetter({
   proposed,
   isSending,
   setSending,
+  onSent,
   onClose,
 }: Props) {
   const { t } = useTranslation();
@@ -60,6 +62,7 @@ export function DocumentLetter({
       return false;
     }
     notifySuccess(t('mail.sentTo', 'Envoyé à {{to}}.', { to: letter.recipient.trim() }));
+    onSent?.();
     onClose();
     return true;
   }
