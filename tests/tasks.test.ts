@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { addAgenda } from './agenda-practice.ts';
 import type { Application } from './application.ts';
 import { startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
@@ -44,4 +45,38 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await expect.poll(titles).toEqual([]);
   await page.locator('button ::-p-text(Annuler)').click();
   await expect.poll(titles).toEqual([expect.stringContaining('Rappeler Mme Muller')]);
+});
+
+test('from a record, a task is noted there, its appointment booked, and it is done', async () => {
+  application = await startApplication((data) => {
+    addPractice(data);
+    addAgenda(data, '90000001', { 1: 'Dr Anna Weber' });
+  });
+  const page = await application.openPage('/patients/patient-search');
+  const click = (label: string) => page.locator(`::-p-aria([name="${label}"][role="button"])`).click();
+  const row = () =>
+    page.$$eval('ol[aria-label=Historique] li', (rows) => rows.map((each) => each.textContent));
+  await page.keyboard.type('muller\n');
+  await click('Nouvelle tâche pour ce patient');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Contrôle de la tension');
+  await page.keyboard.press('Enter');
+  await expect.poll(row).toEqual([expect.stringContaining('Contrôle de la tension')]);
+
+  await click('Tâche');
+  await click('Note au dossier');
+  await page.waitForSelector('[role=dialog] [aria-pressed=true]');
+  await click('Rendez-vous');
+  await page.waitForSelector('[role=status] ::-p-text(Rendez-vous pour Muller Élise)');
+  await click('Rendez-vous');
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('[name=patient]')?.value);
+  await click('Enregistrer');
+
+  // Back on the board, the task knows its appointment.
+  await page.locator('aside summary').click();
+  await page.waitForSelector('aside details ::-p-text(Dr Anna Weber)');
+  await page.waitForSelector('aside ::-p-text(Rouvrir)');
+  await click('Muller Élise');
+  // The note stands for the task in the whole history, and leads to it.
+  await expect.poll(row).toEqual([expect.stringMatching(/Contrôle de la tensionTâche/)]);
 });

@@ -11,6 +11,7 @@ import { hasUsers } from '../users/users.ts';
 import { changeTask, type Surroundings } from './changes/apply.ts';
 import { createTask, newTask } from './changes/create.ts';
 import { deleteTask } from './changes/delete.ts';
+import { isNoteEdited } from './changes/notes.ts';
 import { authorOf, listPeople } from './people.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { readTaskDetail } from './store/detail.ts';
@@ -153,11 +154,17 @@ export const taskOperations = {
     needs,
     input: { ...byTask, changes: z.array(taskChange).min(1).max(50) },
     run({ uuid, changes: asked }, call) {
-      changeTasks(call, authorOf(call), (changes) => {
+      const before = requireTask(call, uuid);
+      const wasEdited = isNoteEdited(call.db, before);
+      const after = changeTasks(call, authorOf(call), (changes) => {
         const known = around(call);
-        asked.reduce((task, change) => changeTask(changes, task, change, known), requireTask(call, uuid));
+        return asked.reduce((task, change) => changeTask(changes, task, change, known), before);
       });
-      return { task: shown(call, uuid) };
+      return {
+        task: shown(call, uuid),
+        /** The note that somebody has written into stays in the record, without the task. */
+        leavesNote: wasEdited && after.consultation_id !== before.consultation_id,
+      };
     },
   }),
 

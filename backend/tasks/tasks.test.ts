@@ -124,7 +124,8 @@ test('a note in the record goes with its task, unless the doctor has written int
 
   const { consultationId } = await change(here, uuid, { kind: 'consultation', on: true });
   await here.ask('update-consultation-data', { id: consultationId!, data: { 9: 'Rappeler\nVu le 3' } });
-  await change(here, uuid, { kind: 'patient', patientId: anna });
+  const changes = [{ kind: 'patient', patientId: anna }] as const;
+  expect((await here.ask('update-task', { uuid, changes: [...changes] })).leavesNote).toBe(true);
   expect(await notesOf(ben)).toHaveLength(1);
   expect((await here.ask('get-task', { uuid })).consultationId).toBeNull();
 });

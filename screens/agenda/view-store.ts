@@ -8,7 +8,7 @@ import { Observable, useSlice } from '../data/observable.ts';
 import { WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { useToday } from '../ui/today.ts';
-import type { Slot } from './editor/editor-values.ts';
+import type { ChosenPatient, Slot } from './editor/editor-values.ts';
 import type { SearchedPatient } from './page/patient-search.tsx';
 
 /** What the editor is open on. */
@@ -17,6 +17,12 @@ export type Editing = ({ kind: 'new'; person: CalendarPerson } & Slot) | ({ kind
 interface Opened {
   person: CalendarPerson;
   appointment: Appointment;
+}
+
+/** Another page has led here to choose a time for its patient, and hears of the appointment. */
+export interface BookingFor {
+  patient: ChosenPatient;
+  onBooked(booked: { startAt: string; person: CalendarPerson }): void;
 }
 
 /** Why nothing can be changed: the service is away and its copy is shown, or the agenda is being moved online. */
@@ -45,6 +51,7 @@ interface ViewState {
   /** The saved view and day have been read, or couldn't be. */
   isRestored: boolean;
   editing: Editing | null;
+  bookingFor: BookingFor | null;
   /** An appointment that was opened while its agenda was read-only. */
   reading: Opened | null;
   printing: { person: CalendarPerson; day: string } | null;
@@ -85,6 +92,7 @@ export class AgendaView extends Observable<ViewState> {
       isSidebarShown: true,
       isRestored: false,
       editing: null,
+      bookingFor: null,
       reading: null,
       printing: null,
       history: null,
@@ -130,7 +138,8 @@ export class AgendaView extends Observable<ViewState> {
   /** Opens the editor on a new slot: by default, half an hour of the day that is shown. */
   book(person: CalendarPerson, slot: Partial<Slot> = {}): void {
     if (this.isReadOnly(person)) return;
-    this.update({ editing: { kind: 'new', person, ...this.#nextSlot(), ...slot } });
+    const patient = this.state.bookingFor?.patient;
+    this.update({ editing: { kind: 'new', person, ...this.#nextSlot(), patient, ...slot } });
   }
 
   edit(person: CalendarPerson, appointment: Appointment): void {

@@ -1,4 +1,5 @@
 import { IconLayoutKanban } from '@tabler/icons-react';
+import { calendarOverlays } from '../agenda/extension-points.ts';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
@@ -41,6 +42,7 @@ export const tasks = defineFeature({
     },
   ],
   extensions: [
+    calendarOverlays.add({ load: async () => (await import('./booking/task-booking.tsx')).TaskBooking }),
     historyKinds.add({
       categories: [{ key: TASKS, label: text('historyColumn.tasks', 'Tâches') }],
       useAddition: usePatientTasks,

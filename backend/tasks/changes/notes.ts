@@ -1,3 +1,4 @@
+import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { consultationExists, deleteConsultationData, writeTaskConsultation } from '../../record/record.ts';
 import type { TaskChanges } from '../store/change-tasks.ts';
@@ -11,7 +12,7 @@ export function writeNote(changes: TaskChanges, task: TaskRow): TaskRow {
   const id = writeTaskConsultation(data, { ...task, patient_id: task.patient_id }, taskTitle(db, task));
   return changes.update(task, {
     consultation_id: id,
-    consultation_text: id === null ? null : textOf(changes, id),
+    consultation_text: id === null ? null : textOf(db, id),
   });
 }
 
@@ -21,13 +22,18 @@ export function writeNote(changes: TaskChanges, task: TaskRow): TaskRow {
  */
 export function takeBackNote(changes: TaskChanges, task: TaskRow): TaskRow {
   if (task.consultation_id === null) return task;
-  if (isNoteUnchanged(changes, task)) deleteConsultationData(changes.data, task.consultation_id);
+  if (!isNoteEdited(changes.db, task)) deleteConsultationData(changes.data, task.consultation_id);
   return changes.update(task, { consultation_id: null, consultation_text: null });
 }
 
-/** A note from before its text was kept is compared with nothing, and stays. */
-export const isNoteUnchanged = (changes: TaskChanges, task: TaskRow): boolean =>
-  task.consultation_id !== null && textOf(changes, task.consultation_id) === task.consultation_text;
+/**
+ * Whether somebody has written into the task's note, which then stays in the record when the task leaves its patient. A
+ * note from before its text was kept is compared with nothing, and stays too.
+ */
+export const isNoteEdited = (
+  db: Database,
+  { consultation_id: id, consultation_text: text }: TaskRow,
+): boolean => id !== null && consultationExists(db, id) && textOf(db, id) !== text;
 
-const textOf = ({ db }: TaskChanges, id: number): string | null =>
+const textOf = (db: Database, id: number): string | null =>
   db.value<string | null>`SELECT data FROM consultation_data WHERE id = ${id} AND deleted_at IS NULL` ?? null;

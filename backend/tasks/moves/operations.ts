@@ -5,8 +5,10 @@ import { doctorCode, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
+import { isNoteEdited } from '../changes/notes.ts';
 import { taskOperations } from '../operations.ts';
 import { authorOf } from '../people.ts';
+import { liveTaskRow } from '../store/rows.ts';
 import { moveTaskToDoctor } from './move-task.ts';
 import { splitScan } from './split-scan.ts';
 
@@ -28,10 +30,12 @@ export const moveOperations = {
         WHERE uuid = ${uuid} AND reason = 'moved' AND to_doctor = ${toDoctor}`;
       const isThere =
         gone && to.db.value`SELECT 1 FROM tasks WHERE ${sql`uuid = ${uuid}`} AND deleted_at IS NULL`;
+      const task = liveTaskRow(call.db, uuid);
+      const leavesNote = !!task && isNoteEdited(call.db, task);
       const moved = isThere
         ? uuid
         : await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) });
-      return { task: await call.ask(taskOperations['get-task'], { uuid: moved }, toDoctor) };
+      return { task: await call.ask(taskOperations['get-task'], { uuid: moved }, toDoctor), leavesNote };
     },
   }),
 

@@ -37,6 +37,11 @@ export function AppointmentEditor({ persons }: { persons: readonly CalendarPerso
   const editing = useViewSlice((state) => state.editing);
   const openDossier = useOpenDoctorDossier();
   const close = () => agenda.set({ editing: null });
+  const tellBooked = ({ person, values: { patient, appointmentType, startAt } }: Draft) => {
+    const { bookingFor } = agenda.state;
+    const isForIt = patient?.id === bookingFor?.patient.id && patient?.source === bookingFor?.patient.source;
+    if (isForIt && appointmentType !== 'note') bookingFor?.onBooked({ startAt, person });
+  };
   // The view outlives the page, but an editor that was left doesn't come back.
   useEffect(() => () => agenda.set({ editing: null }), [agenda]);
   if (!editing) return null;
@@ -48,6 +53,7 @@ export function AppointmentEditor({ persons }: { persons: readonly CalendarPerso
         editing={editing}
         candidates={persons.filter((each) => each.doctorCode === doctorCode && each.isSelectableAsChild)}
         onClose={close}
+        onBooked={tellBooked}
         onOpenCard={(patientId) => openDossier(doctorCode, patientId).catch(notifyError)}
       />
     </WindowDoctor>
@@ -59,10 +65,12 @@ interface Props {
   /** The persons who can hold a linked appointment. */
   candidates: readonly CalendarPerson[];
   onClose(): void;
+  /** Called with the new appointment. Of two linked ones, that is the first one's time with the second one's person. */
+  onBooked(booked: Draft): void;
   onOpenCard(patientId: number): void;
 }
 
-function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
+function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
   const { t } = useTranslation();
   const [person, setPerson] = useState(editing.person);
   const [typed, setTyped] = useState(() =>
@@ -128,7 +136,10 @@ function Editor({ editing, candidates, onClose, onOpenCard }: Props) {
         setParent(null);
         return;
       }
-      if (!goesOn) return onClose();
+      if (!goesOn) {
+        if (editing.kind === 'new') onBooked({ ...draft, values: (parent ?? draft).values });
+        return onClose();
+      }
       setParent({ ...draft, id: stored?.id });
       setPerson(childPersons[0]!);
       setTyped(childValues(draft.values));

@@ -3,10 +3,11 @@ import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate, useNavigationType } from 'react-router';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
-import { SlotContent } from '../../shell/extensions.tsx';
+import { SlotContent, Slots } from '../../shell/extensions.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Loading } from '../../ui/states.tsx';
 import type { ChosenPatient } from '../editor/editor-values.ts';
+import { calendarOverlays } from '../extension-points.ts';
 import { AgendaCalendar } from '../grid/agenda-calendar.tsx';
 import { OwnAgendaOffer, useQueueMode } from '../ics/queue-mode.tsx';
 import { useShownPersons } from '../persons.ts';
@@ -41,6 +42,7 @@ export function CalendarPage() {
       {shows === 'full' && (
         <AgendaGate>{(persons) => (isRestored ? <Agenda persons={persons} /> : <Loading />)}</AgendaGate>
       )}
+      <Slots point={calendarOverlays} props={{}} />
     </WorkspacePage>
   );
 }

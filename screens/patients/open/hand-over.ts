@@ -4,16 +4,16 @@ import { WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../current-patient.ts';
 
 /** What the window is to open once it has switched to another doctor's account. */
-type PendingHandOff = { doctorCode: string; createdAt: number } & ({ patientId: number } | { route: string });
+type PendingHandOff = { doctorCode: string; createdAt: number } & HandedOver;
+
+/** A patient's record, or a page with what it gets from the page before. */
+type HandedOver = { patientId: number } | { route: string; state?: object };
 
 const KEY = 'chat_pending_patient_profile';
 const LIFETIME_MS = 300_000;
 
 /** Returns a function that switches the window to another doctor, and opens a patient or a page there. */
-export function useHandOver(): (
-  doctorCode: string,
-  target: { patientId: number } | { route: string },
-) => void {
+export function useHandOver(): (doctorCode: string, target: HandedOver) => void {
   const navigate = useNavigate();
   return (doctorCode, target) => {
     const pending: PendingHandOff = { doctorCode, ...target, createdAt: Date.now() };
@@ -28,7 +28,7 @@ export function useOpenHandedOverPatient(): void {
   const navigate = useNavigate();
   const openPatient = useOpenPatient();
   const open = useEffectEvent((pending: PendingHandOff) =>
-    'route' in pending ? navigate(pending.route) : openPatient(pending.patientId),
+    'route' in pending ? navigate(pending.route, { state: pending.state }) : openPatient(pending.patientId),
   );
   // "/" is about to redirect to the main page, which would cancel our navigation.
   const isRedirecting = useLocation().pathname === '/';

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { makeRequest, useAction } from '../../data/operations.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyNoteStays } from './patient-actions.tsx';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Hands the task to another doctor of the practice, with its patient, whose card there is found or made first. */
@@ -17,6 +18,7 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
     const card = patient && (await bringPatient({ fromDoctor: from, patientId: patient.id }, toDoctor));
     const moved = await move.mutateAsync({ uuid, toDoctor, toPatientId: card?.patientId ?? null });
     onOpen(moved.task);
+    if (moved.leavesNote) notifyNoteStays(t);
     notifyWithAction(
       t('tasks.board.toastMovedToDoctor', 'La tâche est chez {{d}}.', {
         d: board.doctorOf(toDoctor)?.doctorShortName ?? toDoctor,

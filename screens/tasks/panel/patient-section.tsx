@@ -1,23 +1,26 @@
 import { Button, Group, Text } from '@mantine/core';
 import { IconUserPlus } from '@tabler/icons-react';
-import { use, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { makeRequest, WindowDoctor } from '../../data/operations.ts';
+import { makeRequest } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
+import { useHandOver } from '../../patients/open/hand-over.ts';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
-import { useInstallation } from '../../shell/context.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
+import { useIsOwn } from './own-task.ts';
 import type { SectionProps } from './task-panel.tsx';
 
 /** For whom the task is, with the way to the record; for a result of somebody unknown, the way to a card. */
-export function PatientSection({ task, change, onOpen }: SectionProps) {
+export function PatientSection({ board, task, change, onOpen }: SectionProps) {
   const { t } = useTranslation();
   const [isChoosing, setIsChoosing] = useState(false);
   const openPatient = useOpenPatient();
-  const isOwn = useInstallation().doctor === use(WindowDoctor);
+  const handOver = useHandOver();
+  const isOwn = useIsOwn(task);
+  const doctorName = board.doctorOf(task.doctorCode)?.doctorName ?? task.doctorCode;
   const who = task.labSummary?.who;
 
   const take = async (patientId: number | null) => {
@@ -81,19 +84,21 @@ export function PatientSection({ task, change, onOpen }: SectionProps) {
   return (
     <Group justify="space-between" wrap="nowrap">
       <div>
-        {isOwn ? (
-          <Button
-            variant="transparent"
-            p={0}
-            size="compact-md"
-            title={t('notificationsPage.goToPatient', 'Ouvrir le dossier')}
-            onClick={() => void openPatient(patient.id)}
-          >
-            {displayName(patient)}
-          </Button>
-        ) : (
-          <Text fw={600}>{displayName(patient)}</Text>
-        )}
+        <Button
+          variant="transparent"
+          p={0}
+          size="compact-md"
+          title={
+            isOwn
+              ? t('notificationsPage.goToPatient', 'Ouvrir le dossier')
+              : t('tasks.board.inDossierOf', 'Ouvrir le dossier chez {{d}}', { d: doctorName })
+          }
+          onClick={() =>
+            isOwn ? void openPatient(patient.id) : handOver(task.doctorCode, { patientId: patient.id })
+          }
+        >
+          {displayName(patient)}
+        </Button>
         <Text size="sm" c="dimmed">
           {[printedDay(patient.birthDate), patient.phone, patient.email].filter(Boolean).join(' · ')}
         </Text>

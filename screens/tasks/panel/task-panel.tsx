@@ -26,6 +26,7 @@ import { DoctorMenu } from './doctor-menu.tsx';
 import { TaskDocumentSection } from './document-section.tsx';
 import { TaskFields } from './fields.tsx';
 import { TaskHistory } from './history.tsx';
+import { notifyNoteStays, PatientActions } from './patient-actions.tsx';
 import { PatientSection } from './patient-section.tsx';
 
 interface Props {
@@ -96,7 +97,10 @@ function OpenTask({
   const remove = useAction('delete-task', { onSuccess: onClose });
   const change = (...changes: TaskChangeInput[]) =>
     update.mutateAsync({ uuid, changes }).then(
-      () => true,
+      ({ leavesNote }) => {
+        if (leavesNote) notifyNoteStays(t);
+        return true;
+      },
       () => false,
     );
   const finish = async () => {
@@ -196,6 +200,7 @@ function OpenTask({
         )}
         <Slots point={taskPanelActions} props={{ task }} />
       </Group>
+      {task.patient && <PatientActions {...section} patient={task.patient} />}
       <TaskAttachments {...section} />
       <TaskComments {...section} />
       <LinkedTasks {...section} />
