@@ -11,7 +11,7 @@ export const refusals = {
   ),
   invoice_moved_on: text(
     'invoiceClassicStep2.movedOn',
-    'Cette facture a avancé depuis. Corrigez son paiement dans l’historique.',
+    'Cette facture a été traitée entre-temps. Corrigez son paiement dans l’historique.',
   ),
   patient_not_found: text('invoiceClassicStep2.patientNotFound', 'Ce patient n’a plus de fiche.'),
   RECIPIENT_IN_USE: text(

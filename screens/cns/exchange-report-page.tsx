@@ -49,7 +49,7 @@ export function CnsExchangeReportPage() {
   };
   const periodOf = ({ type, start_date, end_date }: Row) =>
     type === 'DMCMAT' && start_date
-      ? t('cnsReport.dueDate', 'Date présumée: {{day}}', { day: printedDay(start_date) })
+      ? t('cnsReport.dueDate', 'Accouchement prévu le {{day}}', { day: printedDay(start_date) })
       : [start_date, end_date].map((day) => printedDay(day) || '-').join(' - ');
   const filtered = (show: (row: Row) => string) => ({ show, filterBy: show });
   const columns: Column<Row>[] = [

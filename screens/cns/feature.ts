@@ -61,7 +61,7 @@ export const cns = defineFeature({
       'cnsSend.keyMissing',
       'Le certificat du médecin n’est pas installé sur l’ordinateur qui garde ses données.',
     ),
-    cns_health_id_missing: text('cnsSend.healthIdMissing', 'L’identifiant eHealth du médecin manque.'),
+    cns_health_id_missing: text('cnsSend.healthIdMissing', 'L’identifiant eSanté du médecin manque.'),
     cns_matricule_mismatch: text(
       'invoicePIDStep2.matriculeMismatch',
       'La CNS a répondu pour le matricule {{m2}} au lieu de {{m1}}. Rien n’a été payé.',

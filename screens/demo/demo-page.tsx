@@ -42,7 +42,7 @@ export function DemoPage() {
           <DemoPasswords people={passwords.data} />
         </Section>
       )}
-      <Section title={t('demo.end', 'Travailler pour de vrai')}>
+      <Section title={t('demo.end', 'Travailler avec de vrais patients')}>
         <Text c="dimmed">
           {t(
             'demo.endHint',

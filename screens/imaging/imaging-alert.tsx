@@ -24,7 +24,10 @@ export function ImagingAlert() {
       )}
       {useAnswer('is-image-watcher-failing', {}).data && (
         <Text>
-          {t('imaging.alertFolders', 'La dernière relève des dossiers d’images n’a pas abouti sur ce poste.')}
+          {t(
+            'imaging.alertFolders',
+            'La dernière récupération des dossiers d’images n’a pas abouti sur ce poste.',
+          )}
         </Text>
       )}
       {usePermission('settings.access') && (

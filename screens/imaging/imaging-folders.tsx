@@ -49,7 +49,7 @@ function Folders({ view, reload }: { view: View; reload(): unknown }) {
       {rows.length > 0 && (
         <Group>
           <Button variant="default" loading={collect.isPending} onClick={() => collect.mutate({})}>
-            {t('imaging.collectNow', 'Relever maintenant')}
+            {t('imaging.collectNow', 'Récupérer maintenant')}
           </Button>
         </Group>
       )}

@@ -10,10 +10,10 @@ export function CollectionAlert() {
   return (
     <Section title={t('miscPage.regibox', 'Résultats de laboratoire')}>
       <Text>
-        {t('regiboxPage.alert', 'La dernière relève n’a pas abouti. Des résultats peuvent manquer.')}
+        {t('regiboxPage.alert', 'La dernière récupération n’a pas abouti. Des résultats peuvent manquer.')}
       </Text>
       <Button variant="default" w="fit-content" onClick={() => navigate('/practice/regibox')}>
-        {t('regiboxPage.showLastRound', 'Voir la relève')}
+        {t('regiboxPage.showLastRound', 'Voir la récupération')}
       </Button>
     </Section>
   );

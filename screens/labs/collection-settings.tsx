@@ -22,7 +22,7 @@ export function RegiboxCollectionSettings({ readOnly }: { readOnly: boolean }) {
             <Alert color="gray">
               {t(
                 'regiboxPage.singleDatabase',
-                'Une installation à une seule base de données ne relève pas les résultats.',
+                'Une installation à une seule base de données ne récupère pas les résultats.',
               )}
             </Alert>
           );
@@ -52,9 +52,9 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
   const forgetEdits = { onSuccess: () => setEdits((now) => (now === edits ? {} : now)) };
 
   return (
-    <Section title={t('regiboxPage.collection', 'Relève')}>
+    <Section title={t('regiboxPage.collection', 'Récupération des résultats')}>
       <Switch
-        label={t('regiboxPage.collectOnComputer', 'Relever les résultats sur ce poste, chaque minute')}
+        label={t('regiboxPage.collectOnComputer', 'Récupérer les résultats sur ce poste, chaque minute')}
         checked={view.enabled}
         disabled={readOnly || save.isPending || (!view.enabled && !startFrom)}
         onChange={() => {
@@ -110,7 +110,7 @@ function CollectedDoctors({ view, readOnly, reload }: CollectionProps) {
     view.found &&
     (folders.join(', ') || t('regiboxPage.noFolder', 'Aucun sous-dossier ne porte son code prestataire'));
   return (
-    <Section title={t('regiboxPage.collectForDoctors', 'Médecins relevés')}>
+    <Section title={t('regiboxPage.collectForDoctors', 'Récupérer pour')}>
       {view.doctors.map(({ code, folders }) => {
         const isExcluded = view.excluded.includes(code);
         return (
@@ -118,7 +118,7 @@ function CollectedDoctors({ view, readOnly, reload }: CollectionProps) {
             key={code}
             label={nameOf(code)}
             description={
-              isExcluded ? t('regiboxPage.notCollected', 'Pas relevé sur ce poste') : foldersText(folders)
+              isExcluded ? t('regiboxPage.notCollected', 'Non récupéré sur ce poste') : foldersText(folders)
             }
             disabled={readOnly}
             checked={!isExcluded}

@@ -15,7 +15,7 @@ export const labs = defineFeature({
       title,
       icon: IconTestPipe,
       group: hubGroups.practice,
-      about: text('about.regibox', 'Relever les résultats que Regibox dépose'),
+      about: text('about.regibox', 'Récupérer les résultats que Regibox dépose'),
       under: '/practice',
       atStart: { hasData: true },
       order: 160,

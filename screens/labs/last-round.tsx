@@ -18,12 +18,14 @@ interface Round {
 /** When this computer last collected, and what it had to leave. The next round tries that again. */
 export function CollectionRound({ round }: { round: Round }) {
   const { t } = useTranslation();
-  const title = t('regiboxPage.lastRound', 'Dernière relève : {{time}}', { time: printedMoment(round.at) });
+  const title = t('regiboxPage.lastRound', 'Dernière récupération : {{time}}', {
+    time: printedMoment(round.at),
+  });
   if (!round.problems.length) return <Text c="dimmed">{title}</Text>;
 
   const reasonOf = (code: string) => {
     if (code === 'ENOENT') return t('regiboxPage.folderNotFound', 'Ce dossier est introuvable.');
-    if (code === 'interrupted') return t('regiboxPage.interrupted', 'La relève a été interrompue.');
+    if (code === 'interrupted') return t('regiboxPage.interrupted', 'La récupération a été interrompue.');
     if (code === 'fault') return t('regiboxPage.notSaved', 'Ce fichier n’a pas pu être enregistré.');
     if (/^[A-Z_]+$/.test(code) && code !== 'ENOSPC')
       return t('regiboxPage.unreadable', 'Lecture impossible ({{code}}).', { code });

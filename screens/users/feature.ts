@@ -12,7 +12,7 @@ export const users = defineFeature({
       title: text('userManagement.title', 'Personnes et mots de passe'),
       icon: IconKey,
       group: hubGroups.practice,
-      about: text('about.users', 'Qui peut ouvrir et faire quoi'),
+      about: text('about.users', 'Qui a accès, et à quoi'),
       under: '/practice',
       atStart: {},
       order: 140,

@@ -33,5 +33,8 @@ export const refusals = {
     'C’est fait, sauf pour {{doctors}} : Vuzo s’en charge dès que ces données s’ouvrent à nouveau.',
   ),
   'Password is required': text('refusals.passwordIsRequired', 'Saisissez un mot de passe.'),
-  unknown_person: text('refusals.unknownPerson', 'Identifiez-vous d’abord auprès d’un médecin du cabinet.'),
+  unknown_person: text(
+    'refusals.unknownPerson',
+    'Identifiez-vous d’abord dans le compte d’un médecin du cabinet.',
+  ),
 };

@@ -11,7 +11,7 @@ export const permissionWords: Record<Permission, Text> = {
   'settings.access': text('permissions.settingsAccess', 'Changer les réglages'),
   'invoice.edit_created_at': text('permissions.invoiceEditCreatedAt', 'Changer la date d’une facture'),
   'invoice.delete': text('permissions.invoiceDelete', 'Supprimer des factures'),
-  'chat.access': text('permissions.chatAccess', 'Écrire avec les patients'),
+  'chat.access': text('permissions.chatAccess', 'Échanger des messages avec les patients'),
   'email.access': text('permissions.emailAccess', 'Lire les e-mails du cabinet'),
   'data.exchange': text('permissions.dataExchange', 'Échanger des données avec des collègues'),
   'tasks.boards': text('permissions.tasksBoards', 'Organiser les tableaux de tâches'),

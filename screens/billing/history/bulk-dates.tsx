@@ -52,7 +52,7 @@ export function BulkDates({ ids, statuses, onDone }: Props) {
           </Menu.Item>
           {areSent ? (
             <Menu.Item onClick={() => sent.mutate({ ids, time: null })}>
-              {t('invoiceHistory.clearSentDate', 'Remettre à envoyer')}
+              {t('invoiceHistory.clearSentDate', 'Marquer comme non envoyées')}
             </Menu.Item>
           ) : (
             <Menu.Item onClick={() => asPatient.mutate({ ids })}>

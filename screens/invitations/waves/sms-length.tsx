@@ -21,7 +21,11 @@ export function SmsLength({ text, onReplace }: { text: string; onReplace(text: s
       </Text>
       {chars && (
         <Text size="sm" c="var(--mantine-color-orange-light-color)">
-          {t('invitePatients.smsNonGsmChars', 'Ces caractères raccourcissent le SMS : {{chars}}', { chars })}
+          {t(
+            'invitePatients.smsNonGsmChars',
+            'Avec ces caractères, un SMS contient moins de texte : {{chars}}',
+            { chars },
+          )}
         </Text>
       )}
       {nonGsmChars.some(hasGsmReplacement) && (

@@ -22,7 +22,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
   const labels = {
     urgence: t('prescriptions.urgence', 'Urgence'),
     nuit: t('prescriptions.nuit', 'Nuit'),
-    trousse: t('prescriptions.trousse', 'Pour trousse'),
+    trousse: t('prescriptions.trousse', 'Pour la trousse'),
     preventif: t('prescriptions.preventif', 'Préventif'),
   };
   const time = (head.created_at ?? localMoment()).slice(10);

@@ -24,7 +24,7 @@ export function RoutingSection({ settings }: { settings: ShownSettings }) {
   return (
     <>
       <Anchor component={Link} to="/practice/regibox" display="inline-block" mb="lg">
-        {t('regiboxPage.collectionSettings', 'Relève des résultats de laboratoire')}
+        {t('regiboxPage.collectionSettings', 'Récupération des résultats de laboratoire')}
       </Anchor>
       {settings.enabled && (
         <Section title={t('tasks.board.regiboxDefaults', 'Nouveaux résultats')} wide>
