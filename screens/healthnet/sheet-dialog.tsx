@@ -11,12 +11,13 @@ interface Props {
   head?: ReactNode;
   /** Further actions, under that button. */
   children?: ReactNode;
-  onPrinted?(): unknown;
+  onPrinted?(outcome: 'printed' | 'perhaps'): unknown;
+  isDisabled?: boolean;
   onClose(): void;
 }
 
 /** Shows a sheet of the exchange with the CNS, to print it or to save it as a PDF. */
-export function SheetDialog({ title, by, head, children, onPrinted, onClose }: Props) {
+export function SheetDialog({ title, by, head, children, onPrinted, isDisabled, onClose }: Props) {
   return (
     <Dialog onClose={onClose} size="sheet" title={title}>
       <Answered by={by}>
@@ -25,7 +26,11 @@ export function SheetDialog({ title, by, head, children, onPrinted, onClose }: P
             <SheetPreview html={html} />
             <div>
               {head}
-              <PrintPanel paper={async () => ({ html, fileName })} onPrinted={onPrinted ?? onClose}>
+              <PrintPanel
+                paper={async () => ({ html, fileName })}
+                isDisabled={isDisabled}
+                onPrinted={onPrinted ?? onClose}
+              >
                 {children}
               </PrintPanel>
             </div>

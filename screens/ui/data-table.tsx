@@ -23,6 +23,9 @@ interface Props<Row> {
   actionsWidth?: string;
   /** Called on a click or Enter. */
   onOpen?(row: Row): void;
+  /** The keys of the rows that are marked for a bulk action. */
+  marked?: ReadonlySet<Key>;
+  onMark?(marked: ReadonlySet<Key>): void;
   /** Shown in place of an empty list. */
   empty?: ReactNode;
 }
@@ -38,7 +41,7 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 }
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
-  const { label, columns, keyOf, onOpen, actions, actionsWidth } = props;
+  const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark } = props;
   const [filters, setFilters] = useState<Record<number, string>>({});
   const data = useMemo(
     () =>
@@ -69,7 +72,7 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
           onChange: (typed) => setFilters({ ...filters, [at]: typed }),
         },
       }))}
-      {...{ actions, actionsWidth }}
+      {...{ actions, actionsWidth, marked, onMark }}
       keys={keys}
       useRow={(index) => ({ data: sorted[index] })}
       order={order}

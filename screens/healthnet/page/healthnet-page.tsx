@@ -2,10 +2,11 @@ import { Tabs } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { ListPage } from '../../ui/layouts.tsx';
+import { InvoicesList } from './invoices-list.tsx';
 import { MemosList } from './memos-list.tsx';
 import { PrescriptionsList } from './prescriptions-list.tsx';
 
-const tabs = { ordonnances: PrescriptionsList, memoires: MemosList };
+const tabs = { ordonnances: PrescriptionsList, memoires: MemosList, factures: InvoicesList };
 type Tab = keyof typeof tabs;
 
 /** The prescriptions of the practice's patients, and what of them was billed. */
@@ -22,6 +23,7 @@ export function HealthNetPage() {
           <Tabs.List>
             <Tabs.Tab value="ordonnances">{t('healthNet.tabs.ordonnances', 'Ordonnances')}</Tabs.Tab>
             <Tabs.Tab value="memoires">{t('healthNet.tabs.memoires', 'Mémoires')}</Tabs.Tab>
+            <Tabs.Tab value="factures">{t('healthNet.tabs.factures', 'Factures des patients')}</Tabs.Tab>
           </Tabs.List>
         </Tabs>
       }

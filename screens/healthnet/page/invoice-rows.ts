@@ -1,0 +1,91 @@
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { localDay, parseMoment } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
+import { dueReminder, memoState } from '#shared/healthnet/memo-state.ts';
+import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
+import type { Cents } from '#shared/money.ts';
+import { patientName } from '../names.ts';
+
+export type ReminderLevel = 1 | 2 | 3;
+
+/** A fee note or a classic invoice that a patient hasn't paid. */
+export interface DueRow {
+  /** The kind with the id, since the two kinds number their rows apart. */
+  key: string;
+  kind: 'memo' | 'invoice';
+  id: number;
+  /** Its number as printed. */
+  name: string;
+  due: Cents;
+  /** The first day that its payment may carry. */
+  payableFrom: string;
+  date: string;
+  patientId: number;
+  surname: string;
+  patient: string;
+  /** The reminder that is due today; 3 is the request to the court. */
+  level: ReminderLevel | null;
+  /** The last step that was taken, with its day. */
+  reminded: [ReminderLevel, day: string] | null;
+  /** An invoice that hasn't been handed to the patient yet. */
+  isUnsent: boolean;
+  hasAddress: boolean;
+}
+
+const dayOf = (moment: string) => localDay(parseMoment(moment) ?? undefined);
+
+function lastReminder(...days: (string | null)[]): DueRow['reminded'] {
+  const at = days.findLastIndex((day) => day);
+  return at < 0 ? null : [(at + 1) as ReminderLevel, dayOf(days[at]!)];
+}
+
+export function rowOfMemo(
+  memo: HealthNetMemo,
+  file: HealthNetFile | undefined,
+  patient: HealthNetPatient | undefined,
+  today: string,
+): DueRow {
+  const { due, payableFrom } = memoState(memo, file);
+  return {
+    key: `m-${memo.id}`,
+    kind: 'memo',
+    id: memo.id,
+    name: String(memo.number),
+    due,
+    payableFrom,
+    date: memo.date,
+    patientId: memo.patientId,
+    surname: patient?.surname ?? '',
+    patient: patient ? patientName(patient) : '',
+    level: dueReminder(memo, file, today),
+    reminded: lastReminder(memo.rappel1At, memo.rappel2At, memo.tribunalAt),
+    isUnsent: false,
+    hasAddress: !!(patient?.address && patient.houseNumber && patient.postalCode),
+  };
+}
+
+const levels: Partial<Record<InvoiceHistoryRow['invoice_status'], ReminderLevel>> = {
+  ready_for_rappel1: 1,
+  ready_for_rappel2: 2,
+  ready_for_final: 3,
+};
+
+export function rowOfInvoice(row: InvoiceHistoryRow, name: string): DueRow {
+  const date = dayOf(row.invoice_created_at);
+  return {
+    key: `f-${row.invoice_id}`,
+    kind: 'invoice',
+    id: row.invoice_id!,
+    name,
+    due: row.invoice_due_amount,
+    payableFrom: date,
+    date,
+    patientId: row.patient_id,
+    surname: row.patient_surname ?? '',
+    patient: joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name),
+    level: levels[row.invoice_status] ?? null,
+    reminded: lastReminder(row.invoice_rappel1_at, row.invoice_rappel2_at, row.invoice_tribunal_at),
+    isUnsent: !row.invoice_mail_at,
+    hasAddress: !!(row.patient_address && row.patient_house_number && row.patient_postal_code),
+  };
+}

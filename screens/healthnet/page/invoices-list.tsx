@@ -1,0 +1,195 @@
+import { Button, Group, SegmentedControl, Text } from '@mantine/core';
+import { IconCash, IconPrinter } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
+import { printedDay } from '#shared/dates.ts';
+import { BankButton } from '../../billing/bank/bank-button.tsx';
+import { shownAmount } from '../../billing/history/amounts.ts';
+import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
+import { unpaid } from '../../billing/history/status-tabs.tsx';
+import { useAnswer } from '../../data/operations.ts';
+import { type Text as ScreenText, text } from '../../data/text.ts';
+import { PatientName } from '../../patients/search/patient-name.tsx';
+import { DataTable } from '../../ui/data-table.tsx';
+import type { Key } from '../../ui/long-table.tsx';
+import { Empty } from '../../ui/states.tsx';
+import { useToday } from '../../ui/today.ts';
+import { openHealthNetModal } from '../modals.ts';
+import { type DueRow, type ReminderLevel, rowOfInvoice, rowOfMemo } from './invoice-rows.ts';
+import { PaymentDialog } from './payment-dialog.tsx';
+import { RemindersDialog } from './reminders-dialog.tsx';
+
+const reminders: Record<ReminderLevel, [due: ScreenText, sent: ScreenText]> = {
+  1: [text('topToolbar.rappel1', '1er rappel'), text('invoiceStatus.rappel1Sent', '1er rappel envoyé')],
+  2: [text('topToolbar.rappel2', '2e rappel'), text('invoiceStatus.rappel2Sent', '2e rappel envoyé')],
+  3: [
+    text('topToolbar.tribunal', 'Mise en demeure'),
+    text('invoiceStatus.tribunalSent', 'Mise en demeure envoyée'),
+  ],
+};
+const levels = [1, 2, 3] as const;
+
+/** What patients owe, on fee notes and on classic invoices: payments, reminders, and the bank statement. */
+export function InvoicesList() {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const rows = useDueRows();
+  const [level, setLevel] = useState<ReminderLevel | null>(null);
+  const [marked, setMarked] = useState<ReadonlySet<Key>>(new Set());
+  const [paid, setPaid] = useState<readonly DueRow[] | null>(null);
+  const [isPrinting, setPrinting] = useState(false);
+  const shown = level ? rows.data?.filter((row) => row.level === level) : rows.data;
+  const chosen = shown?.filter(({ key }) => marked.has(key)) ?? [];
+  const isOnePatient = new Set(chosen.map(({ patientId }) => patientId)).size === 1;
+  const open = ({ kind, id, patientId }: DueRow) => {
+    if (kind === 'memo') return openHealthNetModal('memo', { patientId, memoId: id });
+    const filters = [{ id: 'patient_id', value: patientId }];
+    void navigate('/invoices/history', { state: { filters, view: { patientId, chosen: id, isOpen: true } } });
+  };
+  return (
+    <>
+      <Group gap="sm" mb="sm">
+        <SegmentedControl
+          aria-label={t('healthNet.list.whichInvoices', 'Factures affichées')}
+          data={[
+            { value: '', label: t('topToolbar.unpaid', 'Non payées') },
+            ...levels.map((each) => {
+              const [{ key, french }] = reminders[each];
+              const count = rows.data?.filter((row) => row.level === each).length;
+              return { value: String(each), label: `${t(key, french)}${count ? ` ${count}` : ''}` };
+            }),
+          ]}
+          value={String(level ?? '')}
+          onChange={(next) => {
+            setLevel((Number(next) || null) as ReminderLevel | null);
+            setMarked(new Set());
+          }}
+        />
+        {level && !!shown?.length && (
+          <Button variant="default" leftSection={<IconPrinter size={16} />} onClick={() => setPrinting(true)}>
+            {t('healthNet.invoices.printAll', 'Imprimer les lettres')}
+          </Button>
+        )}
+        {chosen.length > 0 && (
+          <Button
+            variant="default"
+            leftSection={<IconCash size={16} />}
+            disabled={!isOnePatient}
+            title={
+              isOnePatient
+                ? undefined
+                : t('healthNet.invoices.onePatient', 'Un paiement vient d’un seul patient.')
+            }
+            onClick={() => setPaid(chosen)}
+          >
+            {t('healthNet.invoices.collect', 'Encaisser')} ·{' '}
+            {shownAmount(chosen.reduce((sum, { due }) => sum + due, 0))} €
+          </Button>
+        )}
+        <BankButton />
+      </Group>
+      <DataTable
+        label={t('healthNet.tabs.factures', 'Factures des patients')}
+        rows={{ ...rows, data: shown }}
+        keyOf={({ key }) => key}
+        onOpen={open}
+        marked={marked}
+        onMark={setMarked}
+        empty={<Empty>{t('healthNet.invoices.none', 'Les patients ont tout payé.')}</Empty>}
+        columns={[
+          { title: t('columnsConfig.number', 'N°'), width: '7rem', value: ({ name }) => name },
+          {
+            title: t('healthNet.sessions.date', 'Date'),
+            width: '7rem',
+            value: ({ date }) => date,
+            show: ({ date }) => printedDay(date),
+          },
+          {
+            title: t('healthNet.files.kind', 'Type'),
+            width: '7rem',
+            value: ({ kind }) =>
+              kind === 'memo' ? t('healthNet.memo.title', 'Mémoire') : t('invoiceHistory.invoice', 'Facture'),
+          },
+          {
+            title: t('healthNet.list.patient', 'Patient'),
+            value: ({ patient }) => patient,
+            show: ({ surname, patient }) => <PatientName surname={surname} fullName={patient} />,
+            filterBy: ({ patient }) => patient,
+          },
+          {
+            title: t('healthNet.files.state', 'État'),
+            value: ({ reminded }) => reminded?.[1],
+            show: (row) => <DueStatus row={row} />,
+          },
+          {
+            title: t('columnsConfig.dueAmount', 'Reste dû'),
+            width: '8rem',
+            align: 'end',
+            value: ({ due }) => due,
+            show: ({ due }) => shownAmount(due),
+            foot: shown && shownAmount(shown.reduce((sum, { due }) => sum + due, 0)),
+          },
+        ]}
+        actions={(row) => (
+          <Button size="xs" variant="light" onClick={() => setPaid([row])}>
+            {t('healthNet.invoices.collect', 'Encaisser')}
+          </Button>
+        )}
+        actionsWidth="7.5rem"
+      />
+      {paid && (
+        <PaymentDialog rows={paid} onPaid={() => setMarked(new Set())} onClose={() => setPaid(null)} />
+      )}
+      {isPrinting && level && (
+        <RemindersDialog level={level} rows={shown ?? []} onClose={() => setPrinting(false)} />
+      )}
+    </>
+  );
+}
+
+/** The fee notes first, then the classic invoices. */
+function useDueRows() {
+  const today = useToday();
+  const { numberOf } = useInvoiceNumber();
+  const memos = useAnswer('find-healthnet-memos', { segment: 'unpaid', count: 1000 });
+  const invoices = useAnswer('list-invoices', { filters: [{ id: 'invoice_status', value: unpaid }] });
+  const both = [memos, invoices];
+  const rows = (): DueRow[] | undefined => {
+    if (!memos.data || !invoices.data) return undefined;
+    const { files, patients } = memos.data;
+    const fileOf = (fileId: number | null) => files.find(({ id }) => id === fileId);
+    return [
+      ...memos.data.memos.map((memo) =>
+        rowOfMemo(memo, fileOf(memo.fileId), patients[memo.patientId], today),
+      ),
+      ...invoices.data
+        .filter((row) => row.invoice_id && !row.pid_history_id)
+        .map((row) => rowOfInvoice(row, numberOf(row))),
+    ].filter(({ due }) => due > 0);
+  };
+  return {
+    data: rows(),
+    error: memos.error ?? invoices.error,
+    isFetching: both.some(({ isFetching }) => isFetching),
+    refetch: () => both.map(({ refetch }) => refetch()),
+  };
+}
+
+function DueStatus({ row: { reminded, isUnsent, hasAddress } }: { row: DueRow }) {
+  const { t } = useTranslation();
+  const sent = reminded && reminders[reminded[0]][1];
+  const status = sent
+    ? `${t(sent.key, sent.french)} · ${printedDay(reminded[1])}`
+    : isUnsent && t('invoiceStatus.invoiceNotSent', 'À envoyer');
+  return (
+    <>
+      {status}
+      {!hasAddress && (
+        <Text span size="sm" c="var(--mantine-color-error)" ml={status ? 'sm' : undefined}>
+          {t('healthNet.invoices.noAddress', 'Adresse incomplète')}
+        </Text>
+      )}
+    </>
+  );
+}
