@@ -1,8 +1,10 @@
 import { IconPlugConnected, IconUserHeart } from '@tabler/icons-react';
+import { feedVisits, queueVisits } from '../agenda/visit-points.ts';
 import { text } from '../data/text.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { FeedVisitSlot, QueueVisitSlot } from './agenda/visit-slots.tsx';
 import { useAlertCount, useIsHealthNetDoctor } from './healthnet-doctor.ts';
 
 const gate = async () => (await import('./healthnet-gate.tsx')).HealthNetGate;
@@ -111,6 +113,8 @@ export const healthnet = defineFeature({
     accountOverlays.add({
       load: async () => (await import('./modal-host.tsx')).HealthNetModalHost,
     }),
+    queueVisits.add({ Component: QueueVisitSlot }),
+    feedVisits.add({ Component: FeedVisitSlot }),
     demoSteps.add({ step: 'healthnet', label: text('demo.healthnet', 'Les séances de la diététicienne') }),
   ],
 });

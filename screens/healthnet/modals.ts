@@ -13,7 +13,7 @@ export interface HealthNetModals {
     isNew?: boolean;
   };
   finish: { patientId: number; ordonnanceId: number };
-  newMemo: { patientId: number; ordonnanceId: number };
+  newMemo: { patientId: number; ordonnanceId: number; onCreated?(): void };
   memo: { patientId: number; memoId: number };
   rappel: { patientId: number; memoId: number; level: 1 | 2 | 3 };
   file: { fileId: number };

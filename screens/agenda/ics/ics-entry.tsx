@@ -1,4 +1,5 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { splitFullName } from '#shared/agenda/full-name.ts';
@@ -8,16 +9,22 @@ import { fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
+import { Slots } from '../../shell/extensions.tsx';
 import { InvoicedCodes } from '../queue/invoiced-codes.tsx';
 import classes from '../queue/queue.module.css';
+import { feedVisits } from '../visit-points.ts';
 
 interface Props {
   entry: IcsQueueEntry;
+  day: string;
+  /** The cards that the day's events name. */
+  patientIds: readonly number[];
   onCreate(values: { surname: string; name: string }): void;
 }
 
 /** An event with the cards that match its title. It is highlighted once one of them is invoiced. */
-export function IcsEntry({ entry: { start, end, title, patients }, onCreate }: Props) {
+export function IcsEntry({ entry, day, patientIds, onCreate }: Props) {
+  const { key, start, end, title, patients } = entry;
   const { t } = useTranslation();
   const { surname, name } = splitFullName(title);
   return (
@@ -30,7 +37,17 @@ export function IcsEntry({ entry: { start, end, title, patients }, onCreate }: P
       <Stack gap="xs">
         <Text fw={600}>{title}</Text>
         {patients.map((patient) => (
-          <IcsQueuePatientCard key={patient.id} patient={patient} />
+          <IcsQueuePatientCard key={patient.id} patient={patient}>
+            <Slots
+              point={feedVisits}
+              props={{
+                ...{ day, patientIds, patientId: patient.id },
+                time: timeOf(start),
+                event: { uid: key.split('|')[0]!, start },
+                isInvoiced: isInvoiced(patient),
+              }}
+            />
+          </IcsQueuePatientCard>
         ))}
         {!patients.length && (
           <Group gap="xs">
@@ -50,7 +67,7 @@ export function IcsEntry({ entry: { start, end, title, patients }, onCreate }: P
 const isInvoiced = ({ invoicedCodes }: IcsQueuePatient) => invoicedCodes.length > 0;
 
 /** Ctrl+click opens the record in a new tab. */
-function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
+function IcsQueuePatientCard({ patient, children }: { patient: IcsQueuePatient; children: ReactNode }) {
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
   const { matricule, noMatricule, birthDate } = patient;
@@ -79,6 +96,7 @@ function IcsQueuePatientCard({ patient }: { patient: IcsQueuePatient }) {
           <InvoicedCodes codes={patient.invoicedCodes} />
         </Group>
         <Text c="dimmed">{details}</Text>
+        {children}
       </Stack>
       <Button
         variant="default"

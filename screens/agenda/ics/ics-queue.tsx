@@ -69,7 +69,7 @@ export function IcsQueue() {
               </Alert>
             )}
             {answer.entries.length > 0 && (
-              <Entries key={day} entries={answer.entries} isToday={day === today} openForm={openForm} />
+              <Entries key={day} {...{ day, openForm }} entries={answer.entries} isToday={day === today} />
             )}
             {!answer.entries.length && !answer.error && (
               <Empty>
@@ -88,10 +88,12 @@ export function IcsQueue() {
 
 /** Today's list opens with the present in its middle. */
 function Entries({
+  day,
   entries,
   isToday,
   openForm,
 }: {
+  day: string;
   entries: IcsQueueEntry[];
   isToday: boolean;
   openForm: ReturnType<typeof usePatientForm>[1];
@@ -101,10 +103,15 @@ function Entries({
     const row = list?.children[current] as HTMLElement | undefined;
     if (isToday && list && row) list.scrollTop = row.offsetTop - list.clientHeight / 2;
   }, []);
+  const patientIds = entries.flatMap(({ patients }) => patients.map(({ id }) => id));
   return (
     <ol ref={scrollOnce} className={classes.list}>
       {entries.map((entry) => (
-        <IcsEntry key={entry.key} entry={entry} onCreate={(values) => openForm({ values })} />
+        <IcsEntry
+          key={entry.key}
+          {...{ entry, day, patientIds }}
+          onCreate={(values) => openForm({ values })}
+        />
       ))}
     </ol>
   );

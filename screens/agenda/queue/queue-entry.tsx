@@ -3,7 +3,7 @@ import { IconDots } from '@tabler/icons-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus, LinkedAppointmentSummary } from '#shared/agenda/appointment.ts';
-import { dayOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { dayOf, timeOf, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { nextStatus } from '#shared/agenda/queue.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
@@ -13,10 +13,12 @@ import { text } from '../../data/text.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { usePermission } from '../../shell/context.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { rangeText } from '../day-texts.ts';
+import { queueVisits } from '../visit-points.ts';
 import { AppData, type AppUpdate, updateOf } from './app-data.tsx';
 import { CardLink, type CardMatches } from './card-link.tsx';
 import type { FamilyMember } from './family-import.tsx';
@@ -39,6 +41,8 @@ export interface QueueHost {
 
 interface Props {
   entry: MarkedAppointment;
+  /** The cards of all who come that day. */
+  patientIds: readonly number[];
   matches: CardMatches | undefined;
   /** Of the patient in the patient app, and the family that he keeps there. */
   account: number | null;
@@ -55,7 +59,8 @@ const stepLabels = {
 };
 
 /** One visit, with the action that moves it on. */
-export function QueueEntry({ entry, matches, account, family = [], changedInApp, host, billing }: Props) {
+export function QueueEntry(props: Props) {
+  const { entry, patientIds, matches, account, family = [], changedInApp, host, billing } = props;
   const { t } = useTranslation();
   const row = useRef<HTMLLIElement>(null);
   const [isSaving, setSaving] = useState(false);
@@ -134,8 +139,21 @@ export function QueueEntry({ entry, matches, account, family = [], changedInApp,
         )}
         {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}
-        {patientId && (facts.status === 'paying' || (isReadOnly && isBilling)) && (
-          <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
+        {patientId && (
+          <Slots
+            point={queueVisits}
+            props={{
+              ...{ patientId, patientIds },
+              day: dayOf(entry.startAt),
+              time: timeOf(entry.startAt),
+              isCancelled: facts.status === 'cancelled',
+              isAbsent: facts.status === 'no_show',
+              onBilled: facts.status === 'paying' && !isReadOnly ? () => setStatus('finished') : undefined,
+              children: (facts.status === 'paying' || (isReadOnly && isBilling)) && (
+                <PayingActions day={dayOf(entry.startAt)} {...{ patientId, host, billing }} />
+              ),
+            }}
+          />
         )}
       </Stack>
       <Group gap="xs" wrap="nowrap">

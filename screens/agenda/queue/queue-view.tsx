@@ -56,6 +56,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
   const queue = queueOfDay(appointments.data ?? [], day);
   const open = queue.filter((entry) => !isPastVisit(entry));
   const past = queue.filter(isPastVisit);
+  const patientIds = queue.flatMap(({ externalPatientId }) => externalPatientId || []);
   const matches = useAnswer('agenda-card-matches', rangeInput(host.person, days), {
     enabled: open.some(({ externalPatientId }) => !externalPatientId),
   }).data;
@@ -92,7 +93,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
               {open.map((entry) => (
                 <QueueEntry
                   key={entry.id}
-                  {...{ entry, host, billing }}
+                  {...{ entry, patientIds, host, billing }}
                   matches={matches?.find(({ id }) => id === entry.id)}
                   account={accountOf(entry)}
                   family={families?.[accountOf(entry) ?? '']}

@@ -24,11 +24,12 @@ import { sessionProblemText } from './session-problem.ts';
 interface Props {
   patientId: number;
   ordonnanceId: number;
+  onCreated?(): void;
   onClose(): void;
 }
 
 /** Makes a fee note of a course's sessions. */
-export function NewMemoDialog({ patientId, ordonnanceId, onClose }: Props) {
+export function NewMemoDialog({ patientId, ordonnanceId, onCreated, onClose }: Props) {
   const { t } = useTranslation();
   const { data, course } = useCourse(patientId, ordonnanceId);
   const config = useAnswer('get-healthnet-config', {}).data?.config;
@@ -40,7 +41,7 @@ export function NewMemoDialog({ patientId, ordonnanceId, onClose }: Props) {
       })}
       onClose={onClose}
     >
-      {data && course && config && <NewMemo {...{ data, course, config, onClose }} />}
+      {data && course && config && <NewMemo {...{ data, course, config, onCreated, onClose }} />}
     </Dialog>
   );
 }
@@ -49,11 +50,13 @@ function NewMemo({
   data,
   course,
   config,
+  onCreated,
   onClose,
 }: {
   data: HealthNetPatientData;
   course: OrdonnanceRecord;
   config: HealthNetConfig;
+  onCreated?(): void;
   onClose(): void;
 }) {
   const { t } = useTranslation();
@@ -64,6 +67,7 @@ function NewMemo({
   const [mode, setMode] = useState<'TP' | 'PD'>('TP');
   const create = useAction('create-healthnet-memo', {
     onSuccess(memo) {
+      onCreated?.();
       onClose();
       openHealthNetModal('memo', { patientId: memo.patientId, memoId: memo.id });
     },

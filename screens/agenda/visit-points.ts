@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react';
+import { extensionPoint, type Slot } from '../shell/extensions.tsx';
+
+/** A patient's appointment on a day. */
+export interface Visit {
+  patientId: number;
+  /** Those of the whole day, so that what is known about them is read at once. */
+  patientIds: readonly number[];
+  day: string;
+  /** "HH:mm" */
+  time: string;
+}
+
+export interface QueueVisit extends Visit {
+  isCancelled: boolean;
+  isAbsent: boolean;
+  /** Takes the patient out of the queue once he was billed. */
+  onBilled?(): void;
+  /** How the visit is billed otherwise. */
+  children: ReactNode;
+}
+
+/** Shows its children, the payment of a visit in the queue, unless the visit is billed in another way. */
+export const queueVisits = extensionPoint<Slot<QueueVisit>>();
+
+export interface FeedVisit extends Visit {
+  /** The entry of the other agenda's feed. */
+  event: { uid: string; start: string };
+  isInvoiced: boolean;
+}
+
+/** What stands under a patient whom an event of the other agenda names. */
+export const feedVisits = extensionPoint<Slot<FeedVisit>>();
