@@ -26,13 +26,9 @@ export function notifyFailure(title: string, error: unknown): void {
   const message = field
     ? i18next.t('refusals.fieldNotValid', '« {{field}} » n’est pas valable.', { field })
     : errorText(error);
-  notifications.show({
-    // The same message is shown only once.
-    id: message,
-    color: 'red',
-    title,
-    message,
-    autoClose: 10_000,
-    role: 'alert',
-  });
+  // The same message is shown only once, and anew after each attempt: the first one's time may be nearly over.
+  notifications.hide(failures.get(message) ?? '');
+  const shown = notifications.show({ color: 'red', title, message, autoClose: 10_000, role: 'alert' });
+  failures.set(message, shown);
 }
+const failures = new Map<string, string>();
