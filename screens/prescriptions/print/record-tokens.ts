@@ -27,7 +27,8 @@ export function useRecordTokens(patientId: number) {
   return {
     latestWeight: [current, ...past.map(({ texts }) => texts)]
       .map((texts) => parseMeasurements(texts[measuresType] ?? '').poi)
-      .find(Boolean),
+      .find(Boolean)
+      ?.replace('.', ','),
     fill: (text: string, context: PageContext) =>
       fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
         currentProblems: fixed.field(CURRENT_PROBLEMS_TYPE).text,
