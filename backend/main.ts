@@ -5,7 +5,12 @@ import { showStartFailure } from './app/start-failure.ts';
 let isHeadless = false;
 try {
   const { values } = parseArgs({
-    options: { data: { type: 'string' }, headless: { type: 'boolean' }, demo: { type: 'boolean' } },
+    options: {
+      data: { type: 'string' },
+      headless: { type: 'boolean' },
+      demo: { type: 'boolean' },
+      patient: { type: 'string' },
+    },
   });
   isHeadless = values.headless ?? false;
   await startBackEnd(values);

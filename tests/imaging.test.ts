@@ -1,3 +1,7 @@
+import { execFile } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { dbswinImage, greyImage } from '#backend/imaging/testing.ts';
@@ -94,4 +98,15 @@ test('a button takes the newest note of the tablet into the open record', async 
   await page.keyboard.press('Enter');
   await page.locator('button[aria-label="Reprendre la dernière note de la tablette"]').click();
   await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Visite)');
+});
+
+test('DS-Win hands its patient to a second start, and his record opens', async () => {
+  const page = await workstation.openPage('/patients/patient-search');
+  const file = join(workstation.data, 'transfer.ini');
+  writeFileSync(file, '[PATIENT]\r\nLASTNAME=Thill\r\nFIRSTNAME=Jos\r\nBIRTHDAY=19621107\r\nREADY=0\r\n');
+  const program = join(import.meta.dirname, '..', 'dist', 'backend', 'main.mjs');
+  const options = ['--headless', '--data', workstation.data, '--patient', file];
+  await promisify(execFile)(process.execPath, [program, ...options]);
+  expect(readFileSync(file, 'latin1')).toContain('READY=1');
+  await page.waitForSelector('h1 ::-p-text(Thill)');
 });

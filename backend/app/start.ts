@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import type { Desktop } from '#desktop/desktop.ts';
 import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { setUserDataFolder } from '../core/installation.ts';
@@ -12,6 +13,8 @@ export interface StartOptions {
   data?: string;
   headless?: boolean;
   demo?: boolean;
+  /** The file in which a dental program hands a patient over. */
+  patient?: string;
 }
 
 /** Starts the one process that owns the databases, and opens the first window. */
@@ -20,7 +23,19 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   mkdirSync(dataFolder, { recursive: true });
   setUserDataFolder(dataFolder);
 
-  const only = await acquireInstanceLock(dataFolder, showAgain);
+  if (options.patient) {
+    const { answerTransferFile } = await import('../imaging/imaging.ts');
+    const { exitCode, isInfoOnly } = answerTransferFile(options.patient);
+    process.exitCode = exitCode;
+    if (isInfoOnly) return;
+  }
+
+  let running: Desktop | undefined;
+  const only = await acquireInstanceLock(dataFolder, () => {
+    // The second start may have brought a patient.
+    running?.send('all', 'started-again', null);
+    return showAgain();
+  });
   if (!only) return;
   startLog();
 
@@ -33,6 +48,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
     onGone: (window) => app.leaveWindow(window),
   });
   setDesktop(desktop);
+  running = desktop;
   // Imported late, so that the features load while the window's browser starts.
   const app = await import('./app.ts');
   await app.run(desktop, only, options.demo ?? false);

@@ -3,6 +3,7 @@ import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { patientActions } from '../patients/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
+import { accountOverlays } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
@@ -37,6 +38,9 @@ export const imaging = defineFeature({
   },
   extensions: [
     patientActions.add({ load: async () => (await import('./tablet-button.tsx')).TabletButton }),
+    accountOverlays.add({
+      load: async () => (await import('./programs/patient-request.tsx')).PatientRequests,
+    }),
     patientActions.add({
       load: async () => (await import('./programs/program-buttons.tsx')).ImagingProgramButtons,
     }),

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
-import { isDay } from '#shared/dates.ts';
 import { iniLines, iniValue, parseIni } from '#shared/ini.ts';
 import { type DbswinBlocks, dbswinBlocks } from '../decoding/dbswin-states.ts';
 import { type Codestream, findCodestream } from './codestream.ts';
+import { isoDay } from './iso-day.ts';
 import { tiffCompressionOf } from './tiff.ts';
 
 /** An image of DBSWIN with what the program noted about it. */
@@ -82,11 +82,4 @@ function readBlocks(path: string): DbswinBlocks {
       new TextDecoder('windows-1252').decode(readFileSync(join(folder, name))),
     ]),
   );
-}
-
-/** "15/03/1985", "15.03.1985", "1985-03-15" and "19850315" as "1985-03-15". */
-export function isoDay(text: string): string | null {
-  const [, day, month, year] = /^(\d\d)[/.](\d\d)[/.](\d{4})/.exec(text) ?? [];
-  const iso = year ? `${year}-${month}-${day}` : text.replace(/^(\d{4})-?(\d\d)-?(\d\d).*/, '$1-$2-$3');
-  return isDay(iso) ? iso : null;
 }

@@ -5,7 +5,9 @@ import { shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { changeProgram, getImagingLinkConfig, programFields } from './config.ts';
 import { openDswin, probeDswin } from './dswin.ts';
+import { readButtonStatus, registerButton, removeButton } from './dswin-button.ts';
 import { type ImagingPatient, patientField } from './patient.ts';
+import { takePatientRequest } from './patient-request.ts';
 import { openInSidexis, probeSidexis } from './sidexis.ts';
 import { openThroughVdds } from './vdds.ts';
 import { detectVddsPrograms } from './vdds-registry.ts';
@@ -69,6 +71,12 @@ export const programOperations = {
       };
     },
   }),
+
+  'take-patient-request': operation('desktop', { needs: 'patients.profile', run: takePatientRequest }),
+
+  'get-dswin-button': operation('desktop', { needs, reads: 'installation', run: readButtonStatus }),
+  'register-dswin-button': operation('desktop', { needs, run: registerButton }),
+  'remove-dswin-button': operation('desktop', { needs, run: removeButton }),
 
   'choose-imaging-program': operation('desktop', {
     needs,

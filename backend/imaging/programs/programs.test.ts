@@ -9,7 +9,9 @@ import { testPractice } from '../../app/testing.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { writeJson } from '../../core/files.ts';
 import { setUserDataFolder } from '../../core/installation.ts';
+import { register, unregister } from './dswin-button.ts';
 import { partsOf } from './ini-file.ts';
+import { answerTransferFile } from './patient-request.ts';
 import { searchRequest } from './sidexis.ts';
 import { removeOldTransferFiles } from './vdds.ts';
 import { registerAsPvs } from './vdds-registry.ts';
@@ -133,4 +135,50 @@ test('changes as little of an INI file as it can', () => {
     ['C', 'Windows', 'VDDS_MMI.INI.vendaliss.bak'],
     ['UNC', 'server', 'share', 'x.ini.vendaliss.bak'],
   ]);
+});
+
+test('answers DS-Win, and keeps its patient for one window', async () => {
+  const { folder, ask } = testPractice();
+  const file = join(folder, 'transfer.ini');
+  const hand = (lines: string) => {
+    writeFileSync(file, `[PATIENT]\r\nPVS=DSWIN\r\n${lines}READY=0\r\n`, 'latin1');
+    const answer = answerTransferFile(file);
+    return { ...answer, text: readFileSync(file, 'latin1') };
+  };
+  const person = 'LASTNAME=Müller\r\nFIRSTNAME=Élise\r\nBIRTHDAY=19850315\r\nSEX=W\r\n';
+  const { text, ...answered } = hand(`${person}KASSE=1985 03 15 1234 5\r\n`);
+  expect(answered).toEqual({ exitCode: 0, isInfoOnly: false });
+  expect(text).toContain('READY=1');
+  expect(text).toContain('ERRORLEVEL=0');
+  expect(text).toContain('LASTNAME=Müller');
+  expect(await ask('take-patient-request')).toMatchObject({
+    lastName: 'Müller',
+    firstName: 'Élise',
+    birthDate: '1985-03-15',
+    sex: 'female',
+  });
+  expect(await ask('take-patient-request')).toBeNull();
+
+  expect(hand('PATID=7\r\n')).toMatchObject({
+    exitCode: 1,
+    text: expect.stringContaining('keine Patientendaten'),
+  });
+  expect(hand(`${person}INFO=1\r\n`)).toMatchObject({ exitCode: 0, isInfoOnly: true });
+  expect(await ask('take-patient-request')).toBeNull();
+  writeFileSync(file, 'x'.repeat(70_000));
+  expect(answerTransferFile(file)).toEqual({ exitCode: 1, isInfoOnly: true });
+});
+
+test('registers its button in VDDS_MMI.INI, and takes it out again', () => {
+  const before = '[BVS]\r\nNAME1=A\r\nNAME2=B\r\n[A]\r\nNAME=x\r\n';
+  const registered = register(before, 'C:\\a.cmd');
+  expect(registered).toContain('NAME3=VENDALISS_BVS');
+  expect(registered).toContain(
+    '[VENDALISS_BVS]\r\nNAME=Vendaliss\r\nVERSION=1.4\r\nSTAGES=1\r\nPATDATIMPORT=C:\\a.cmd',
+  );
+  expect(register(registered, 'C:\\a.cmd')).toBe(registered);
+  expect(register(registered, 'D:\\b.cmd')).toBe(registered.replace('C:\\a.cmd', 'D:\\b.cmd'));
+  expect(unregister(`${registered}[C]\r\nNAME=VENDALISS_BVS 2\r\n`).trim().replace(/\s+/g, ' ')).toBe(
+    `${before}[C]\r\nNAME=VENDALISS_BVS 2`.replace(/\s+/g, ' '),
+  );
 });

@@ -7,6 +7,7 @@ import { IconPicker } from '../../ui/icon-picker.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { DswinButton } from './dswin-button.tsx';
 import { useProgramTexts, useStatus } from './status.ts';
 
 type Config = AnswerOf<'get-imaging-programs'>;
@@ -42,6 +43,7 @@ export function ImagingLinkSettingsPage() {
           </>
         )}
       </Answered>
+      <DswinButton />
       {probe?.vdds.error && <Alert color="red">{probe.vdds.error}</Alert>}
     </SettingsPage>
   );

@@ -1,0 +1,3 @@
+/* What the application's start may use of the imaging feature. */
+
+export { answerTransferFile } from './programs/patient-request.ts';
