@@ -1,7 +1,8 @@
-// Lists the screens' texts that lack a translation, and the translations that no screen uses. `node
+// Lists the screens' texts that lack a translation or break a rule of wording, and unused translations. `node
 // tools/translations.mjs patients` checks only the keys with that prefix.
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { wordingFaults } from './wording.mjs';
 
 const top = join(import.meta.dirname, '..');
 const languages = ['de', 'en', 'lb'];
@@ -56,6 +57,9 @@ for (const [key, { text, file }] of french) {
     if (texts[language] && holes(texts[language]) !== holes(text))
       faults.push([key, `fills other places in ${language}`]);
   }
+  const all = { fr: text, ...texts };
+  for (const language of Object.keys(all))
+    for (const fault of wordingFaults(key, language, all)) faults.push([key, fault]);
 }
 
 const shown = faults.filter(([key]) => key.startsWith(only));

@@ -55,7 +55,12 @@ ${entries.length ? buildDayAgendaTable(entries, list) : html`<p class="empty">${
 }
 
 function statistics(appointments: readonly Appointment[]): Html {
-  const count = html`<span><b>${appointments.length}</b> ${t('calendar.printDay.appointmentsCount', 'rendez-vous')}</span>`;
+  const noun = t('calendar.printDay.appointmentsCount', {
+    count: appointments.length,
+    defaultValue_one: 'rendez-vous',
+    defaultValue_other: 'rendez-vous',
+  });
+  const count = html`<span><b>${appointments.length}</b> ${noun}</span>`;
   if (!appointments[0]) return count;
   const endAt = appointments.map(endOf).reduce(later);
   const minutes = appointments.reduce((sum, each) => sum + minutesBetween(each.startAt, endOf(each)), 0);
@@ -160,7 +165,12 @@ function birthText(birthDate: string | null, day: string): string | null {
   const born = birthDate?.slice(0, 10);
   if (!born || !printedDay(born)) return null;
   const age = Number(day.slice(0, 4)) - Number(born.slice(0, 4)) - (day.slice(5) < born.slice(5) ? 1 : 0);
-  return `${printedDay(born)} (${age} ${t('calendar.printDay.yearsSuffix', 'ans')})`;
+  const years = t('calendar.printDay.yearsSuffix', {
+    count: age,
+    defaultValue_one: 'an',
+    defaultValue_other: 'ans',
+  });
+  return `${printedDay(born)} (${age} ${years})`;
 }
 
 /** "45 min", "1 h", "1 h 05" */

@@ -77,7 +77,7 @@ function ReasonCard(props: {
       title: t('doctorSettings.deleteReason', 'Supprimer le motif'),
       message: t(
         'doctorSettings.confirmDeleteReason',
-        'Voulez-vous vraiment supprimer le motif "{{name}}" ?',
+        'Voulez-vous vraiment supprimer le motif « {{name}} » ?',
         { name },
       ),
       yes: t('commonButtons.delete', 'Supprimer'),

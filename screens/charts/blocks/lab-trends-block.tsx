@@ -69,7 +69,7 @@ function LabTrends({ patientId, item }: BlockProps) {
         '{{n}} fichier(s) de résultats encore en cours de téléchargement : leurs valeurs manquent pour l’instant sur les graphiques.',
         { n: restoring },
       ),
-    unreadable && t('labTrends.unreadable', '{{n}} fichier(s) de résultats illisible(s).', { n: unreadable }),
+    unreadable && t('labTrends.unreadable', 'Fichiers de résultats illisibles : {{n}}.', { n: unreadable }),
     undated &&
       t(
         'labTrends.undated',

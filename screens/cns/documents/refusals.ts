@@ -57,7 +57,7 @@ export const documentRefusals = {
   ),
   cns_memoire_number: text(
     'cnsDocuments.number',
-    "Le numéro du mémoire d'honoraires « {{number}} » dépasse 10 caractères : la CNS n'en accepte pas davantage.",
+    'Le numéro du mémoire d’honoraires « {{number}} » dépasse 10 caractères : la CNS n’en accepte pas davantage.',
   ),
   cns_memoire_pdf: text('cnsDocuments.pdf', 'Le PDF du mémoire n’a pas pu être créé. Rien n’a été envoyé.'),
   cns_originals_damaged: text(

@@ -16,7 +16,11 @@ export function useAge(patient: Patient | null | undefined): string | null {
   if (!birthDate) return null;
   const months = monthsOn(birthDate);
   return months < 24
-    ? t('patients.ageInMonths', '{{age}} mois', { age: months })
+    ? t('patients.ageInMonths', {
+        count: months,
+        defaultValue_one: '{{count}} mois',
+        defaultValue_other: '{{count}} mois',
+      })
     : t('patients.ageInYears', '{{age}} ans', { age: Math.floor(months / 12) });
 }
 
