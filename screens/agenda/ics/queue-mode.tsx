@@ -23,6 +23,7 @@ export function useQueueMode() {
       size="xs"
       flex="none"
       mr="auto"
+      mt="auto"
       aria-label={t('icsQueue.mode', 'Agenda affiché')}
       data={[
         { value: 'lite', label: t('icsQueue.modeLite', 'Autre agenda') },

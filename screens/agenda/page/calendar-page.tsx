@@ -1,4 +1,5 @@
-import { useEffect, useLayoutEffect } from 'react';
+import { type Ref, useEffect, useLayoutEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate, useNavigationType } from 'react-router';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -32,17 +33,21 @@ export function CalendarPage() {
   const { t } = useTranslation();
   const isRestored = useSavedView();
   const { shows, modeSwitch } = useQueueMode();
+  const [foot, setFoot] = useState<HTMLElement | null>(null);
   useCalendarReturn();
   useReturnToToday();
   return (
     <WorkspacePage isCompact title={t('pages.calendar', 'Agenda')}>
-      {modeSwitch}
       {shows === 'lite' && <SlotContent slot={icsQueue} props={{}} />}
       {shows === 'offer' && <OwnAgendaOffer />}
       {shows === 'full' && (
-        <AgendaGate>{(persons) => (isRestored ? <Agenda persons={persons} /> : <Loading />)}</AgendaGate>
+        <AgendaGate>
+          {(persons) => (isRestored ? <Agenda persons={persons} sidebarFoot={setFoot} /> : <Loading />)}
+        </AgendaGate>
       )}
       <Slots point={calendarOverlays} props={{}} />
+      {/* In the same corner without the sidebar, which may be hidden or wait for a sign-in. */}
+      {foot ? createPortal(modeSwitch, foot) : modeSwitch}
     </WorkspacePage>
   );
 }
@@ -80,7 +85,8 @@ function useBookingFromRecord(person: CalendarPerson): void {
   }, [patient]);
 }
 
-function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
+function Agenda(props: { persons: readonly CalendarPerson[]; sidebarFoot: Ref<HTMLDivElement> }) {
+  const { persons, sidebarFoot } = props;
   const { shown, selected } = useShownPersons(persons);
   const isSidebarShown = useViewSlice((state) => state.isSidebarShown);
   const isQueue = useViewSlice((state) => state.panel === 'queue');
@@ -92,7 +98,7 @@ function Agenda({ persons }: { persons: readonly CalendarPerson[] }) {
     <>
       <CalendarHeader {...{ shown, selected }} />
       <div className={classes.body}>
-        {isSidebarShown && <Sidebar persons={persons} selected={selected} />}
+        {isSidebarShown && <Sidebar persons={persons} selected={selected} foot={sidebarFoot} />}
         {isQueue ? (
           <SlotContent slot={queue} props={{ persons: shown }} />
         ) : (

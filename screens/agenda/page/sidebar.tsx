@@ -1,7 +1,7 @@
 import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
 import { Calendar } from '@mantine/dates';
 import { IconPin, IconPinFilled } from '@tabler/icons-react';
-import { memo, use, useDeferredValue, useEffect, useState } from 'react';
+import { memo, type Ref, use, useDeferredValue, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -17,9 +17,11 @@ import { PracticeChoice } from './practice-choice.tsx';
 export function Sidebar({
   persons,
   selected,
+  foot,
 }: {
   persons: readonly CalendarPerson[];
   selected: CalendarPerson;
+  foot: Ref<HTMLDivElement>;
 }) {
   const { t } = useTranslation();
   const isPractice = use(WindowDoctor) === undefined;
@@ -72,6 +74,7 @@ export function Sidebar({
           );
         })}
       </ul>
+      <div ref={foot} className={classes.foot} />
     </aside>
   );
 }
