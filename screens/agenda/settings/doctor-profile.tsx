@@ -210,6 +210,7 @@ function ProfileForm(props: {
         <FormRow>
           <MultiSelect
             searchable
+            hidePickedOptions
             label={t('doctorSettings.specialities', 'Spécialités')}
             data={allSpecialities}
             value={specialityIds}
@@ -228,6 +229,7 @@ function ProfileForm(props: {
         </FormRow>
         <MultiSelect
           searchable
+          hidePickedOptions
           label={t('doctorSettings.languages', 'Langues parlées')}
           data={allLanguages}
           value={languageIds}

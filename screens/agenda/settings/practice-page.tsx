@@ -91,6 +91,7 @@ function ReasonSpecialities(props: {
   return (
     <MultiSelect
       searchable
+      hidePickedOptions
       label={t('doctorSettings.specialities', 'Spécialités')}
       placeholder={t('doctorSettings.select', 'Choisir')}
       data={[...byCatalogue].map(([value, label]) => ({ value, label }))}
@@ -122,6 +123,7 @@ function PracticeSpecialities({ practiceId }: { practiceId: number }) {
               return (
                 <MultiSelect
                   searchable
+                  hidePickedOptions
                   label={t(
                     'doctorSettings.selectSpecialitiesDescription',
                     'Ce que les patients trouvent chez vous',

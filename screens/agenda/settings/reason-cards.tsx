@@ -111,6 +111,7 @@ function ReasonCard(props: {
         {(persons.length > 1 || storedIds.length === 0) && (
           <MultiSelect
             searchable
+            hidePickedOptions
             label={t('doctorSettings.practitioners', 'Praticiens')}
             description={t('doctorSettings.practitionersHint', 'Ce motif n’est proposé que chez eux.')}
             placeholder={t('doctorSettings.select', 'Choisir')}

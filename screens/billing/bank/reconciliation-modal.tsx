@@ -157,6 +157,7 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
           <MultiSelect
             flex={1}
             searchable
+            hidePickedOptions
             clearable
             aria-label={exclude}
             placeholder={excluded.length ? undefined : exclude}

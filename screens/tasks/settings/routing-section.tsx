@@ -93,6 +93,7 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
                   label={t('tasks.board.labels', 'Étiquettes')}
                   disabled={!canEdit}
                   searchable
+                  hidePickedOptions
                   data={settings.labels
                     .filter(({ system }) => !system)
                     .map((label) => ({ value: label.uuid, label: nameOf(label, t) }))}

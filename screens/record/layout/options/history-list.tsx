@@ -54,6 +54,7 @@ export const historyListOptions: BlockOptions<Values> = {
           label={t('patientLayoutBuilder.editor.categories', 'Catégories')}
           placeholder={categories.length === 0 ? all.label : undefined}
           searchable
+          hidePickedOptions
           data={choices}
           value={categories}
           // A list that opens on a category which it doesn't hold would be empty.
