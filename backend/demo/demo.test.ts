@@ -123,7 +123,12 @@ test('a practice that one would show, the same at each run', async () => {
     expect.arrayContaining(['draft', 'sent', 'ok', 'sus', 'ko', 'done', 'closed']),
   );
   expect(ofDietitian.value`SELECT count(*) FROM cns_memo_lines WHERE paid < net`).toBe(1);
-  expect(readAlerts(ofDietitian)).toEqual({ contested: 1, rejected: 1, sendAlert: true, billAlert: false });
+  expect(readAlerts(ofDietitian)).toMatchObject({
+    contested: 1,
+    rejected: 1,
+    sendAlert: true,
+    billAlert: false,
+  });
   const { memos, files } = findMemos(ofDietitian, { segment: 'all', text: '', count: 100 });
   const stateOf = (memo: HealthNetMemo) =>
     memoState(

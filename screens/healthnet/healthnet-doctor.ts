@@ -10,5 +10,5 @@ export function useIsHealthNetDoctor(): boolean {
 /** What of the exchange with the CNS waits for a decision. */
 export function useAlertCount(): number {
   const { data } = useAnswer('get-healthnet-alerts', {}, { enabled: useIsHealthNetDoctor() });
-  return data ? data.contested + data.rejected : 0;
+  return data ? data.contested + data.rejected + data.undecided.length : 0;
 }

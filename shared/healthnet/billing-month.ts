@@ -52,6 +52,8 @@ export interface HealthNetAlerts {
   sendAlert: boolean;
   /** The month's file could leave if the sessions had their memos. */
   billAlert: boolean;
+  /** The billing files that don't go on until the user has decided something. */
+  undecided: number[];
 }
 
 export function healthNetAlerts(
@@ -79,6 +81,7 @@ export function healthNetAlerts(
     contested: live.filter((memo) => memoState(memo, fileOf(memo)).state === 'contested').length,
     rejected,
     sendAlert: rejected > 0 || isReady,
+    undecided: files.flatMap(({ id, upload }) => (['unknown', 'stopped'].includes(upload) ? id : [])),
     billAlert: mayLeave && !isReady && isBillable(),
   };
 }

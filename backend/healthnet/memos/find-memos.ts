@@ -4,6 +4,7 @@ import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/hea
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { searchPatientCards } from '../../patients/patients.ts';
 import { healthNetConfig } from '../config.ts';
+import { readConnection } from '../exchange/connection.ts';
 import { queryCnsFiles } from '../records/files.ts';
 import { queryCnsMemos } from '../records/memos.ts';
 import { queryCnsOrdonnances } from '../records/ordonnances.ts';
@@ -72,14 +73,12 @@ function isMeant(db: Database, text: string): Sql {
 }
 
 /** What waits for the user: the count on the rail, and the notices above the lists. */
-export function readAlerts(db: Database): HealthNetAlerts {
+export function readAlerts(db: Database): HealthNetAlerts & { connectionError: string | null } {
   const memos = queryCnsMemos(db, sql`(${segments.send} OR ${segments.contested})`);
   const courses = queryCnsOrdonnances(db, sql`status IN ('ok', 'done')`);
-  return healthNetAlerts(
-    memos,
-    queryCnsFiles(db, sql`file.kind = 'FAC'`),
-    courses,
-    localDay(),
-    healthNetConfig(),
-  );
+  const files = queryCnsFiles(db, sql`file.kind = 'FAC'`);
+  return {
+    ...healthNetAlerts(memos, files, courses, localDay(), healthNetConfig()),
+    connectionError: readConnection(db).lastError,
+  };
 }

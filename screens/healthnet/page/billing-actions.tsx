@@ -61,7 +61,7 @@ export function BillingActions() {
         </Button.Group>
       </MainAction>
       {alerts.billAlert && (
-        <Alert color="yellow" mb="sm">
+        <Alert color="yellow" mb="sm" flex="none">
           {t(
             'healthNet.files.billFirst',
             'Des séances de {{month}} n’ont pas encore de mémoire : facturez-les pour les joindre au décompte.',

@@ -2,6 +2,7 @@ import { Tabs } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { ListPage } from '../../ui/layouts.tsx';
+import { ExchangeNotices } from './exchange-notices.tsx';
 import { InvoicesList } from './invoices-list.tsx';
 import { MemosList } from './memos-list.tsx';
 import { PrescriptionsList } from './prescriptions-list.tsx';
@@ -28,6 +29,7 @@ export function HealthNetPage() {
         </Tabs>
       }
     >
+      <ExchangeNotices />
       <List />
     </ListPage>
   );

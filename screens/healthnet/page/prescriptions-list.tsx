@@ -70,13 +70,14 @@ function List({ ordonnances, patients }: Courses) {
             filterBy: nameOf,
           },
           {
-            title: t('healthNet.ordonnance.date', 'Date de l’ordonnance'),
-            width: '8rem',
+            title: t('healthNet.sessions.date', 'Date'),
+            width: '7rem',
             value: ({ date }) => date,
             show: ({ date }) => printedDay(date),
           },
           {
             title: t('healthNet.ordonnance.type', 'Traitement'),
+            width: '10rem',
             value: ({ type }) => type,
             show: (course) => <PlanSummary course={course} isShort />,
           },

@@ -73,6 +73,8 @@ export function warningText(warning: TitleWarning): string {
 /** Until when the title must be asked for, once that is near. */
 export function deadlineText({ deadline }: CourseState): string | null {
   if (!deadline || deadline.daysLeft > 14) return null;
+  if (deadline.daysLeft === 0)
+    return i18next.t('healthNet.ordonnance.deadlineToday', 'Dernier jour pour demander le titre');
   return deadline.daysLeft < 0
     ? i18next.t('healthNet.ordonnance.deadlinePassed', 'Le délai de demande est dépassé')
     : i18next.t('healthNet.ordonnance.deadlineLeft', 'Encore {{days}} j pour demander le titre', {

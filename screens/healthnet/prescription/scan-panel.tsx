@@ -28,7 +28,8 @@ export function ScanPanel({ ordonnanceId, scanFileId, isEditable, error }: Props
   };
   return (
     <Stack gap="sm" h="100%">
-      <Box flex={1} mih="20rem" display="grid">
+      {/* Its pages scroll inside, so that the dialog is no taller than the fields beside them. */}
+      <Box flex={1} mih="20rem" display="grid" style={{ contain: 'size' }}>
         {scanFileId ? (
           <DocumentPreview
             bytes={fileUrl('read-file', { fileId: scanFileId }, doctor)}
