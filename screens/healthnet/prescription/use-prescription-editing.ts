@@ -12,6 +12,7 @@ import {
 } from '#shared/healthnet/validation.ts';
 import { useAction } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { useToday } from '../../ui/today.ts';
 import type { CourseTab } from '../modals.ts';
 import { type Draft, draftOf, fieldsOfDraft } from './draft.ts';
@@ -66,6 +67,9 @@ export function usePrescriptionEditing({ course, config, matricule, isNew, setTa
     if (isSaved) setTyped({});
     return isSaved;
   };
+  useSaveBeforeClose(async () => {
+    if (isEditable && Object.keys(typed).length) await save.mutateAsync({ id, ...fieldsOfDraft(draft) });
+  });
   const fail = (found: OrdonnanceErrors): boolean => {
     setErrors(found);
     if (Object.keys(found).length) setTab('ordonnance');
