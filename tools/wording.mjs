@@ -26,7 +26,7 @@ const rules = [
     /\((s|n|en|er|se|ën)\)/,
     'give `count` and one text for each of defaultValue_one and _other',
   ],
-  ['fr', /N°/, 'write Nº'],
+  ['fr', /nº/i, 'write n°'],
   ['en', /\b(color|favorite|recogniz|license|specialty)/i, 'use the British spelling'],
   ['de', /Akte/, 'a “fiche” is a Karteikarte', /^(?!.*dossier).*\bfiches?\b/i],
   ['de', /Herausgeber/, 'an “éditeur” is a Hersteller'],
@@ -36,17 +36,21 @@ const rules = [
   ['lb', /Rappell(?!\p{L})/u, 'say Rappel'],
   ['lb', /fest(en)? Donnéeë/i, 'say fix Donnéeën'],
   ['lb', /(?<!der)bäisetz/i, 'say derbäisetzen'],
-  ['lb', /fa[ck]turéier/i, 'say verrechnen'],
+  ['lb', /fa[ck]turéier|ofreche?n[et]/i, 'say verrechnen'],
+  ['lb', /(?<!\p{L})(de|dëse|kee|e|vum|säi|Äre) Matricule/iu, 'Matricule is feminine'],
   ['lb', /CIM-10/, 'say ICD-10'],
   ['lb', /Objet/, 'say Sujet'],
   ['lb', /Brouillon/, 'say Entworf'],
   ['lb', /Printer/, 'say Drécker'],
 ];
 
-/** Luxembourgish words that keep their n before some sounds only, with and without it. */
+/** Luxembourgish words that lose their n before most consonants: those in -en, and these, with and without it. */
 const pairs =
-  'den de deen dee en e een ee keen kee vun vu an a kann ka schonn scho ginn gi dann da wann wa hunn hu säin säi mäin mäi wien wie dësen dëse aneren anere neien neie konnten konnte kënnen kënne';
-const endings = new RegExp(`(?<![\\p{L}’}-])(${pairs.replaceAll(' ', '|')}) [„(]?(?!charge)(\\p{L}+)`, 'giu');
+  'den de deen dee en e een ee keen kee vun vu an a kann ka schonn scho ginn gi dann da wann wa hunn hu säin säi mäin mäi wien wie';
+const endings = new RegExp(
+  `(?<![\\p{L}’}-])(\\p{L}*[eë]n|${pairs.replaceAll(' ', '|')}) „?(?!charge)(\\p{L}+)(?![\\p{L}_])`,
+  'giu',
+);
 
 /** An abbreviation counts as it is spoken: "den SMS", but "de GMX". */
 function keepsN(next) {
@@ -59,7 +63,6 @@ const settled = new Set(
   `
 cnsDocuments.accident fr
 cnsMemoire.field.lieuExecution fr
-cnsMemoire.field.numeroSeance fr
 cnsMemoire.notSent fr
 cnsReport.left fr
 cnsReport.moved fr
@@ -74,7 +77,6 @@ doctorSettings.color en
 headerPatientMenu.certDrivingLicense en
 healthCharts.measurementsCount_one en
 healthCharts.measurementsCount_other en
-invoiceStep1.medicalDetails.title fr
 labTrends.restoring fr
 labTrends.resultsCount_one en
 labTrends.resultsCount_other en

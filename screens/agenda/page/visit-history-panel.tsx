@@ -134,7 +134,7 @@ function Visit({ visit, person }: { visit: Appointment; person: CalendarPerson |
   const { statusLabel, statusColour, doctorNote, ...facts } = appointmentFacts(visit);
   const { appointmentReasonId: reasonId } = visit;
   const reason =
-    facts.reason || (reasonId && t('calendar.history.reasonNumber', 'Motif nº {{id}}', { id: reasonId }));
+    facts.reason || (reasonId && t('calendar.history.reasonNumber', 'Motif n° {{id}}', { id: reasonId }));
   const day = dayOf(visit.startAt);
   const actions = person
     ? [

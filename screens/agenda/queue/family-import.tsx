@@ -92,7 +92,7 @@ function RelinkQuestion({ question, member }: { question: Question; member: Fami
         <Text c="var(--mantine-color-orange-text)">
           {t(
             'calendar.family.relinkWarning',
-            'Cette fiche est liée à un autre compte (nº {{account}}). Celui de {{member}} prendra sa place.',
+            'Cette fiche est liée à un autre compte (n° {{account}}). Celui de {{member}} prendra sa place.',
             { account: question.currentOwnerBackendId, member: name },
           )}
         </Text>

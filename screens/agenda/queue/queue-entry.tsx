@@ -112,7 +112,7 @@ export function QueueEntry(props: Props) {
       <div className={classes.when}>
         <Text fw={600}>{timeRangeOf(entry)}</Text>
         {entry.queueNumber > 0 && (
-          <Text c="dimmed">{t('calendar.queue.number', 'Nº {{number}}', { number: entry.queueNumber })}</Text>
+          <Text c="dimmed">{t('calendar.queue.number', 'N° {{number}}', { number: entry.queueNumber })}</Text>
         )}
       </div>
       <Stack gap="xs">

@@ -140,8 +140,8 @@ function Summary({ queue }: { queue: readonly Appointment[] }) {
   // Appointments that came from another agenda may have no numbers.
   if (queue.some(({ queueNumber }) => queueNumber))
     figures.push(
-      [t('calendar.queue.current', 'Nº en cours'), inProgress.join(', ') || '—'],
-      [t('calendar.queue.next', 'Nº suivants'), next.join(', ') || '—'],
+      [t('calendar.queue.current', 'N° en cours'), inProgress.join(', ') || '—'],
+      [t('calendar.queue.next', 'N° suivants'), next.join(', ') || '—'],
     );
   return figures.map(([label, figure]) => (
     <div key={label}>

@@ -26,7 +26,7 @@ export function PatientInvoices({ patientId, day = '' }: Props) {
           <Table.Thead>
             <Table.Tr>
               <Table.Th>{t('consultationsInvoices.date', 'Date')}</Table.Th>
-              <Table.Th>{t('consultationsInvoices.number', 'Nº')}</Table.Th>
+              <Table.Th>{t('consultationsInvoices.number', 'N°')}</Table.Th>
               <Table.Th>{t('consultationsInvoices.codes', 'Actes')}</Table.Th>
               <Table.Th ta="end">{t('dashboard.total', 'Total')}</Table.Th>
               <Table.Th>{t('customInvoicesPage.status', 'État')}</Table.Th>

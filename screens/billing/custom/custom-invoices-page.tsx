@@ -108,7 +108,7 @@ function Invoices() {
           </Empty>
         }
         columns={[
-          { title: t('consultationsInvoices.number', 'Nº'), width: '6rem', value: customNumber },
+          { title: t('consultationsInvoices.number', 'N°'), width: '6rem', value: customNumber },
           {
             title: t('consultationsInvoices.date', 'Date'),
             width: '6.75rem',

@@ -83,7 +83,7 @@ export function EntryActions(props: Props) {
       {hasDetails && (
         <Button variant="light" size="compact-sm" onClick={() => setOpen('details')}>
           {state.customInvoiceNumber
-            ? t('invoiceStep1.customNumber', 'Nº {{number}}', { number: state.customInvoiceNumber })
+            ? t('invoiceStep1.customNumber', 'N° {{number}}', { number: state.customInvoiceNumber })
             : t('invoiceStep1.medicalDetails.open', 'Détails du mémoire')}
         </Button>
       )}

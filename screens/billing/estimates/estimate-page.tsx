@@ -126,7 +126,7 @@ function Fields({ estimate }: { estimate: Estimate }) {
       />
       <FormRow>
         <AutosaveInput
-          label={t('invoiceDevisPage.accidentNumber', 'Nº d’accident')}
+          label={t('invoiceDevisPage.accidentNumber', 'N° d’accident')}
           value={accident.accidentNumber ?? ''}
           errorOf={(typed) =>
             !!typed &&

@@ -41,7 +41,7 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
   const { payerName } = usePayerWords();
   const extra = useExtraColumns();
   const columns: readonly Column[] = [
-    { order: 'number', title: t('columnsConfig.number', 'Nº'), align: 'end', show: numberOf, ...column },
+    { order: 'number', title: t('columnsConfig.number', 'N°'), align: 'end', show: numberOf, ...column },
     {
       order: 'date',
       title: t('columnsConfig.invoiceDate', 'Date'),

@@ -49,7 +49,7 @@ export function MoreFilters({ view, change }: ViewProps) {
       Object.entries(extraColumnTitles).map(([id, { key, french }]) => [id, t(key, french)]),
     ),
     invoice_total_amount: t('columnsConfig.totalAmount', 'Total'),
-    invoice_id: t('columnsConfig.number', 'Nº'),
+    invoice_id: t('columnsConfig.number', 'N°'),
   } as Record<string, string>;
   const ends = [t('invoiceHistory.from', 'de'), t('invoiceHistory.to', 'à')];
   const rangeOf = <End,>(id: string) => (Array.isArray(more[id]) ? more[id] : [null, null]) as (End | null)[];

@@ -77,7 +77,7 @@ export function CnsStatementsPage() {
         }
         columns={[
           {
-            title: t('consultationsInvoices.number', 'Nº'),
+            title: t('consultationsInvoices.number', 'N°'),
             width: '4rem',
             align: 'end',
             value: ({ id }) => id,

@@ -98,7 +98,7 @@ export function InvoicesList() {
         onMark={setMarked}
         empty={<Empty>{t('healthNet.invoices.none', 'Les patients ont tout payé.')}</Empty>}
         columns={[
-          { title: t('columnsConfig.number', 'Nº'), width: '7rem', value: ({ name }) => name },
+          { title: t('columnsConfig.number', 'N°'), width: '7rem', value: ({ name }) => name },
           {
             title: t('healthNet.sessions.date', 'Date'),
             width: '7rem',

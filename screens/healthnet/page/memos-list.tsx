@@ -112,7 +112,7 @@ function Memos({ memos, files, patients }: Found) {
       empty={<Empty>{t('healthNet.list.noMemo', 'Aucun mémoire ici.')}</Empty>}
       columns={[
         {
-          title: t('healthNet.list.number', 'Nº'),
+          title: t('healthNet.list.number', 'N°'),
           width: '5rem',
           value: ({ number }) => number,
         },

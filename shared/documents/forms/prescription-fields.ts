@@ -22,7 +22,7 @@ export const accident: Field[] = [
         ? { text: text('prescriptionForms.accidentDetails', 'S’imprime avec un numéro ou une date') }
         : undefined,
   }),
-  line('accidentNumber', text('certificateTravailModal.accidentNumber', 'Nº d’accident'), {
+  line('accidentNumber', text('certificateTravailModal.accidentNumber', 'N° d’accident'), {
     shownIf,
     isHalf: true,
   }),

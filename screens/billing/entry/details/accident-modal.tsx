@@ -45,7 +45,7 @@ function AccidentForm({ onConfirm }: Pick<Props, 'onConfirm'>) {
     <form onSubmit={submit} noValidate>
       <Stack>
         <TextInput
-          label={t('invoiceClassicStep2.AAAModalIncidentNumber', 'Nº d’accident')}
+          label={t('invoiceClassicStep2.AAAModalIncidentNumber', 'N° d’accident')}
           description={t('invoiceClassicStep2.AAAModalIncidentNumberPlaceholder', 'U ou L, puis 9 chiffres')}
           value={number}
           onChange={(event) => setNumber(clipAccidentNumber(event.currentTarget.value))}

@@ -58,7 +58,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
           <TextInput
             {...field(
               'numero_ordonnance',
-              t('invoiceStep1.medicalDetails.prescription', 'Nº de l’ordonnance'),
+              t('invoiceStep1.medicalDetails.prescription', 'N° de l’ordonnance'),
             )}
           />
           <TextInput {...field('numero_titre', t('invoiceStep1.medicalDetails.title', 'N° du titre'))} />
@@ -79,7 +79,7 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
           minRows={3}
         />
         <TextInput
-          label={t('invoiceStep1Page.customInvoiceNumber', 'Nº de la facture')}
+          label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
           description={t(
             'invoiceStep1Page.customInvoiceNumberHint',
             'Laissé vide, le numéro suit l’ordre habituel.',

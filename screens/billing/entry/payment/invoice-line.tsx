@@ -13,7 +13,7 @@ export function InvoiceLine({ invoiceId }: { invoiceId: number }) {
   return (
     <Text mih="1lh">
       {row &&
-        t('invoiceClassicStep2.written', 'Nº {{number}} du {{day}}, {{amount}} €', {
+        t('invoiceClassicStep2.written', 'N° {{number}} du {{day}}, {{amount}} €', {
           number: numberOf(row),
           day: printedDay(row.invoice_created_at),
           amount: shownAmount(row.invoice_total_amount),

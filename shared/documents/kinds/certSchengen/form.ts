@@ -24,7 +24,7 @@ export const form: FormDef = {
     issued(),
     line(
       'documentIdentite',
-      text('certificateSchengenModal.documentIdentite', 'Nº de carte d’identité ou de passeport'),
+      text('certificateSchengenModal.documentIdentite', 'N° de carte d’identité ou de passeport'),
       {
         heading: text('certificateSchengenModal.patientSection', 'Patient'),
         meaning: 'Number of the patient’s identity document (ID card or passport)',

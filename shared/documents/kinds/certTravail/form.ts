@@ -52,7 +52,7 @@ export const form: FormDef = {
       meaning: 'The patient is in hospital',
     }),
     flag('isAccident', text('certificateTravailModal.accident', 'Accident du travail')),
-    line('accidentNumber', text('certificateTravailModal.accidentNumber', 'Nº d’accident'), {
+    line('accidentNumber', text('certificateTravailModal.accidentNumber', 'N° d’accident'), {
       sentAs: 'incidentNumber',
       shownIf: isAccident,
       isHalf: true,
@@ -64,7 +64,7 @@ export const form: FormDef = {
       meaning: 'Date of the accident, only when the incapacity follows an accident',
     }),
     flag('cas', text('certificateTravailModal.case', 'Cas particulier'), { sentAs: 'case' }),
-    choice('numeroCas', text('certificateTravailModal.caseNumber', 'Nº du cas'), {
+    choice('numeroCas', text('certificateTravailModal.caseNumber', 'N° du cas'), {
       sentAs: 'caseNumber',
       shownIf: (state) => state.cas,
       isRequired: true,
