@@ -5,6 +5,7 @@ import { directPayments } from '#stand-ins/cns/direct-payments.ts';
 import { depositedDocuments } from '#stand-ins/cns/documents.ts';
 import { startEconnectorStandIns } from '#stand-ins/cns/econnector.ts';
 import type { Application } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 import { startServer, startWorkstation } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
@@ -137,4 +138,14 @@ test('a sick leave is sent, printed and revoked, and a lost answer is settled fr
   await confirm('La CNS l’a reçu');
   await see('enregistré comme transmis');
   expect(cns.documents).toHaveLength(3);
+});
+
+test('a sick leave whose answer gets lost between the computers is the one that the CNS has', async () => {
+  await loseAnswerTo(page, 'econnector-send-dmcmal');
+  await writeSickLeave();
+  await see('Transmis à la CNS');
+  await press('Escape');
+  await page.waitForSelector('[data-field=dateDebutIncap]', { hidden: true });
+  expect(await page.$$('ol[aria-label=Historique] li button')).toHaveLength(2);
+  expect(cns.documents).toHaveLength(4);
 });

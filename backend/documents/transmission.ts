@@ -22,7 +22,8 @@ export function transmissionStore(kind: DocumentKind) {
         TransmissionColumns & { patient_id: number }
       >`SELECT * FROM ${sql.named(table)} WHERE id = ${id}`,
     idOfRequest: (db: Database, requestId: string) =>
-      db.value<number>`SELECT id FROM ${sql.named(table)} WHERE cns_send_request_id = ${requestId}`,
+      db.value<number>`
+        SELECT id FROM ${sql.named(table)} WHERE cns_send_request_id = ${requestId} AND deleted_at IS NULL`,
     write: (here: DoctorData, id: number, columns: Partial<TransmissionColumns>): void =>
       void rows.update(here, id, columns),
   };

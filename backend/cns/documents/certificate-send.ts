@@ -80,8 +80,14 @@ export async function sendNewCertificate(
 ) {
   const store = documentStore(kind);
   documentOfBody(here.db, kind, patientId, body);
-  const id =
-    transmissionStore(kind).idOfRequest(here.db, request.requestId) ?? store.add(here, patientId, body);
+  const { idOfRequest, write } = transmissionStore(kind);
+  const add = () => {
+    const id = store.add(here, patientId, body);
+    // The request may be repeated while this one still signs in.
+    write(here, id, { cns_send_request_id: request.requestId });
+    return id;
+  };
+  const id = idOfRequest(here.db, request.requestId) ?? here.db.transaction(add);
   return sendCertificate(here, { kind, id, patientId }, request).catch((error) => {
     if (!transmissionStore(kind).read(here.db, id)?.cns_send_state) store.remove(here, id);
     else if (error instanceof Refusal) refuse(error.code, { ...error.detail, certificateId: id });

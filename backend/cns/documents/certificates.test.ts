@@ -124,6 +124,20 @@ test('a new certificate that the CNS refuses leaves nothing behind, and one that
   expect(await listed()).toMatchObject([{ id: lost.detail.certificateId, cns_send_status: 'unknown' }]);
 });
 
+test('a new certificate that is sent again while the first send runs is stored and deposited once', async () => {
+  const { ask, cns } = await econnectorPractice();
+  await deploy(ask);
+  const ids = { identifiantExterneDocument: 'request', patientId: 1, saas: true };
+  const find = () => ask('find-certificate-of-send', { certificateType, requestId: 'request' });
+  expect(await find()).toBeNull();
+  const sends = [1, 2].map(() => ask('econnector-send-dmcmal', { ...ids, payload: leave }));
+  await expect.poll(find).toBe(1);
+  const [first, second] = await Promise.all(sends);
+  expect(second).toEqual(first);
+  expect(cns.documents).toHaveLength(1);
+  expect(await ask('get-certificate-travail-by-patient-id', { patientId: 1 })).toHaveLength(1);
+});
+
 test('an edit whose answer was lost is stored once the user has found it at the CNS', async () => {
   const { ask, econnector } = await econnectorPractice();
   const { send, read, resolve } = await addLeave(ask);

@@ -9,7 +9,7 @@ import { file, splitUpload } from '../../core/bytes.ts';
 import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { documentBody } from '../../documents/documents.ts';
+import { documentBody, transmissionStore } from '../../documents/documents.ts';
 import { listOpenSends } from '../exchange/stored-sends.ts';
 import { findCnsOriginals, readOriginals } from './originals.ts';
 import { countLegacyCnsPdfs, listSentCertificates, moveLegacyCnsPdfs } from './sent-certificates.ts';
@@ -117,6 +117,14 @@ export const documentOperations = {
   'econnector-send-edited-dmcmal': sendStored('certTravail'),
   'econnector-send-edited-dmcrf': sendStored('certFamiliales'),
   'econnector-send-edited-dmcmat': sendStored('certMaternite'),
+  /** After a lost answer: the new certificate that the request has stored, while the CNS has it or may get it. */
+  'find-certificate-of-send': operation('GET econnector/certificate-sends/:requestId', {
+    needs: 'patients.profile',
+    reads: 'record',
+    input: { certificateType, requestId: documentId },
+    run: ({ certificateType, requestId }, { db }) =>
+      transmissionStore(kindByType[certificateType]!).idOfRequest(db, requestId) ?? null,
+  }),
   'econnector-resolve-certificate-send': operation('POST econnector/resolve-certificate-send', {
     ...medical,
     input: { certificateType, id: rowId, patientId: rowId, received: flag },

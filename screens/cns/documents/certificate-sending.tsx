@@ -3,8 +3,9 @@ import { IconSend } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { certificateKinds } from '#shared/cns/certificates.ts';
 import { canUpdate } from '#shared/documents/pages/row-of.ts';
-import { Refusal } from '../../data/bridge.ts';
+import { isUnanswered, Refusal } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
@@ -33,16 +34,13 @@ export function CertificateSending(props: CertificateSendingProps) {
   const isSaas = useEcitSendMode();
   const [requestId] = useState(() => crypto.randomUUID());
   const [sentId, setSentId] = useState<number>();
-  const id = sentId ?? props.id;
   const [isChecking, setChecking] = useState(false);
   const { get } = operationNames(kind);
-  const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
-  const transmission = stored ?? row;
-
   const send = useMutation({
     async mutationFn(saas: boolean) {
       const common = { identifiantExterneDocument: requestId, saas };
       const payload = written?.body;
+      const id = sentId ?? props.id;
       if (written && !id)
         return request(sends[kind].added, { ...common, patientId: written.patientId, payload });
       const patientId = written?.patientId ?? (await request(get, { id: id! }))?.patient_id;
@@ -63,13 +61,22 @@ export function CertificateSending(props: CertificateSendingProps) {
     onError: (error) =>
       error instanceof Refusal && error.detail.certificateId && setSentId(Number(error.detail.certificateId)),
   });
+  // The back end goes on sending when the connection is lost, and has stored the certificate.
+  const { certificateType } = certificateKinds[kind];
+  const isLost = isUnanswered(send.error);
+  const found = useAnswer('find-certificate-of-send', { certificateType, requestId }, { enabled: isLost });
+  const lostId = isLost ? found.data : null;
+  const id = sentId ?? props.id ?? lostId;
+  const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
+  const transmission = stored ?? row;
+
   const start = async () => {
     const saas = await isSaas();
     await executeSaasAuth(() => send.mutate(saas), saas);
   };
 
   const button = useRefocus(send.isPending);
-  const isFrozen = send.isSuccess || !canUpdate(transmission);
+  const isFrozen = send.isSuccess || !!lostId || !canUpdate(transmission);
   const documentId =
     send.data?.identifiantExterneDocument ??
     (transmission.sent_at && transmission.identifiant_externe_document);
