@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { loseAnswerTo } from './lose-answer.ts';
 
@@ -58,4 +60,26 @@ test('a visit whose answer was lost is not called failed, and shows in the histo
   // The fields empty themselves once the connection is back.
   await page.waitForSelector('::-p-text(Brouillon conservé)', { hidden: true });
   await page.waitForSelector('::-p-text(Toux depuis hier)');
+});
+
+test('a prefacture whose answer was lost is stored once, although its act is clicked again', async () => {
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  // Otherwise no act is frequent.
+  db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, data, total_amount, patient_amount, cns_amount)
+    VALUES (1, 1, datetime('now'), 0, ${writeClassicData([{ ...blankCodeLine('1'), code: 'C1' }])}, 5235, 5235, 0)`;
+  const page = await application.openPage('/misc');
+  await search(page, 'thill');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('textarea:focus');
+  await page.locator('button ::-p-text(Paiement direct)').click();
+  await page.locator('[role=menuitem] ::-p-text(Préfacture)').click();
+  const act = 'button ::-p-text(C1)';
+  await loseAnswerTo(page, 'add-invoice-preview');
+  await page.locator(act).click();
+  await page.waitForSelector('::-p-text(Vuzo ne répond pas)');
+  await page.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
+  await page.locator(act).click();
+  await page.waitForSelector('::-p-text(Préfacture enregistrée)');
+  expect(db.value`SELECT count(*) FROM invoices_preview`).toBe(1);
+  db.close();
 });

@@ -1,14 +1,15 @@
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { CnsCodeTable } from '#shared/billing/codes/cns-codes.ts';
 import type { InvoiceStepState, PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
 import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
 import { directPayment } from '../../billing/entry/payment/direct-payment.ts';
+import { useStorePreview } from '../../billing/entry/payment/store-preview.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 
@@ -33,7 +34,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
   const buttons = useAnswer('get-queue-payment-buttons', {
     key: `calendar${mode}QueueViewPaymentButtonsType`,
   });
-  const addPrefacture = useAction('add-invoice-preview', {
+  const prefacture = useStorePreview({
     done: t('calendar.queue.prefactureMade', 'La préfacture est prête pour l’accueil.'),
   });
   const { openInvoice, paymentModal } = useInvoiceFlow();
@@ -61,7 +62,7 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     const acts = { patientId: patient.id, codesCNS: lines };
     if (!lines.length || lines.some((line) => !line.tarif || awaitsDistance(line)))
       return open('invoice', acts);
-    if (type === 'Prefacture') return addPrefacture.mutate({ ...acts, totalAmount: totalOf(lines) });
+    if (type === 'Prefacture') return prefacture.store(patient.id, lines);
     if (!(type in pidTypes))
       return open('classic', { ...classicInvoice(patient, lines), v2: type === 'Classicv2' });
     const state = directPayment(patient, lines, codes, pidTypes[type as keyof typeof pidTypes]);
@@ -75,6 +76,6 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
     ...{ isPractice, typeKey, type, types, startQueueInvoice, paymentModal },
     buttonsType: buttons.data?.value ?? (isPractice ? 'prefactures' : 'topCnsCodes'),
     isReady: !storedType.isPending && !buttons.isPending,
-    isSaving: addPrefacture.isPending,
+    isSaving: prefacture.isPending,
   };
 }

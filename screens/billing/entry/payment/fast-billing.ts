@@ -1,8 +1,7 @@
 import { useTranslation } from 'react-i18next';
-import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { awaitsDistance } from '#shared/billing/travel.ts';
 import { localDay } from '#shared/dates.ts';
-import { useAction } from '../../../data/operations.ts';
 import { usePatient } from '../../../patients/current-patient.ts';
 import { linesOfFastText } from '../acts/act-lines.ts';
 import { usePricing } from '../acts/reference-data.ts';
@@ -10,6 +9,7 @@ import { useInvoiceFlow } from '../invoice-window.tsx';
 import { classicInvoice } from './classic-invoice.ts';
 import { directPayment } from './direct-payment.ts';
 import { fastInvoiceTypeOf, fastInvoiceTypes } from './fast-invoice-types.ts';
+import { useStorePreview } from './store-preview.ts';
 
 /**
  * `bill` leads from a fast text straight to the practice's kind of invoice, unless an act needs typing. Only a caller
@@ -20,17 +20,15 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
   const { data: patient } = usePatient(patientId);
   const { pricing, settings } = usePricing(patient?.insurance);
   const { openInvoice, paymentModal } = useInvoiceFlow();
-  const store = useAction('add-invoice-preview', {
+  const preview = useStorePreview({
     done: t('appShellPatientFooter.prefactureCreated', 'Préfacture enregistrée.'),
     onSuccess: onPreviewStored,
   });
   const chosen = fastInvoiceTypeOf(settings?.fastInvoiceType);
   const type = chosen === 'Prefacture' && !onPreviewStored ? 'PIDv2' : chosen;
   const billLines = (lines: CnsCodeLine[]) => {
-    if (!patient || !pricing || !lines.length || store.isPending) return;
-    if (type === 'Prefacture') {
-      return store.mutate({ patientId: patient.id, codesCNS: lines, totalAmount: totalOf(lines) });
-    }
+    if (!patient || !pricing || !lines.length || preview.isPending) return;
+    if (type === 'Prefacture') return preview.store(patient.id, lines);
     if (lines.some((line) => !line.tarif || awaitsDistance(line))) {
       return openInvoice({ flow: 'invoice', state: { patientId: patient.id, codesCNS: lines } });
     }
