@@ -62,7 +62,12 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await type('4/3/25\t3/3/25\n');
   await page.waitForSelector('::-p-text(Avant le début)');
   await focusIn('dateFinIncap');
-  await type('7/3/25\tj069\n');
+  await type('7/3/25\tangine du mardi\t');
+  await page.waitForSelector('::-p-text(Introuvable)');
+  await page.reload();
+  await page.waitForSelector('[data-field=codeIcd10][value="angine du mardi"]');
+  await page.focus('[data-field=codeIcd10]');
+  await type('j069\n');
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.startsWith('J06.9'));
 
   await page.reload();

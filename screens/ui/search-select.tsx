@@ -1,11 +1,12 @@
 import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
 import { IconPlus, IconSearch } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { useFirstFound } from './first-found.ts';
 import { useHoldBack } from './hold-back.ts';
+import { UnmatchedTexts } from './unmatched-texts.ts';
 
 interface Search<Item> {
   /** A hook that searches for the typed text: `(q) => useAnswer('search-patients', { q })`. */
@@ -58,7 +59,12 @@ export function SearchSelect<Item>({
 }: Props<Item>) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
-  const [unmatched, setUnmatched] = useState<string | null>(null);
+  const { 'data-field': path = '' } = input as { 'data-field'?: string };
+  const kept = use(UnmatchedTexts);
+  const [unmatched, setUnmatched] = useState(kept?.texts[path] ?? null);
+  useEffect(() => {
+    if ((kept?.texts[path] ?? null) !== unmatched) kept?.keep(path, unmatched);
+  }, [unmatched]);
   const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
   const list = useCombobox({
     // Decide the side once, on opening: a growing list would otherwise flip.

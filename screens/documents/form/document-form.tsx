@@ -17,6 +17,7 @@ import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { Form } from '../../ui/form.tsx';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed, Loading } from '../../ui/states.tsx';
+import { UnmatchedTexts } from '../../ui/unmatched-texts.ts';
 import { screenOf } from '../kinds.ts';
 import { RecordPrintModal } from '../print/record-print-modal.tsx';
 import { useRendered } from '../print/use-rendered.ts';
@@ -180,7 +181,9 @@ function DocumentForm({ form, page, context, props }: Props) {
               )
             }
           >
-            <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
+            <UnmatchedTexts value={draft.unmatched}>
+              <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
+            </UnmatchedTexts>
             {missing.length > 0 && (
               <Text size="xs" c={attempts ? 'var(--mantine-color-error)' : 'dimmed'} role="status">
                 {t('recordForms.missing', 'À compléter : {{fields}}', { fields: missing.join(', ') })}

@@ -16,6 +16,8 @@ interface Draft {
   state: FormState;
   /** In a form of acts: the codes that are ticked, while the user chooses among the acts. */
   ticked?: string[];
+  /** What search fields hold without having found it. */
+  unmatched?: Record<string, string>;
   /** The idempotency key of a new document. It stays after a failed print, so that the retry updates the stored row. */
   requestKey?: string;
 }
@@ -124,6 +126,13 @@ export function useRecordForm(
     change(changes: FormState) {
       const next = { ...state, ...changes };
       setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
+    },
+    unmatched: {
+      texts: draft.unmatched ?? {},
+      keep(field: string, text: string | null) {
+        const { [field]: _, ...others } = draft.unmatched ?? {};
+        setDraft({ ...draft, unmatched: text ? { ...others, [field]: text } : others } satisfies Draft);
+      },
     },
     ticked: draft.ticked,
     /** Shows the list of acts with these ticked or, without a list, the form again. */
