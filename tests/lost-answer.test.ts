@@ -62,24 +62,31 @@ test('a visit whose answer was lost is not called failed, and shows in the histo
   await page.waitForSelector('::-p-text(Toux depuis hier)');
 });
 
-test('a prefacture whose answer was lost is stored once, although its act is clicked again', async () => {
+test('a prefacture is stored once by a double click after a lost answer', async () => {
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
-  // Otherwise no act is frequent.
+  db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', '', '', '', '90000001')`;
+  // Otherwise no act is frequent, and the only patient's record closes at once.
   db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, data, total_amount, patient_amount, cns_amount)
     VALUES (1, 1, datetime('now'), 0, ${writeClassicData([{ ...blankCodeLine('1'), code: 'C1' }])}, 5235, 5235, 0)`;
+  db.run`INSERT INTO patients (title, surname, name, matricule, address) VALUES ('', 'Kayser', 'Paul', 1962110754321, '')`;
   const page = await application.openPage('/misc');
-  await search(page, 'thill');
-  await page.keyboard.press('Enter');
-  await page.waitForSelector('textarea:focus');
+  for (const name of ['kayser', 'thill']) {
+    await search(page, name);
+    await page.waitForSelector('[role=listbox][aria-busy=false] [role=option]');
+    await page.keyboard.press('Enter');
+    await page.waitForSelector(`::-p-text(${name === 'thill' ? 'Maria' : 'Paul'})`);
+    await page.waitForSelector('textarea:focus');
+  }
   await page.locator('button ::-p-text(Paiement direct)').click();
   await page.locator('[role=menuitem] ::-p-text(Préfacture)').click();
-  const act = 'button ::-p-text(C1)';
+  await page.waitForSelector('button ::-p-text(Préfacture)');
+  const act = (await page.waitForSelector('button ::-p-text(C1)'))!;
   await loseAnswerTo(page, 'add-invoice-preview');
-  await page.locator(act).click();
-  await page.waitForSelector('::-p-text(Vuzo ne répond pas)');
-  await page.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
-  await page.locator(act).click();
+  await act.click();
+  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
+  await act.click({ count: 2, delay: 300 });
   await page.waitForSelector('::-p-text(Préfacture enregistrée)');
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(db.value`SELECT count(*) FROM invoices_preview`).toBe(1);
   db.close();
 });

@@ -27,7 +27,12 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   return (
     <div className={classes.atFoot}>
       {type && <FastInvoiceKind type={type} />}
-      <Group gap="xs" className={classes.frequent}>
+      <Group
+        gap="xs"
+        className={classes.frequent}
+        // A double click would store two pre-invoices.
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      >
         <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
         {frequent.map((text) => (
           <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
