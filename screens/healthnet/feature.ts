@@ -1,11 +1,13 @@
 import { IconPlugConnected, IconUserHeart } from '@tabler/icons-react';
 import { feedVisits, queueVisits } from '../agenda/visit-points.ts';
 import { text } from '../data/text.ts';
+import { consultationNotes, historyKinds, recordBlocks, recordOverlays } from '../record/extension-points.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { FeedVisitSlot, QueueVisitSlot } from './agenda/visit-slots.tsx';
 import { useAlertCount, useIsHealthNetDoctor } from './healthnet-doctor.ts';
+import { usePatientCourses } from './record/courses.ts';
 
 const gate = async () => (await import('./healthnet-gate.tsx')).HealthNetGate;
 
@@ -112,6 +114,20 @@ export const healthnet = defineFeature({
   extensions: [
     accountOverlays.add({
       load: async () => (await import('./modal-host.tsx')).HealthNetModalHost,
+    }),
+    recordBlocks.add({
+      component: 'cnsOrdonnances',
+      label: text('healthNet.course.blockTitle', 'Traitements prescrits'),
+      useHasContent: useIsHealthNetDoctor,
+      load: async () => (await import('./record/courses-block.tsx')).CoursesBlock,
+    }),
+    recordOverlays.add({ load: async () => (await import('./record/visit-course.tsx')).VisitCourse }),
+    consultationNotes.add({ load: async () => (await import('./record/session-label.tsx')).SessionLabel }),
+    historyKinds.add({
+      categories: [],
+      useAddition: usePatientCourses,
+      addition: text('historyColumn.parts.courses', 'les traitements prescrits'),
+      load: async () => (await import('./record/course-rows.ts')).courseRows,
     }),
     queueVisits.add({ Component: QueueVisitSlot }),
     feedVisits.add({ Component: FeedVisitSlot }),

@@ -46,6 +46,7 @@ export const tasks = defineFeature({
     historyKinds.add({
       categories: [{ key: TASKS, label: text('historyColumn.tasks', 'Tâches') }],
       useAddition: usePatientTasks,
+      addition: text('historyColumn.parts.tasks', 'les tâches'),
       load: async () => (await import('./record/task-rows.tsx')).taskRows,
     }),
     consultationNotes.add({

@@ -262,9 +262,10 @@ function Failures({
         />
       )}
       {added.map(
-        ({ error, refetch }, index) =>
-          error && (
-            <ReadFailure key={index} part={t('historyColumn.parts.tasks', 'les tâches')} retry={refetch} />
+        ({ error, refetch, addition }) =>
+          error &&
+          addition && (
+            <ReadFailure key={addition.key} part={t(addition.key, addition.french)} retry={refetch} />
           ),
       )}
       {names.length > 0 && (

@@ -27,7 +27,11 @@ export function useHistoryItems(patientId: number) {
   });
   const own = useOwnHistory(patientId);
   // The list of kinds never changes, so the hooks are called in a fixed order.
-  const added = declared.flatMap((kind) => kind.useAddition?.(patientId) ?? []);
+  const added = declared.flatMap(({ useAddition, addition }) => {
+    if (!useAddition) return [];
+    const { data, error, isLoading, refetch } = useAddition(patientId);
+    return { data, error, isLoading, refetch, addition };
+  });
   const additions = added.map(({ data }) => data);
   const hasWaited = useDelayElapsed(LONGEST_WAIT_MS);
   const isComplete = hasWaited || !added.some(({ isLoading }) => isLoading);

@@ -1,6 +1,7 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import type { TFunction } from 'i18next';
 import type { ReactNode } from 'react';
+import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import type { TaskRecord } from '#shared/tasks/task.ts';
 import type { Text } from '../../data/text.ts';
@@ -13,13 +14,18 @@ export interface HistoryKind {
   useOwnCategories?(): { key: string; label: string }[];
   /** A hook: what the doctor's own history gets besides, with an answer of its own because it changes often. */
   useAddition?(patientId: number): HistoryAddition;
+  /** How it is named where that can't be read: "les tâches". */
+  addition?: Text;
   load(): Promise<HistoryRows>;
 }
 
 export interface AddedMembers {
   tasks?: readonly TaskRecord[];
+  courses?: readonly OrdonnanceRecord[];
 }
-export type HistoryAddition = Pick<UseQueryResult<AddedMembers>, 'data' | 'error' | 'isLoading' | 'refetch'>;
+export interface HistoryAddition extends Pick<UseQueryResult<AddedMembers>, 'data' | 'error' | 'isLoading'> {
+  refetch(): unknown;
+}
 
 export interface HistoryRows<Record = unknown> {
   /** Turns one doctor's history into rows. It runs for the whole history, so costly work belongs in `lines`. */

@@ -20,6 +20,8 @@ import { Visit } from './visit.ts';
 export class RecordStore {
   readonly visit: Visit;
   readonly fixed: FixedTexts;
+  /** The prescribed course of treatment of which the visit is a session. */
+  visitCourseId: number | null = null;
   /** Reads and writes run one at a time, so a read never brings back a text from before a write. */
   readonly #queue = createQueue();
   #patientName = '';
@@ -39,7 +41,8 @@ export class RecordStore {
           ...{ patientId, text, base, attempt },
           consultation_data_type_id: typeId,
         }),
-      addConsultation: (data) => visits.add({ patientId, data, drafts: data }),
+      addConsultation: (data) =>
+        visits.add({ patientId, data, drafts: data, cnsOrdonnanceId: this.visitCourseId }),
     });
     visits.watch(this.visit);
     this.fixed = new FixedTexts({
