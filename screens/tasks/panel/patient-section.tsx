@@ -103,7 +103,7 @@ export function PatientSection({ board, task, change, onOpen }: SectionProps) {
           {[printedDay(patient.birthDate), patient.phone, patient.email].filter(Boolean).join(' · ')}
         </Text>
       </div>
-      <Button size="compact-sm" variant="subtle" onClick={() => setIsChoosing(true)}>
+      <Button size="compact-sm" variant="subtle" flex="none" onClick={() => setIsChoosing(true)}>
         {t('tasks.board.changePatient', 'Changer')}
       </Button>
     </Group>
