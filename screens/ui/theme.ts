@@ -150,7 +150,9 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--accent-ground': 'var(--mantine-color-petrol-1)',
     '--mantine-color-error': 'var(--mantine-color-red-9)',
     '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
-    // Even the darkest shades of these colours are too pale to read on their tints.
+    '--mantine-color-red-text': 'var(--mantine-color-red-9)',
+    // Even the darkest shades of these colours are too pale to read.
+    '--mantine-color-orange-text': 'color-mix(in srgb, var(--mantine-color-orange-9) 75%, black)',
     '--mantine-color-green-light-color': 'color-mix(in srgb, var(--mantine-color-green-9) 75%, black)',
     '--mantine-color-yellow-light-color': 'color-mix(in srgb, var(--mantine-color-yellow-9) 60%, black)',
   },

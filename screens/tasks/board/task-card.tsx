@@ -171,12 +171,12 @@ function Frame({
   const name = [personOf(task)?.name, task.title].filter(Boolean).join(', ');
   const holdsFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a card holds a check box, which a button can't.
-    <div
-      role="button"
+    // Not a button, which couldn't hold the check box.
+    <article
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys lead from card to card, Enter opens one.
       tabIndex={0}
       aria-label={name}
-      aria-pressed={isOpen}
+      aria-current={isOpen || undefined}
       data-task={keyOf(task)}
       data-selected={isSelected || undefined}
       data-open={isOpen || undefined}
@@ -233,7 +233,7 @@ function Frame({
       {isOver && (
         <div className={classes.fileDrop}>{t('tasks.board.fileDropCard', 'Joindre à cette tâche')}</div>
       )}
-    </div>
+    </article>
   );
 }
 
