@@ -19,6 +19,7 @@ import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useMainPage } from '../shell/pages/main-page.tsx';
 import { monthEndPages } from './accounts/pages.ts';
 import { CODES_MENU, codePages } from './codes/pages.ts';
+import { useHasDirectPayment } from './entry/payment/has-direct-payment.ts';
 import { refusals } from './refusals.ts';
 
 export const billing = defineFeature({
@@ -58,7 +59,11 @@ export const billing = defineFeature({
       path: '/invoices/dashboard',
       title: text('headers.dashboard', 'Tableau de bord'),
       icon: IconChartBar,
-      rail: { id: 'left-menu-invoice-dashboard', label: text('rail.dashboard', 'Chiffres') },
+      rail: {
+        id: 'left-menu-invoice-dashboard',
+        label: text('rail.dashboard', 'Chiffres'),
+        useIsShown: useHasDirectPayment,
+      },
       order: 45,
       load: async () => (await import('./accounts/dashboard-page.tsx')).InvoiceDashboardPage,
     },

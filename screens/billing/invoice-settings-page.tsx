@@ -13,7 +13,7 @@ import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
-import { fastInvoiceTypeOf, fastInvoiceTypes } from './entry/payment/fast-invoice-types.ts';
+import { fastInvoiceTypes, useFastInvoiceTypes } from './entry/payment/fast-invoice-types.ts';
 import { shownCount } from './history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 import { TextSetting } from './text-setting.tsx';
@@ -58,6 +58,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
     setLacksHealthId(lacks);
     if (!lacks) change.mutate({ invoiceNumberFormat });
   };
+  const fastInvoice = useFastInvoiceTypes(choices.fastInvoiceType);
   return (
     <Stack gap="xl">
       <Section title={t('settingsInvoice.transfer', 'Demande de paiement')}>
@@ -156,11 +157,11 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
         <Select
           label={t('settingsInvoice.fastInvoiceType', 'Un clic sur des actes, au pied de la fiche')}
           allowDeselect={false}
-          data={Object.entries(fastInvoiceTypes).map(([value, { name }]) => ({
+          data={fastInvoice.offered.map((value) => ({
             value,
-            label: t(name.key, name.french),
+            label: t(fastInvoiceTypes[value].name.key, fastInvoiceTypes[value].name.french),
           }))}
-          value={fastInvoiceTypeOf(choices.fastInvoiceType)}
+          value={fastInvoice.type}
           onChange={(fastInvoiceType) => change.mutate({ fastInvoiceType })}
         />
         <Switch

@@ -10,6 +10,7 @@ import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { confirm } from '../ui/confirm.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Answered } from '../ui/states.tsx';
+import { useHasDirectPayment } from './entry/payment/has-direct-payment.ts';
 import { isBuiltInPaymentMethod, usePaymentName } from './payment-names.ts';
 
 type Method = AnswerOf<'get-payment-methods-interface-settings'>[0];
@@ -26,6 +27,11 @@ const places = [
 ] as const;
 type Place = (typeof places)[number]['place'];
 
+const usePlaces = () => {
+  const hasDirectPayment = useHasDirectPayment();
+  return places.filter(({ place }) => hasDirectPayment || !place.endsWith('pid'));
+};
+
 export function PaymentMethodsPage() {
   return (
     <SettingsPage>
@@ -40,6 +46,7 @@ function PaymentMethodsTable() {
   const methods = useAnswer('get-payment-methods-interface-settings', {});
   const accounts = useAnswer('get-doctor-bank-accounts', {});
 
+  const shown = usePlaces();
   const paymentName = usePaymentName();
   const nameOf = ({ bank_id, name, label }: Method): string =>
     bank_id
@@ -62,7 +69,7 @@ function PaymentMethodsTable() {
               <Table.Thead>
                 <Table.Tr>
                   <Table.Th w="30%">{t('interfacePage.method', 'Moyen de paiement')}</Table.Th>
-                  {places.map(({ place, title }) => (
+                  {shown.map(({ place, title }) => (
                     <Table.Th key={place}>{t(title.key, title.french)}</Table.Th>
                   ))}
                   <Table.Td w="3rem" />
@@ -123,7 +130,7 @@ function MethodRow({ method, name, isTaken }: RowProps) {
           name
         )}
       </Table.Td>
-      {places.map(({ place, title }) => (
+      {usePlaces().map(({ place, title }) => (
         <Table.Td key={place}>
           <Checkbox
             aria-label={`${name} : ${t(title.key, title.french)}`}

@@ -17,7 +17,7 @@ export const healthnet = defineFeature({
       path: '/healthnet',
       title: text('healthNet.title', 'HealthNet'),
       icon: IconUserHeart,
-      rail: { useIsShown: useIsHealthNetDoctor, useCount: useAlertCount },
+      rail: { id: 'navbar-healthnet', useIsShown: useIsHealthNetDoctor, useCount: useAlertCount },
       order: 35,
       gate,
       load: async () => (await import('./page/healthnet-page.tsx')).HealthNetPage,

@@ -7,6 +7,7 @@ import { awaitsDistance } from '#shared/billing/travel.ts';
 import { useInvoiceFlow } from '../../billing/entry/invoice-window.tsx';
 import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
 import { directPayment } from '../../billing/entry/payment/direct-payment.ts';
+import { useHasDirectPayment } from '../../billing/entry/payment/has-direct-payment.ts';
 import { useStorePreview } from '../../billing/entry/payment/store-preview.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -39,8 +40,12 @@ export function useQueueBilling(person: CalendarPerson, isPractice: boolean) {
   });
   const { openInvoice, paymentModal } = useInvoiceFlow();
   // A prefacture is what the doctor hands to the front desk, so the desk doesn't make any.
-  const types = fastInvoiceTypes.filter((each) => !isPractice || each !== 'Prefacture');
-  const type = types.find((each) => each === storedType.data?.value) ?? 'PIDv2';
+  const hasDirectPayment = useHasDirectPayment();
+  const types = fastInvoiceTypes.filter(
+    (each) => (!isPractice || each !== 'Prefacture') && (hasDirectPayment || !(each in pidTypes)),
+  );
+  const type =
+    types.find((each) => each === storedType.data?.value) ?? (hasDirectPayment ? 'PIDv2' : 'Classicv2');
 
   /** Without acts, or with acts that need typing, the invoice opens at their entry. */
   function startQueueInvoice(

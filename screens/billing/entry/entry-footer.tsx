@@ -9,6 +9,7 @@ import { MainAction } from '../../ui/main-action.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import { DirectPaymentButton } from './payment/direct-payment-button.tsx';
+import { useHasDirectPayment } from './payment/has-direct-payment.ts';
 import classes from './steps.module.css';
 
 /** The total and the next step, always in view. */
@@ -59,11 +60,13 @@ export function EntryFooter({
       </output>
       <MainAction>
         <Group gap="sm" wrap="nowrap">
-          <DirectPaymentButton
-            label={t('invoiceStep1.directPayment', 'Paiement direct')}
-            shortcut={t('invoiceStep1.directPaymentKeys', 'Ctrl + Entrée')}
-            onChoose={goOn}
-          />
+          {useHasDirectPayment() && (
+            <DirectPaymentButton
+              label={t('invoiceStep1.directPayment', 'Paiement direct')}
+              shortcut={t('invoiceStep1.directPaymentKeys', 'Ctrl + Entrée')}
+              onChoose={goOn}
+            />
+          )}
           <Button onClick={() => goOn()}>{t('invoiceStep1.toPayment', 'Passer au paiement')}</Button>
         </Group>
       </MainAction>

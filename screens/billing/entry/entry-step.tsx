@@ -20,6 +20,7 @@ import { EntryFooter } from './entry-footer.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { classicInvoice } from './payment/classic-invoice.ts';
 import { directPayment, lastPidVariant } from './payment/direct-payment.ts';
+import { useHasDirectPayment } from './payment/has-direct-payment.ts';
 import { unconfirmed } from './payment/unconfirmed.ts';
 import classes from './steps.module.css';
 
@@ -122,12 +123,13 @@ export function EntryStep({ patientId, given, day = localDay(), onClassic, onDir
     setProblem(found);
     if (!found) estimate.mutate({ patientId, codesCNS: acts });
   };
+  const hasDirectPayment = useHasDirectPayment();
   const onShortcut = (event: KeyboardEvent<HTMLElement>) => {
     const isInDialogAbove = !event.currentTarget.contains(event.target as Node);
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isInDialogAbove) return;
     event.preventDefault();
     event.stopPropagation();
-    void goOn(lastPidVariant.get(doctor));
+    void goOn(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
   };
   const replaceAll = (text: string) => {
     if (!pricing) return;

@@ -10,6 +10,7 @@ import { type AnswerOf, fetchAnswer, WindowDoctor } from '../../data/operations.
 import { invoicePages } from '../entry/payment/classic-invoice.ts';
 import { directPayment } from '../entry/payment/direct-payment.ts';
 import { DirectPaymentButton } from '../entry/payment/direct-payment-button.tsx';
+import { useHasDirectPayment } from '../entry/payment/has-direct-payment.ts';
 
 type Invoice = AnswerOf<'get-invoice'>;
 
@@ -50,6 +51,7 @@ export function ConvertToDirectPayment({ invoice }: { invoice: Invoice }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const doctor = use(WindowDoctor);
+  const hasDirectPayment = useHasDirectPayment();
   const convert = async (variant: PidVariant) => {
     const [patient, codes] = await Promise.all([
       fetchAnswer('get-patient', { id: invoice.patient_id }, doctor),
@@ -63,6 +65,7 @@ export function ConvertToDirectPayment({ invoice }: { invoice: Invoice }) {
       state: { ...state, medicalDetails, convertInvoiceId: invoice.invoice_id },
     });
   };
+  if (!hasDirectPayment) return null;
   return (
     <DirectPaymentButton
       label={t('invoiceHistory.convertToPid', 'Convertir en paiement direct')}

@@ -8,7 +8,7 @@ import { usePricing } from '../acts/reference-data.ts';
 import { useInvoiceFlow } from '../invoice-window.tsx';
 import { classicInvoice } from './classic-invoice.ts';
 import { directPayment } from './direct-payment.ts';
-import { fastInvoiceTypeOf, fastInvoiceTypes } from './fast-invoice-types.ts';
+import { fastInvoiceTypes, useFastInvoiceTypes } from './fast-invoice-types.ts';
 import { useStorePreview } from './store-preview.ts';
 
 /**
@@ -24,8 +24,9 @@ export function useFastBilling(patientId: number | null, onPreviewStored?: () =>
     done: t('appShellPatientFooter.prefactureCreated', 'Préfacture enregistrée.'),
     onSuccess: onPreviewStored,
   });
-  const chosen = fastInvoiceTypeOf(settings?.fastInvoiceType);
-  const type = chosen === 'Prefacture' && !onPreviewStored ? 'PIDv2' : chosen;
+  const { type: chosen, offered } = useFastInvoiceTypes(settings?.fastInvoiceType);
+  const inPlace = offered.includes('PIDv2') ? 'PIDv2' : 'Classicv2';
+  const type = chosen === 'Prefacture' && !onPreviewStored ? inPlace : chosen;
   const billLines = (lines: CnsCodeLine[]) => {
     if (!patient || !pricing || !lines.length || preview.isPending) return;
     if (type === 'Prefacture') return preview.store(patient.id, lines);

@@ -3,7 +3,7 @@ import { IconCheck, IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../../data/operations.ts';
 import { usePermission } from '../../../shell/context.ts';
-import { type FastInvoiceTypeName, fastInvoiceTypes } from './fast-invoice-types.ts';
+import { type FastInvoiceTypeName, fastInvoiceTypes, useFastInvoiceTypes } from './fast-invoice-types.ts';
 
 /** Says beside the acts what a click on them prepares. Whoever may change the settings can choose it here. */
 export function FastInvoiceKind({ type }: { type: FastInvoiceTypeName }) {
@@ -11,6 +11,7 @@ export function FastInvoiceKind({ type }: { type: FastInvoiceTypeName }) {
   const mayChange = usePermission('settings.access');
   const save = useAction('change-billing-settings');
   const { short } = fastInvoiceTypes[type];
+  const { offered } = useFastInvoiceTypes();
   const label = t(short.key, short.french);
   if (!mayChange) {
     return (
@@ -34,13 +35,13 @@ export function FastInvoiceKind({ type }: { type: FastInvoiceTypeName }) {
         </Button>
       </Menu.Target>
       <Menu.Dropdown>
-        {Object.entries(fastInvoiceTypes).map(([fastInvoiceType, { name }]) => (
+        {offered.map((fastInvoiceType) => (
           <Menu.Item
             key={fastInvoiceType}
             rightSection={fastInvoiceType === type && <IconCheck size={14} />}
             onClick={() => save.mutate({ fastInvoiceType })}
           >
-            {t(name.key, name.french)}
+            {t(fastInvoiceTypes[fastInvoiceType].name.key, fastInvoiceTypes[fastInvoiceType].name.french)}
           </Menu.Item>
         ))}
       </Menu.Dropdown>

@@ -1,5 +1,6 @@
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { type Text, text } from '../../../data/text.ts';
+import { useHasDirectPayment } from './has-direct-payment.ts';
 
 export type FastInvoiceTypeName = 'Classicv2' | 'PIDv2' | 'PIDv3Docker' | 'PIDv3Econnector' | 'Prefacture';
 
@@ -45,4 +46,15 @@ export const fastInvoiceTypes: Record<FastInvoiceTypeName, FastInvoiceType> = {
 export function fastInvoiceTypeOf(stored: string | null | undefined): FastInvoiceTypeName {
   const name = stored?.replace(/^(Classic|PID)$/, '$1v2') ?? '';
   return Object.hasOwn(fastInvoiceTypes, name) ? (name as FastInvoiceTypeName) : 'PIDv2';
+}
+
+/** The types that the doctor can use, and the one that the setting names. */
+export function useFastInvoiceTypes(stored?: string | null) {
+  const hasDirectPayment = useHasDirectPayment();
+  const isOffered = (name: FastInvoiceTypeName) => hasDirectPayment || !fastInvoiceTypes[name].variant;
+  const chosen = fastInvoiceTypeOf(stored);
+  return {
+    type: isOffered(chosen) ? chosen : 'Classicv2',
+    offered: (Object.keys(fastInvoiceTypes) as FastInvoiceTypeName[]).filter(isOffered),
+  };
 }
