@@ -1,14 +1,7 @@
 import { join } from 'node:path';
+import { type Outcome, recordsOf, runProgram } from '../core/programs.ts';
 import { refuse } from '../core/refusal.ts';
-import {
-  capabilitiesOf,
-  type Outcome,
-  pagesOf,
-  recordsOf,
-  runProgram,
-  type ScannerDriver,
-  textOf,
-} from './driver.ts';
+import { capabilitiesOf, pagesOf, type ScannerDriver, textOf } from './driver.ts';
 
 /** Scans through a helper program, as on macOS. README.md describes its command line. */
 export function helperDriver(program: string): ScannerDriver {

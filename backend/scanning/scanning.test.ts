@@ -25,18 +25,16 @@ test.each([
   { output: ['NO SCANNER'], code: 2, expected: { code: 'scanner_no_device' } },
 ])('the output $output of a scan on Windows', async ({ output, code, expected }) => {
   const { folder } = programs;
-  const lines = output.map((line) => (line === 'PAGE' ? join(folder, 'powershell') : line)).join('\r\n');
-  programs.put(
-    'powershell',
-    `fs.copyFileSync(args.at(-1), args.at(-1) + '.seen'); console.log(${JSON.stringify(lines)}); process.exitCode = ${code}`,
-  );
+  const lines = output.map((line) => (line === 'PAGE' ? join(folder, 'powershell.exe') : line)).join('\r\n');
+  programs.put('powershell.exe', `console.log(${JSON.stringify(lines)}); process.exitCode = ${code}`);
   const scan = windowsDriver.scan({ ...defaultScanSettings, deviceId: "a'; calc ’$x" }, folder);
   expect(await scan.catch((error) => error)).toMatchObject(expected);
-  expect(programs.read('scan.ps1.seen')).toContain("-eq 'a''; calc ’’$x' ");
+  const script = Buffer.from(programs.calls('powershell.exe')[0]!.at(-1)!, 'base64').toString('utf16le');
+  expect(script).toContain("-eq 'a''; calc ’’$x' ");
 });
 
 test('Windows lists a single scanner as an object', async () => {
-  programs.put('powershell', `console.log('{"DeviceID":"one","Name":"Bureau"}')`);
+  programs.put('powershell.exe', `console.log('{"DeviceID":"one","Name":"Bureau"}')`);
   expect(await windowsDriver.list()).toEqual([{ deviceId: 'one', name: 'Bureau' }]);
 });
 

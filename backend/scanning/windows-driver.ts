@@ -1,15 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { literal, recordsOf, runPowerShell } from '../core/programs.ts';
 import { refuse } from '../core/refusal.ts';
-import {
-  capabilitiesOf,
-  linesOf,
-  pagesOf,
-  recordsOf,
-  runProgram,
-  type ScannerDriver,
-  textOf,
-} from './driver.ts';
+import { capabilitiesOf, linesOf, pagesOf, type ScannerDriver, textOf } from './driver.ts';
 
 /** Scans through Windows Image Acquisition (WIA), driven by PowerShell. */
 export const windowsDriver: ScannerDriver = {
@@ -32,13 +23,8 @@ $bits = Read-Wia $info.Connect() $Capabilities
     ),
 
   async scan(request, folder) {
-    const script = join(folder, 'scan.ps1');
-    // Without the byte-order mark, PowerShell reads the file in the system's code page.
-    await writeFile(script, `\ufeff${scanScript(request, folder)}`);
-    const args = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', script];
     // A driver that hangs would block every later scan.
-    const outcome = await runProgram('powershell', args, 600_000);
-    await rm(script, { force: true });
+    const outcome = await runPowerShell(scanScript(request, folder), { timeoutMs: 600_000 });
     const lines = linesOf(outcome);
     const fault = lines.find((line) => line.startsWith('SCAN_ERROR:'));
     if (outcome.code !== 0) console.error('[scanner] scan failed:', fault ?? outcome.stderr);
@@ -50,19 +36,9 @@ $bits = Read-Wia $info.Connect() $Capabilities
   },
 };
 
-/** PowerShell also ends a literal at a typographic quote. */
-const literal = (text: string) => `'${text.replace(/['\u2018-\u201b]/g, '$&$&')}'`;
+const query = (script: string) => runPowerShell(prelude + script, { timeoutMs: 60_000 });
 
-const query = (script: string) =>
-  runProgram(
-    'powershell',
-    ['-NoProfile', '-EncodedCommand', Buffer.from(prelude + script, 'utf16le').toString('base64')],
-    60_000,
-  );
-
-const prelude = `$ErrorActionPreference = 'Stop'
-[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false
-$Capabilities = 3086; $Status = 3087; $PaperSource = 3088; $PagesPerTransfer = 3096
+const prelude = `$Capabilities = 3086; $Status = 3087; $PaperSource = 3088; $PagesPerTransfer = 3096
 function Find-Wia($owner, $id) {
   foreach ($property in $owner.Properties) { if ($property.PropertyID -eq $id) { return $property } }
   $owner.Properties.Item("$id")

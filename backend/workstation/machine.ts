@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { cpus, version as osVersion, release, totalmem } from 'node:os';
 import { promisify } from 'node:util';
+import { outputOf, runPowerShell } from '../core/programs.ts';
 
 const run = promisify(execFile);
 
@@ -36,7 +37,8 @@ async function readHardware(): Promise<Hardware> {
   }
   if (process.platform !== 'win32') return none;
   const found = JSON.parse(
-    await powerShell(`$system = Get-CimInstance Win32_ComputerSystem
+    await powerShell(`$ErrorActionPreference = 'SilentlyContinue'
+      $system = Get-CimInstance Win32_ComputerSystem
       $board = Get-CimInstance Win32_BaseBoard
       $cpu = Get-CimInstance Win32_Processor | Select-Object -First 1
       @{ system = @($system.Manufacturer, $system.Model); board = @($board.Manufacturer, $board.Product)
@@ -114,8 +116,4 @@ async function readHandles(): Promise<Handles> {
 
 const limitOf = (text: string | undefined) => (text && /^\d+$/.test(text) ? Number(text) : null);
 
-async function powerShell(script: string): Promise<string> {
-  const options = ['-NoProfile', '-NonInteractive', '-Command', script];
-  const { stdout } = await run('powershell.exe', options, { windowsHide: true, timeout: 20_000 });
-  return stdout.trim();
-}
+const powerShell = async (script: string) => outputOf(await runPowerShell(script, { timeoutMs: 20_000 }));
