@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { diagnosticsOperations } from './diagnostics/operations.ts';
 import { folderOperations } from './folders/operations.ts';
 import { watcherRounds } from './folders/watcher.ts';
 import { closeInbox, fileWaitingGroups, openInbox } from './inbox/inbox.ts';
@@ -18,6 +19,7 @@ export const imaging = defineFeature({
     ...folderOperations,
     ...tabletOperations,
     ...programOperations,
+    ...diagnosticsOperations,
   },
   changes: ['imaging-inbox', 'imaging-receiver', 'imaging-folders'],
   jobs: [

@@ -1,4 +1,4 @@
-import { IconDental } from '@tabler/icons-react';
+import { IconDental, IconReportSearch } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { patientActions } from '../patients/extension-points.ts';
@@ -30,6 +30,17 @@ export const imaging = defineFeature({
       needs: 'settings.access',
       order: 166,
       load: async () => (await import('./programs/imaging-link-page.tsx')).ImagingLinkSettingsPage,
+    },
+    {
+      path: '/misc/xray-diagnostics',
+      title: text('xrayDiagnostics.tileTitle', 'Diagnostic des capteurs'),
+      icon: IconReportSearch,
+      group: hubGroups.trial,
+      about: text('about.xrayDiagnostics', 'Voir comment un capteur est relié à ce poste'),
+      under: '/misc/experimental',
+      needs: 'settings.access',
+      order: 251,
+      load: async () => (await import('./diagnostics-page.tsx')).XrayDiagnosticsPage,
     },
   ],
   refusals: {

@@ -62,7 +62,7 @@ export const receiverOperations = {
   }),
 };
 
-async function reachableAddresses() {
+export async function reachableAddresses() {
   const all = await lanAddresses();
   const likely = all.filter(({ junk }) => !junk);
   return (likely.length ? likely : all).map(({ ip, iface }) => ({ address: ip, iface }));
