@@ -10,7 +10,7 @@ import { discardPages, readPage } from './scanned-pages.ts';
 
 const ScannerModal = lazy(async () => ({ default: (await import('./scanner-modal.tsx')).ScannerModal }));
 
-const useCanScan = () => useAnswer('get-scanner-config', {}).data?.isSupported === true;
+export const useCanScan = () => useAnswer('get-scanner-config', {}).data?.isSupported === true;
 
 function useScannerModal() {
   const { t } = useTranslation();

@@ -12,7 +12,7 @@ import {
 } from '@mantine/core';
 import { IconScan, IconSettings, IconTextScan2 } from '@tabler/icons-react';
 import { useMutation } from '@tanstack/react-query';
-import { use, useState } from 'react';
+import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
@@ -25,7 +25,7 @@ import { usePatient } from '../patients/current-patient.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { Slots } from '../shell/extensions.tsx';
 import { DateField } from '../ui/date-field.tsx';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../ui/dialog.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { useOcr } from './ocr.tsx';
 import { PageList } from './page-list.tsx';
@@ -35,10 +35,23 @@ import { type ScanForm, saveScannedPdf, useScan } from './use-scan.ts';
 interface Props {
   /** Null for a standalone scan, whose patient is chosen in the dialog or later. */
   patientId: number | null;
+  taskSave?: TaskSave;
   onClose(): void;
 }
 
-export function ScannerModal({ patientId, onClose }: Props) {
+/** Makes a standalone scan into more than a document. */
+export interface TaskSave {
+  /** In place of the document's own fields. */
+  fields: ReactNode;
+  saveLabel: string;
+  discardLabel: string;
+  canSave: boolean;
+  titleOf(pages: number): string;
+  /** Called once the document is stored. The dialog then closes, whatever comes of it. */
+  onStored(fileId: number): Promise<void>;
+}
+
+export function ScannerModal({ patientId, taskSave, onClose }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const patient = usePatient(patientId).data;
@@ -61,8 +74,14 @@ export function ScannerModal({ patientId, onClose }: Props) {
       })),
   );
   const save = useMutation({
-    mutationFn: () => saveScannedPdf(pageIds, form, isStandalone, attempts, doctor),
+    async mutationFn() {
+      const title = taskSave?.titleOf(pageIds.length) ?? form.title;
+      const saved = await saveScannedPdf(pageIds, { ...form, title }, isStandalone, attempts, doctor);
+      await taskSave?.onStored(saved.fileId);
+      return saved;
+    },
     onSuccess({ isTextLost }) {
+      if (taskSave) return onClose();
       if (isTextLost)
         notifyWarning(t('scannerModal.textLost', 'Le scan est enregistré, mais sans son texte reconnu.'));
       else notifySuccess(t('scannerModal.saved', 'Le scan est enregistré.'));
@@ -70,7 +89,7 @@ export function ScannerModal({ patientId, onClose }: Props) {
     },
     onError: notifyError,
   });
-  const isReady = pageIds.length > 0 && !scan.isPending && !ocr.isRunning;
+  const isReady = pageIds.length > 0 && !scan.isPending && !ocr.isRunning && taskSave?.canSave !== false;
   const submit = () => isReady && !save.isPending && save.mutate();
 
   return (
@@ -107,11 +126,13 @@ export function ScannerModal({ patientId, onClose }: Props) {
           <PageList pageIds={pageIds} onChange={setPageIds} />
         </Stack>
         <Stack w="22rem" gap="sm">
-          <ScanFields
-            {...{ form, isStandalone }}
-            onChange={(changes) => setForm((now) => ({ ...now, ...changes }))}
-            onSubmit={submit}
-          />
+          {taskSave?.fields ?? (
+            <ScanFields
+              {...{ form, isStandalone }}
+              onChange={(changes) => setForm((now) => ({ ...now, ...changes }))}
+              onSubmit={submit}
+            />
+          )}
         </Stack>
       </Group>
       <Group gap="sm" mt="lg">
@@ -135,17 +156,24 @@ export function ScannerModal({ patientId, onClose }: Props) {
             </Stack>
           </Popover.Dropdown>
         </Popover>
-        <Button
-          variant="default"
-          leftSection={<IconTextScan2 size={16} />}
-          disabled={!isReady}
-          loading={ocr.isRunning}
-          onClick={ocr.start}
-        >
-          {ocr.label}
-        </Button>
-        <Button ml="auto" disabled={!isReady} loading={save.isPending} onClick={submit}>
-          {t('historyColumn.save', 'Enregistrer')}
+        {taskSave ? (
+          <DialogCloseButton variant="default" ml="auto" disabled={save.isPending}>
+            {taskSave.discardLabel}
+          </DialogCloseButton>
+        ) : (
+          <Button
+            variant="default"
+            mr="auto"
+            leftSection={<IconTextScan2 size={16} />}
+            disabled={!isReady}
+            loading={ocr.isRunning}
+            onClick={ocr.start}
+          >
+            {ocr.label}
+          </Button>
+        )}
+        <Button disabled={!isReady} loading={save.isPending} onClick={submit}>
+          {taskSave?.saveLabel ?? t('historyColumn.save', 'Enregistrer')}
         </Button>
       </Group>
       {ocr.agreement}

@@ -72,5 +72,5 @@ export async function saveScannedPdf(
       () => false,
       () => true,
     ));
-  return { isTextLost };
+  return { fileId: id, isTextLost };
 }

@@ -1,4 +1,4 @@
-import { Alert, Button, Tabs } from '@mantine/core';
+import { Alert, Button, Group, Tabs } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
 import { useMemo, useState } from 'react';
@@ -18,6 +18,7 @@ import type { ChangeOutcome } from '../data/change-tasks.ts';
 import { useNow } from '../data/now.ts';
 import { nameOf } from '../names.ts';
 import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
+import { ScanToTaskButton } from '../new-task/scan-to-task.tsx';
 import { TaskPanel } from '../panel/task-panel.tsx';
 import { BoardColumns } from './board-columns.tsx';
 import { BoardToolbar } from './board-toolbar.tsx';
@@ -83,9 +84,12 @@ function LoadedBoard({ board }: { board: Board }) {
   const openTask = (task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) => setParam('task', keyOf(task));
   useTaskNotices(board, openTask);
   useHotkeys([
-    ['mod+A', () => setSelected(new Set(tasks.map(keyOf)))],
-    ['Escape', () => (selected.size ? setSelected(new Set()) : setParam('task', null))],
-    ['N', () => setIsNew(true)],
+    ['mod+A', () => isBoardInFront() && setSelected(new Set(tasks.map(keyOf)))],
+    [
+      'Escape',
+      () => isBoardInFront() && (selected.size ? setSelected(new Set()) : setParam('task', null)),
+    ],
+    ['N', () => isBoardInFront() && setIsNew(true)],
   ]);
 
   const handlers: CardHandlers = {
@@ -142,7 +146,12 @@ function LoadedBoard({ board }: { board: Board }) {
   const view = { tasks, selected, cardOf };
   return (
     <ListPage
-      actions={<BoardToolbar {...{ board, filters }} onFilters={setFilters} />}
+      actions={
+        <Group gap="sm">
+          <BoardToolbar {...{ board, filters }} onFilters={setFilters} />
+          {board.doctors.length > 0 && <ScanToTaskButton board={board} boardUuid={current?.uuid} />}
+        </Group>
+      }
       mainAction={
         <Button leftSection={<IconPlus size={16} />} onClick={() => setIsNew(true)}>
           {t('tasks.board.newTask', 'Nouvelle tâche')}
@@ -234,6 +243,9 @@ function LoadedBoard({ board }: { board: Board }) {
     </ListPage>
   );
 }
+
+/** The keys of the board rest while a dialog or a picker has them. */
+const isBoardInFront = () => !document.querySelector('[aria-modal=true], [role=listbox], [role=menu]');
 
 const isTop = ({ labSummary }: TaskRecord) => (labSummary?.count ?? 0) > 0;
 

@@ -12,12 +12,12 @@ import { useFields } from '../../ui/use-fields.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import { relativeTime, repetitionInWords } from '../board/times.ts';
 import type { Board } from '../data/board.ts';
-import { LabelChip } from '../labels/label-chip.tsx';
 import { nameOf } from '../names.ts';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
-import { LabelPicker } from '../pickers/label-picker.tsx';
+import { LabelsField } from '../pickers/labels-field.tsx';
 import { duePresets, laterPresets } from '../pickers/when.ts';
 import { WhenPicker } from '../pickers/when-picker.tsx';
+import { lastNewTask, onlyOrLastDoctor } from './last-choices.ts';
 
 export interface GivenTask {
   doctorCode?: string;
@@ -39,7 +39,8 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
   const { t } = useTranslation();
   const { settings } = board.settings.data!;
   const [task, field, change] = useFields(() => ({
-    doctor: given.doctorCode ?? board.doctors[0]?.doctorCode ?? '',
+    // With several doctors, only the user knows whose task it is.
+    doctor: given.doctorCode ?? onlyOrLastDoctor(board, lastNewTask.read().doctorCode),
     title: '',
     description: '',
     patientId: (given.patientId ?? null) as number | null,
@@ -77,6 +78,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
       linkedFromUuid: given.linkedFromUuid,
     };
     const created = await create.mutateAsync(input);
+    if (!given.doctorCode) lastNewTask.write({ doctorCode: task.doctor });
     onClose();
     onCreated(created.task);
   }
@@ -93,9 +95,10 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
         />
         {board.doctors.length > 1 && !given.doctorCode && (
           <Select
+            required
             label={t('tasks.board.doctorField', 'Médecin')}
             allowDeselect={false}
-            value={task.doctor}
+            value={task.doctor || null}
             data={board.doctors.map(({ doctorCode, doctorName }) => ({
               value: doctorCode,
               label: doctorName,
@@ -111,7 +114,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
           <PatientPicker
             key={task.doctor}
             label={t('tasks.board.patient', 'Patient')}
-            disabled={isAboutPatient}
+            disabled={isAboutPatient || !task.doctor}
             {...field('patientId')}
           />
         </WindowDoctor>
@@ -193,27 +196,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
               </Button>
             )}
           />
-          <LabelPicker
-            settings={settings}
-            checked={new Set(task.labels)}
-            onToggle={(uuid) =>
-              change({
-                labels: task.labels.includes(uuid)
-                  ? task.labels.filter((each) => each !== uuid)
-                  : [...task.labels, uuid],
-              })
-            }
-            target={(open) => (
-              <Button variant="default" onClick={open}>
-                {t('tasks.board.labels', 'Étiquettes')}
-              </Button>
-            )}
-          />
-          {settings.labels
-            .filter(({ uuid }) => task.labels.includes(uuid))
-            .map((label) => (
-              <LabelChip key={label.uuid} label={label} />
-            ))}
+          <LabelsField settings={settings} value={task.labels} onChange={(labels) => change({ labels })} />
         </Group>
       </Form>
     </Dialog>
