@@ -1,5 +1,6 @@
 import { Textarea, TextInput, type TextInputProps } from '@mantine/core';
-import { type ChangeEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ChangeEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -12,8 +13,11 @@ interface Props
   /** Begins with the whole text selected. */
   autoFocus?: boolean;
   value: string;
-  /** Called with the new text when the field loses the focus. */
-  onSave(text: string): void;
+  /**
+   * Called when the field loses the focus, with the new text and the one that it was typed over. If it answers false, the
+   * text stays in the field, and the next attempt is typed over what is stored now.
+   */
+  onSave(text: string, was: string): unknown;
   /** Called with what is being typed, and with null once the field shows its value again. */
   onType?(text: string | null): void;
   /** Returns why a text can't be saved. It then stays in the field to be corrected. */
@@ -25,17 +29,28 @@ interface Props
   isLong?: boolean;
 }
 
-/** A text field that saves when it loses the focus. Escape restores the previous text. */
+/**
+ * A text field that saves when it loses the focus. Escape restores the stored text. What somebody else stores meanwhile
+ * is shown under the field, and never replaces what is being typed.
+ */
 export function AutosaveInput({ value, onSave, onType, errorOf, isNeeded, isLong, ...input }: Props) {
+  const { t } = useTranslation();
   const [typed, keepTyped] = useState<string | null>(null);
+  const typedOver = useRef(value);
+  const isRefused = useRef(false);
   const setTyped = (text: string | null) => {
+    if (typed === null || text === null) {
+      typedOver.current = value;
+      isRefused.current = false;
+    }
     keepTyped(text);
     onType?.(text);
   };
   const field = useRef<Field | null>(null);
-  // A saved text comes back as `value`. Text that is still being typed is never replaced.
-  useEffect(() => {
-    if (document.activeElement !== field.current) setTyped(null);
+  // A saved text comes back as `value`. Text that is still being typed, or wasn't taken, is never replaced.
+  useLayoutEffect(() => {
+    const isWaiting = document.activeElement === field.current || isRefused.current;
+    if (!isWaiting || value === typed?.trim()) setTyped(null);
   }, [value]);
   useEffect(() => {
     if (input.autoFocus) field.current?.select();
@@ -45,8 +60,13 @@ export function AutosaveInput({ value, onSave, onType, errorOf, isNeeded, isLong
   const take = () => {
     if (text === undefined || problem) return;
     if (text === value || (isNeeded && !text)) setTyped(null);
-    else onSave(text);
+    else void save(text);
   };
+  const save = async (text: string) => {
+    if ((await onSave(text, isRefused.current ? value : typedOver.current)) === false)
+      isRefused.current = true;
+  };
+  const isChangedByOthers = text !== undefined && value !== typedOver.current && value !== text;
   const common = {
     ...input,
     ref: (element: Field | null) => {
@@ -54,9 +74,15 @@ export function AutosaveInput({ value, onSave, onType, errorOf, isNeeded, isLong
     },
     variant: input.readOnly ? 'filled' : undefined,
     value: typed ?? value,
-    error: problem || input.error,
+    error:
+      problem ||
+      (isChangedByOthers &&
+        t('ui.changedByOthers', 'Texte enregistré entre-temps : « {{text}} »', { text: value })) ||
+      input.error,
     onChange: (event: ChangeEvent<Field>) => setTyped(event.currentTarget.value),
     onBlur: take,
+    // Escape then ends the edit, and not the dialog around it.
+    'data-mantine-stop-propagation': typed !== null || undefined,
     onKeyDown: (event: KeyboardEvent<Field>) => {
       if (event.key === 'Escape') setTyped(null);
       if (event.key === 'Enter' && !isLong) event.currentTarget.blur();

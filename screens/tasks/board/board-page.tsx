@@ -85,10 +85,7 @@ function LoadedBoard({ board }: { board: Board }) {
   useTaskNotices(board, openTask);
   useHotkeys([
     ['mod+A', () => isBoardInFront() && setSelected(new Set(tasks.map(keyOf)))],
-    [
-      'Escape',
-      () => isBoardInFront() && (selected.size ? setSelected(new Set()) : setParam('task', null)),
-    ],
+    ['Escape', () => isBoardInFront() && (selected.size ? setSelected(new Set()) : setParam('task', null))],
     ['N', () => isBoardInFront() && setIsNew(true)],
   ]);
 

@@ -173,7 +173,7 @@ function OpenTask({
         value={task.title}
         maxLength={LONGEST_TITLE}
         isNeeded
-        onSave={(title) => change({ kind: 'title', title, was: task.title })}
+        onSave={(title, was) => change({ kind: 'title', title, was })}
       />
       <AutosaveInput
         isLong
@@ -181,7 +181,7 @@ function OpenTask({
         placeholder={t('tasks.board.descPh', 'Que faut-il savoir ou faire ?')}
         value={task.description}
         maxLength={LONGEST_DESCRIPTION}
-        onSave={(description) => change({ kind: 'description', description, was: task.description })}
+        onSave={(description, was) => change({ kind: 'description', description, was })}
       />
       <TaskFields {...section} />
       <Group gap="sm">
