@@ -69,6 +69,10 @@ export function CertificateSending(props: CertificateSendingProps) {
   const id = sentId ?? props.id ?? lostId;
   const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
   const transmission = stored ?? row;
+  // Until the CNS has answered, the certificate may be removed again: what is typed must stay.
+  const isSending =
+    send.isPending ||
+    (!!lostId && !transmission.sent_at && (transmission.cns_send_status ?? 'sending') === 'sending');
 
   const start = async () => {
     const saas = await isSaas();
@@ -80,7 +84,7 @@ export function CertificateSending(props: CertificateSendingProps) {
   const documentId =
     send.data?.identifiantExterneDocument ??
     (transmission.sent_at && transmission.identifiant_externe_document);
-  useEffect(() => setLocked(send.isPending), [send.isPending, setLocked]);
+  useEffect(() => setLocked(isSending), [isSending, setLocked]);
   useEffect(() => setFrozen(isFrozen), [isFrozen, setFrozen]);
   useEffect(() => {
     const certificate = { kind, row, context, choices, fileName };
@@ -88,9 +92,9 @@ export function CertificateSending(props: CertificateSendingProps) {
   }, [documentId, kind, row, context, choices, fileName, doctor, replacePaper]);
 
   if (transmission.revoked_at) return null;
-  if ((transmission.sent_at || send.isSuccess) && !send.isPending)
+  if ((transmission.sent_at || send.isSuccess) && !isSending)
     return <SentToCns movesFocus={send.isSuccess} />;
-  const isOpen = !!stored?.cns_send_status && !send.isPending;
+  const isOpen = !!stored?.cns_send_status && !isSending;
   const check = () => {
     send.reset();
     setChecking(true);
@@ -101,7 +105,7 @@ export function CertificateSending(props: CertificateSendingProps) {
         ref={button}
         variant="default"
         leftSection={<IconSend size={16} />}
-        loading={send.isPending}
+        loading={isSending}
         aria-busy={isPending}
         onClick={isOpen ? check : start}
       >
