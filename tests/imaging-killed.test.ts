@@ -9,7 +9,7 @@ import { writeJson } from '#backend/core/files.ts';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
-import { startServer } from './practice.ts';
+import { served, startServer } from './practice.ts';
 
 const run = promisify(execFile);
 const IMAGES = 100;
@@ -19,7 +19,8 @@ test('each image that a device believes stored is in exactly one report, whateve
   timeout: 300_000 + KILLS * 20_000,
 }, async () => {
   const port = await freePort();
-  const server = await startServer(await freePort(), async (data) => {
+  const serverPort = await freePort();
+  const server = await startServer(serverPort, async (data) => {
     writeJson(join(data, 'dicomReceiver.json'), {
       dicomReceiver: { enabled: true, port, debounceSeconds: 5 },
     });
@@ -75,10 +76,19 @@ test('each image that a device believes stored is in exactly one report, whateve
 
   const db = new Database(join(server.data, 'multi-corvan-tide', '90000001', 'db.db'));
   onTestFinished(() => db.close());
-  const waiting = () =>
-    readdirSync(join(server.data, 'imaging-received')).filter((name) => name.endsWith('.tmp')).length +
-    readdirSync(join(server.data, 'imaging-inbox', '90000001', 'dicom')).length;
-  await expect.poll(waiting, { timeout: 120_000 }).toBe(0);
+  const call = (route: string, body?: object) =>
+    fetch(`http://127.0.0.1:${serverPort}/api/imaging/failed${route}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { authorization: served.token, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    });
+  const waiting = async () => {
+    // A group whose reader was killed again and again waits for somebody to have it tried once more.
+    for (const { source, name } of await (await call('')).json()) await call('/retry', { source, name });
+    const open = readdirSync(join(server.data, 'imaging-received')).filter((name) => name.endsWith('.tmp'));
+    return [...open, ...readdirSync(join(server.data, 'imaging-inbox', '90000001', 'dicom'))].length;
+  };
+  await expect.poll(waiting, { timeout: 240_000 }).toBe(0);
   expect(db.value`SELECT count(DISTINCT key) FROM imaging_keys JOIN files ON files.id = file_id`).toBe(
     IMAGES,
   );

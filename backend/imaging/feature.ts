@@ -26,6 +26,13 @@ export const imaging = defineFeature({
     { name: 'imaging_inbox', when: '* * * * *', run: fileWaitingGroups },
     { name: 'external_scan_worker', when: '* * * * *', run: () => watcherRounds.start() },
   ],
+  demo: {
+    step: 'imaging',
+    weight: 1,
+    async *seed(practice) {
+      yield* (await import('./demo/demo.ts')).seedDemo(practice);
+    },
+  },
   prepare: removeOldTransferFiles,
   start() {
     openInbox();

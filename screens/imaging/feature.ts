@@ -3,7 +3,7 @@ import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { patientActions } from '../patients/extension-points.ts';
 import { alerts } from '../settings/extension-points.ts';
-import { accountOverlays } from '../shell/extension-points.ts';
+import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
@@ -49,6 +49,7 @@ export const imaging = defineFeature({
   },
   extensions: [
     patientActions.add({ load: async () => (await import('./tablet-button.tsx')).TabletButton }),
+    demoSteps.add({ step: 'imaging', label: text('demo.imaging', 'Une radiographie') }),
     accountOverlays.add({
       load: async () => (await import('./programs/patient-request.tsx')).PatientRequests,
     }),
