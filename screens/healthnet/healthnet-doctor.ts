@@ -1,3 +1,4 @@
+import { useLocation } from 'react-router';
 import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
 import { useAnswer } from '../data/operations.ts';
 
@@ -7,8 +8,9 @@ export function useIsHealthNetDoctor(): boolean {
   return !!data && isHealthNetDoctor(data);
 }
 
-/** What of the exchange with the CNS waits for a decision. */
+/** What of the exchange with the CNS waits for a decision. Its own page says so itself. */
 export function useAlertCount(): number {
   const { data } = useAnswer('get-healthnet-alerts', {}, { enabled: useIsHealthNetDoctor() });
-  return data ? data.contested + data.rejected + data.undecided.length : 0;
+  const isThere = useLocation().pathname === '/healthnet';
+  return data && !isThere ? data.contested + data.rejected + data.undecided.length : 0;
 }

@@ -28,10 +28,11 @@ import { listSheet } from '#shared/documents/list-sheet.ts';
 import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { dateInWords } from '../../data/date-words.ts';
-import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
+import { Slots } from '../../shell/extensions.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
@@ -39,8 +40,7 @@ import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
 import { StatusMark, statusWords } from '../history/status-mark.tsx';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 import { PatientInvoicesDialog } from './patient-invoices-dialog.tsx';
-
-type Row = AnswerOf<'get-day-consultations-invoices'>['rows'][number];
+import { daySessions, type DayRow as Row } from './session-points.ts';
 
 /** The patients of a day with their consultations and invoices. The day and the filter last as long as the window. */
 export function DayOverview({ tabs }: { tabs: ReactNode }) {
@@ -190,7 +190,9 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
 function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onInvoice(): void }) {
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
-  const { patient, consultations, invoices, toInvoice } = row;
+  const { patient, consultations, invoices, courseSessions } = row;
+  // A course is billed as a whole, on its own fee note.
+  const toInvoice = row.toInvoice && !courseSessions;
   const inFull = consultations
     .map(({ time, blocks }) =>
       joined(
@@ -233,6 +235,9 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
         </Tooltip>
       </Table.Td>
       <Table.Td>
+        {courseSessions && (
+          <Slots point={daySessions} props={{ patientId: patient.id, sessions: courseSessions }} />
+        )}
         {invoices.map(({ key, codes, status }) => (
           <UnstyledButton key={key} display="block" fz="inherit" onClick={onList}>
             <Group component="span" gap="0 var(--mantine-spacing-sm)">
