@@ -164,6 +164,7 @@ test('another agenda’s feed shows the day with its cards, and keeps it when th
   await click('label::-p-text(Agenda du cabinet)');
   await click(button('Garder aussi'));
   await page.waitForSelector('[data-new-appointment]');
+  await click('[aria-label="Masquer le panneau"]');
   await click('label::-p-text(Autre agenda)');
   await click(button('Ouvrir le dossier'));
 });
