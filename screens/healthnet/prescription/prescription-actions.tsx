@@ -48,7 +48,7 @@ export function PrescriptionActions(props: Props) {
     <Group justify="space-between">
       <Group gap="sm">
         <MoreMenu {...props} isDue={state.isDue} />
-        {editing.isEditable && (
+        {editing.isDraft && (
           <Text c={isUrgent(state) ? 'var(--mantine-color-error)' : 'dimmed'}>{deadlineText(state)}</Text>
         )}
         {hasDecision && (status === 'ko' || state.isAuthorised) && (
@@ -68,12 +68,12 @@ export function PrescriptionActions(props: Props) {
         )}
       </Group>
       <Group gap="sm">
-        {editing.isEditable && editing.titleEntry && (
+        {editing.isDraft && editing.titleEntry && (
           <Button loading={editing.isBusy} onClick={editing.saveTitle}>
             {t('healthNet.titre.save', 'Enregistrer le titre')}
           </Button>
         )}
-        {editing.isEditable && !editing.titleEntry && (
+        {editing.isDraft && !editing.titleEntry && (
           <>
             <Button variant="default" loading={editing.isSaving} onClick={editing.saveAndClose}>
               {t('ui.save', 'Enregistrer')}
@@ -120,7 +120,7 @@ function MoreMenu({ course, patient, isNew, editing, isDue }: Props & { isDue: b
     if (await confirm({ title, yes: t('commonButtons.delete', 'Supprimer') })) await editing.remove();
   };
   const items = [
-    editing.isEditable &&
+    editing.isDraft &&
       !isNew &&
       !course.sessions.length && {
         label: t('commonButtons.delete', 'Supprimer'),

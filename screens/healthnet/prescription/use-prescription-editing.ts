@@ -33,7 +33,9 @@ export function usePrescriptionEditing({ course, config, matricule, isNew, setTa
   const { t } = useTranslation();
   const today = useToday();
   const { id } = course;
-  const isEditable = course.status === 'draft' || course.status === 'tosend';
+  const isDraft = course.status === 'draft' || course.status === 'tosend';
+  // What the CNS has refused can be corrected and sent again.
+  const isEditable = isDraft || course.status === 'ko';
   // Only what was typed is kept here, so that the other fields follow the stored prescription.
   const [typed, setTyped] = useState<Partial<Draft>>({});
   const [typedTitle, setTypedTitle] = useState<Partial<TitreEntry>>({});
@@ -77,6 +79,7 @@ export function usePrescriptionEditing({ course, config, matricule, isNew, setTa
   };
 
   return {
+    isDraft,
     isEditable,
     draft,
     errors,
