@@ -71,7 +71,10 @@ test('the report follows the traces in the settings of the dental programs, and 
       ],
       Uninstall: new Error('timed out after 30000 ms'),
     },
-    { folders: [{ path: driver, note: 'drivers', listsNames: false }], iniFolders: [settings] },
+    {
+      folders: [{ path: driver, note: 'drivers', listsNames: false }],
+      iniFolders: [join(settings, 'SIDEXIS.INI'), settings],
+    },
   );
   const report = await reportXrayDiagnostics(machine);
   for (const lines of [
@@ -79,6 +82,7 @@ test('the report follows the traces in the settings of the dental programs, and 
     '  => The sensor in use is: XIOS family\n  imaging software running: Sidexis.exe',
     '  total devices: 2; dental-matched: 1; in problem state: 0',
     '  services on machine: 2; dental-matched: 1\n  [Running/?] SidexisSvc — Server',
+    '      ERROR: ENOTDIR',
     '      | Connect=DSN=PDATA;UID=sa;PWD=***',
     `  [+] XIOS  ${CLSID}\n      ProgID    : XIOSPLUS.XIOSPLUS`,
     '      2026-01-02T03:04:05Z          7  AAAAAA00.AAA',

@@ -42,13 +42,18 @@ export const configs: Probe<ConfigFile[]> = {
   async run({ isWindows, lists }) {
     if (!isWindows) return [];
     const files = new Map(lists.iniFiles.map((path) => [path.toLowerCase(), path]));
-    for (const folder of lists.iniFolders) {
-      for (const name of existsSync(folder) ? await readdir(folder) : []) {
-        const path = join(folder, name);
-        if (/\.ini$/i.test(name) && !files.has(path.toLowerCase())) files.set(path.toLowerCase(), path);
+    const unreadable: ConfigFile[] = [];
+    for (const folder of lists.iniFolders.filter((path) => existsSync(path))) {
+      try {
+        for (const name of (await readdir(folder)).filter((name) => /\.ini$/i.test(name))) {
+          const path = join(folder, name);
+          if (!files.has(path.toLowerCase())) files.set(path.toLowerCase(), path);
+        }
+      } catch (error) {
+        unreadable.push({ path: folder, exists: true, content: null, error: (error as Error).message });
       }
     }
-    return Promise.all([...files.values()].map(readConfig));
+    return [...(await Promise.all([...files.values()].map(readConfig))), ...unreadable];
   },
   write: (all = []) =>
     all.flatMap(({ path, exists, content, error }) => [
