@@ -1,0 +1,64 @@
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { addDays, localDay } from '#shared/dates.ts';
+import { addAgenda, addAgendaPatient, addAppointment, inDatabase } from './agenda-practice.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+const dietitian = '90000001';
+const [today, prescribed] = [localDay(), addDays(localDay(), -5)];
+const acts = { ZD11: 1, ZD12: 1, ZD13: 4 };
+let application: Application;
+let page: Page;
+
+beforeAll(async () => {
+  application = await startApplication((data) => {
+    addPractice(data);
+    addAgenda(data, dietitian, { 1: 'Dr Anna Weber' });
+    inDatabase(data, dietitian, (db) => {
+      db.run`UPDATE doctors SET specialty_v2_text = 'Diététicien'`;
+      db.run`DELETE FROM cns_index_history WHERE nomenclature = 39`;
+      db.run`UPDATE cns_indexes SET cns_index = '50,00' WHERE nomenclature = 39`;
+      const title = {
+        ...{ decision: 'ACC', titre: 'DIE202601010001', taux: 88, anomalies: [] },
+        ...{ validFrom: prescribed, validTo: addDays(today, 300) },
+        lines: Object.entries(acts).map(([code, count]) => ({ code, requested: count, authorized: count })),
+      };
+      const plan = Object.entries(acts).map(([code, count]) => ({ code, count }));
+      db.run`
+        INSERT INTO cns_ordonnances (patient_id, source, ordonnance_date, type_ordonnance, actes, status, reply)
+        VALUES (1, 'titre', ${prescribed}, 'TI', ${JSON.stringify(plan)}, 'ok', ${JSON.stringify(title)})`;
+      addAgendaPatient(db, 11, 'Muller', 'Élise', 1);
+      addAppointment(db, { id: 21, person: 1, patient: 11, day: today, minute: 0, length: 15 });
+    });
+  });
+  page = await application.openPage('/calendar');
+});
+afterAll(() => application.stop());
+
+const see = (text: string) => page.waitForSelector(`::-p-text("${text}")`);
+const click = (text: string, within = 'main') => page.locator(`${within} button ::-p-text(${text})`).click();
+
+test('a session is recorded in the queue, billed to the CNS, and its rest is paid by the patient', async () => {
+  await see('0 / 6');
+  await click('ZD11');
+  await see('1 / 6');
+  await click('Créer le mémoire');
+  await click('Non payé', '[role=dialog]');
+  await see('Mémoire n° 1');
+
+  await page.goto(new URL('/healthnet?tab=factures', page.url()).href);
+  await see('6,00');
+  await click('Encaisser');
+  await click('Espèces', '[role=dialog]');
+  await see('Les patients ont tout payé.');
+
+  const stored = inDatabase(application.data, dietitian, (db) => ({
+    ...db.get<object>`SELECT payment_method, paid_at, file_id FROM cns_memos`,
+    ...db.get<object>`SELECT code, net, part FROM cns_memo_lines`,
+  }));
+  expect(stored).toEqual({
+    ...{ payment_method: 'Espèces', paid_at: today, file_id: null },
+    ...{ code: 'ZD11', net: 44, part: 6 },
+  });
+});
