@@ -19,6 +19,7 @@ export const healthnet = defineFeature({
       title: text('healthNet.title', 'HealthNet'),
       icon: IconUserHeart,
       rail: { id: 'navbar-healthnet', useIsShown: useIsHealthNetDoctor, useCount: useAlertCount },
+      needs: 'patients.profile',
       order: 35,
       gate,
       load: async () => (await import('./page/healthnet-page.tsx')).HealthNetPage,
