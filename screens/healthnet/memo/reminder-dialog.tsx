@@ -28,10 +28,9 @@ export function ReminderDialog({ patientId, memoId, level, onClose }: Props) {
   const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId, paper: papers[level] });
   const mark = useAction('mark-healthnet-dunning');
   const sentOn = memo && { 1: memo.rappel1At, 2: memo.rappel2At, 3: memo.tribunalAt }[level];
-  const markSent = async () => {
-    if (!sentOn) await mark.mutateAsync({ ids: [memoId], step: level });
-    onClose();
-  };
+  // The letter has left by now. If that can't be noted, the action says so, and the dialog stays open.
+  const markSent = () =>
+    sentOn ? onClose() : mark.mutate({ ids: [memoId], step: level }, { onSuccess: onClose });
   const title = t(reminderTitles[level].key, reminderTitles[level].french);
   return (
     <SheetDialog
