@@ -4,6 +4,7 @@ import { folderOperations } from './folders/operations.ts';
 import { watcherRounds } from './folders/watcher.ts';
 import { closeInbox, fileWaitingGroups, openInbox } from './inbox/inbox.ts';
 import { inboxOperations } from './inbox/operations.ts';
+import { removeCutUploads } from './inbox/receive-upload.ts';
 import { imagingOperations } from './operations.ts';
 import { programOperations } from './programs/operations.ts';
 import { removeOldTransferFiles } from './programs/vdds.ts';
@@ -33,7 +34,10 @@ export const imaging = defineFeature({
       yield* (await import('./demo/demo.ts')).seedDemo(practice);
     },
   },
-  prepare: removeOldTransferFiles,
+  prepare() {
+    removeOldTransferFiles();
+    removeCutUploads();
+  },
   start() {
     openInbox();
     watcherRounds.open();

@@ -14,6 +14,11 @@ export interface UploadedGroup extends Manifest {
   files: { name: string; size: number }[];
 }
 
+const UPLOADS = 'imaging-uploads';
+
+/** Their senders know that they failed, and send them again. */
+export const removeCutUploads = (): void => rmSync(userDataFile(UPLOADS), { recursive: true, force: true });
+
 /** Takes a group that a folder watcher sends. One that waits already is answered as if it had been taken. */
 export async function receiveGroup(
   doctor: DoctorCode,
@@ -22,7 +27,7 @@ export async function receiveGroup(
 ): Promise<void> {
   const name = folderNameOf(groupKey);
   if (hasGroup(doctor, { source, name })) return;
-  const folder = userDataFile('imaging-received', `${doctor}-${source}-${name}.part`);
+  const folder = userDataFile(UPLOADS, doctor, source, name);
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true });
   try {
