@@ -1,7 +1,7 @@
 import { Alert, Button, Group, Tabs } from '@mantine/core';
-import { useHotkeys } from '@mantine/hooks';
+import { useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { isShown, type TaskRecord } from '#shared/tasks/task.ts';
@@ -83,10 +83,11 @@ function LoadedBoard({ board }: { board: Board }) {
 
   const openTask = (task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) => setParam('task', keyOf(task));
   useTaskNotices(board, openTask);
+  const isOwnKey = useKeyIsOwn();
   useHotkeys([
-    ['mod+A', () => isBoardInFront() && setSelected(new Set(tasks.map(keyOf)))],
-    ['Escape', () => isBoardInFront() && (selected.size ? setSelected(new Set()) : setParam('task', null))],
-    ['N', () => isBoardInFront() && setIsNew(true)],
+    ['mod+A', () => isOwnKey() && setSelected(new Set(tasks.map(keyOf)))],
+    ['Escape', () => isOwnKey() && (selected.size ? setSelected(new Set()) : setParam('task', null))],
+    ['N', () => isOwnKey() && setIsNew(true)],
   ]);
 
   const handlers: CardHandlers = {
@@ -241,8 +242,17 @@ function LoadedBoard({ board }: { board: Board }) {
   );
 }
 
-/** The keys of the board rest while a dialog or a picker has them. */
-const isBoardInFront = () => !document.querySelector('[aria-modal=true], [role=listbox], [role=menu]');
+/** Returns whether the last key was the board's, and not that of an open dialog or picker. */
+function useKeyIsOwn(): () => boolean {
+  const isOwn = useRef(true);
+  // By the time that the board hears of it, Escape has closed the picker. A closed one stays in the page, hidden.
+  const look = () => {
+    const layers = document.querySelectorAll('[role=dialog], [role=listbox], [role=menu]');
+    isOwn.current = ![...layers].some((layer) => layer.checkVisibility());
+  };
+  useWindowEvent('keydown', look, { capture: true });
+  return () => isOwn.current;
+}
 
 const isTop = ({ labSummary }: TaskRecord) => (labSummary?.count ?? 0) > 0;
 
