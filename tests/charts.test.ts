@@ -82,6 +82,19 @@ test('a broken sheet names its missing column, and a sound one puts curves behin
   await openRecord('Bianchi Matteo');
   await page.locator('[data-chart=height]').click();
   await page.waitForSelector('[role=dialog] svg ::-p-text(P97)');
+  const born = db.value<string>`SELECT birth_date FROM patients WHERE surname = 'Bianchi' AND name = 'Matteo'`!;
+  const ages = await page.$$eval(
+    '[role=dialog] tbody tr',
+    (rows, [bornIn = 0, bornMonth = 0, bornDay = 0]) =>
+      rows.map((row) => {
+        const [date = '', , age = ''] = [...row.querySelectorAll('td')].map((cell) => cell.textContent);
+        const [day = 0, month = 0, year = 0] = date.split('/').map(Number);
+        const months = (year - bornIn) * 12 + month - bornMonth - (day < bornDay ? 1 : 0);
+        return Number.parseInt(age, 10) - (age.includes('mois') ? months : Math.floor(months / 12));
+      }),
+    born.split('-').map(Number),
+  );
+  expect(new Set(ages)).toEqual(new Set([0]));
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
@@ -95,20 +108,6 @@ test('a diabetic’s HbA1c and blood pressure show over the years', async () => 
   const all = await count();
   await page.locator('[role=dialog] label ::-p-text(3 ans)').click();
   await expect.poll(count).toBeLessThan(all / 2);
-  await page.keyboard.press('Escape');
-  await page.waitForSelector('[role=dialog]', { hidden: true });
-
-  // He was born on 2 May 1958.
-  await page.locator('[data-chart=height]').click();
-  await page.waitForSelector('[role=dialog] tbody tr');
-  const ages = await page.$$eval('[role=dialog] tbody tr', (rows) =>
-    rows.map((row) => {
-      const [date = '', , age = ''] = [...row.querySelectorAll('td')].map((cell) => cell.textContent);
-      const [day = 0, month = 0, year = 0] = date.split('/').map(Number);
-      return Number.parseInt(age, 10) - (year - 1958 - (month * 100 + day < 502 ? 1 : 0));
-    }),
-  );
-  expect(new Set(ages)).toEqual(new Set([0]));
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });

@@ -59,7 +59,7 @@ test('a past visit is found by a word, corrected and deleted, and a colleague’
   await press(page, 'Escape');
 
   await page.select('[aria-label=Catégorie]', 'consultation:3');
-  await expect.poll(() => rowsOf(page)).toEqual(['04/03/2025Diagnostic: Rubrique éteinte']);
+  await expect.poll(() => rowsOf(page)).toEqual(['04/03/2025Diagnostic\u00a0: Rubrique éteinte']);
   await page.select('[aria-label=Catégorie]', 'Tout');
 
   await press(page, 'Control', 'f');

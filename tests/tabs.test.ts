@@ -106,10 +106,9 @@ test('the payment shows its own patient’s acts, and writing the invoice ends t
   }
   await pressWithControl(page, 'Digit1');
   await page.waitForSelector('[data-patient-header="1"]');
-  expect(await page.$$eval('table[aria-label=Actes] th', (all) => all.map((th) => th.textContent))).toEqual([
-    'C1',
-    'C2',
-  ]);
+  expect(
+    await page.$$eval('table[aria-label=Actes] tbody th', (all) => all.map((th) => th.textContent)),
+  ).toEqual(['C1', 'C2']);
   await page.locator('button ::-p-text(Non payé)').click();
   await page.waitForSelector('::-p-text(Terminer sans imprimer)');
   const withDraft = await page.$$eval('nav button:has([aria-label="Saisie en cours"])', (tabs) =>
