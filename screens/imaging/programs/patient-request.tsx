@@ -6,6 +6,7 @@ import { onBackEndEvent } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, makeRequest, WindowDoctor } from '../../data/operations.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
+import { usePermission } from '../../shell/context.ts';
 
 type Request = NonNullable<AnswerOf<'take-patient-request'>>;
 
@@ -51,10 +52,12 @@ export function PatientRequests() {
     );
   }
 
+  const mayOpen = usePermission('patients.profile');
   useEffect(() => {
+    if (!mayOpen) return;
     void take();
     return onBackEndEvent('started-again', () => void take());
-  }, [doctor]);
+  }, [doctor, mayOpen]);
   return null;
 }
 
