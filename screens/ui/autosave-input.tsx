@@ -74,11 +74,11 @@ export function AutosaveInput({ value, onSave, onType, errorOf, isNeeded, isLong
     },
     variant: input.readOnly ? 'filled' : undefined,
     value: typed ?? value,
-    error:
-      problem ||
-      (isChangedByOthers &&
-        t('ui.changedByOthers', 'Texte enregistré entre-temps : « {{text}} »', { text: value })) ||
-      input.error,
+    error: problem || input.error,
+    // It may be long, so it takes its room under the field.
+    description:
+      isChangedByOthers &&
+      t('ui.changedByOthers', 'Texte enregistré entre-temps : « {{text}} »', { text: value }),
     onChange: (event: ChangeEvent<Field>) => setTyped(event.currentTarget.value),
     onBlur: take,
     // Escape then ends the edit, and not the dialog around it.
