@@ -1,6 +1,9 @@
 import { localDay } from '#shared/dates.ts';
+import { groupBy } from '#shared/group-by.ts';
 import { type HealthNetAlerts, healthNetAlerts } from '#shared/healthnet/billing-month.ts';
+import { memoProblem } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
+import type { SessionProblem } from '#shared/healthnet/sessions.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { searchPatientCards } from '../../patients/patients.ts';
 import { healthNetConfig } from '../config.ts';
@@ -43,6 +46,8 @@ export interface FoundMemos {
   memos: HealthNetMemo[];
   files: HealthNetFile[];
   patients: Record<number, HealthNetPatient>;
+  /** By the memo's id: what keeps it out of the next billing file. */
+  problems: Record<number, SessionProblem>;
   /** Of the whole segment, whatever page is shown. */
   total: number;
 }
@@ -63,8 +68,26 @@ export function findMemos(db: Database, { segment, text, before, count }: Search
       db,
       memos.map(({ patientId }) => patientId),
     ),
+    problems: problemsOf(db, memos),
     total,
   };
+}
+
+function problemsOf(db: Database, memos: readonly HealthNetMemo[]): FoundMemos['problems'] {
+  const waiting = memos.filter(({ mode, fileId, deletedAt }) => mode === 'TP' && !fileId && !deletedAt);
+  if (!waiting.length) return {};
+  const patientIds = [...new Set(waiting.map(({ patientId }) => patientId))];
+  const courses = groupBy(
+    queryCnsOrdonnances(db, sql`course.patient_id IN ${sql.list(patientIds)}`),
+    ({ patientId }) => patientId,
+  );
+  const [today, config] = [localDay(), healthNetConfig()];
+  return Object.fromEntries(
+    waiting.flatMap((memo) => {
+      const problem = memoProblem(memo, courses.get(memo.patientId) ?? [], today, config);
+      return problem ? [[memo.id, problem]] : [];
+    }),
+  );
 }
 
 function isMeant(db: Database, text: string): Sql {

@@ -9,7 +9,8 @@ import { useAction } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
-import { patientName } from '../names.ts';
+import { openHealthNetModal } from '../modals.ts';
+import { monthName, patientName } from '../names.ts';
 import { BillPatientDialog } from './bill-patient-dialog.tsx';
 import { EditMemoDialog } from './edit-memo-dialog.tsx';
 import { MemoEmailButton } from './memo-email-button.tsx';
@@ -88,6 +89,11 @@ export function MemoActions({ memo, data, onClose }: Props) {
         course &&
         memo.lines.some(({ sessionId }) => sessionId) &&
         button(t('commonButtons.edit', 'Modifier'), () => setOpen('edit'))}
+      {file?.period &&
+        button(
+          t('healthNet.files.decompte', 'Décompte de {{month}}', { month: monthName(file.period) }),
+          () => openHealthNetModal('file', { fileId: file.id }),
+        )}
       {memo.paidAt &&
         !memo.deletedAt &&
         button(t('healthNet.invoices.cancelPayment', 'Annuler le paiement'), askToUnpay)}

@@ -48,6 +48,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
   const { t } = useTranslation();
   const today = useToday();
   const config = useAnswer('get-healthnet-config', {}).data?.config;
+  const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
   const { state, contested } = memoState(
     memo,
     data.files.find(({ id }) => id === memo.fileId),
@@ -73,6 +74,11 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
           <AnomalyList anomalies={line.anomalies} />
         </div>
       ))}
+      {memo.mode === 'PD' && accounts?.length === 0 && (
+        <Text size="sm" c="var(--mantine-color-error)">
+          {t('healthNet.memo.problemBank', 'Aucun compte bancaire n’est enregistré pour le virement.')}
+        </Text>
+      )}
       {problem && (
         <Text size="sm" c="var(--mantine-color-error)">
           {sessionProblemText(problem)}

@@ -1,4 +1,4 @@
-import { Anchor, Button, Group, SegmentedControl, TextInput } from '@mantine/core';
+import { Anchor, Badge, Button, Group, SegmentedControl, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { keepPreviousData } from '@tanstack/react-query';
@@ -17,6 +17,7 @@ import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { MemoBadge } from '../memo/memo-badge.tsx';
 import { reminderTitles } from '../memo/reminder-dialog.tsx';
+import { sessionProblemText } from '../memo/session-problem.ts';
 import { openHealthNetModal } from '../modals.ts';
 import { monthName, patientName } from '../names.ts';
 import { BillingActions } from './billing-actions.tsx';
@@ -95,7 +96,7 @@ export function MemosList() {
   );
 }
 
-function Memos({ memos, files, patients }: Found) {
+function Memos({ memos, files, patients, problems }: Found) {
   const { t } = useTranslation();
   const today = useToday();
   const fileOf = ({ fileId }: HealthNetMemo) => files.find(({ id }) => id === fileId);
@@ -133,7 +134,15 @@ function Memos({ memos, files, patients }: Found) {
           title: t('healthNet.files.state', 'État'),
           width: '11rem',
           value: (memo) => memoState(memo, fileOf(memo)).state,
-          show: (memo) => <MemoBadge state={memoState(memo, fileOf(memo)).state} />,
+          show: (memo) => {
+            const problem = problems[memo.id];
+            if (!problem) return <MemoBadge state={memoState(memo, fileOf(memo)).state} />;
+            return (
+              <Badge variant="light" color="red" title={sessionProblemText(problem)}>
+                {t('healthNet.memoState.blocked', 'À corriger')}
+              </Badge>
+            );
+          },
         },
         {
           title: t('healthNet.files.billing', 'Décompte'),
