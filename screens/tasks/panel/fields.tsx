@@ -1,6 +1,7 @@
 import { Button, Group, Stack } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { assigneeOf } from '#shared/tasks/task-changes.ts';
+import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { avatarLabel, avatarOf, TaskAvatar } from '../board/task-pieces.tsx';
 import { relativeTime, repetitionInWords } from '../board/times.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
@@ -16,6 +17,19 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
   const { settings } = board.settings.data!;
   const doctor = board.doctorOf(task.doctorCode);
   const avatar = avatarOf(task);
+
+  /** The task may leave the board with that, so the way back is offered. */
+  async function postpone(showAt: string | null) {
+    const { showAt: before, repeat } = task;
+    if (!(await change({ kind: 'schedule', showAt, repeat: showAt ? undefined : null })) || !showAt) return;
+    notifyWithAction(
+      t('tasks.board.toastScheduled', 'La tâche se montrera : {{d}}', { d: relativeTime(showAt, now, t) }),
+      {
+        label: t('tasks.board.undo', 'Annuler'),
+        run: () => change({ kind: 'schedule', showAt: before, repeat }),
+      },
+    );
+  }
   return (
     <Stack gap="xs">
       <Group gap="xs">
@@ -51,7 +65,7 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
           defaultTime="09:00"
           value={task.showAt}
           clearLabel={t('tasks.board.removeSchedule', 'Montrer tout de suite')}
-          onChange={(showAt) => change({ kind: 'schedule', showAt, repeat: showAt ? undefined : null })}
+          onChange={(showAt) => void postpone(showAt)}
           repeat={{
             value: task.repeat,
             onChange: (repeat) => task.showAt && change({ kind: 'schedule', showAt: task.showAt, repeat }),
