@@ -12,7 +12,7 @@ import { initDatabaseSchema } from './base-schema.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
-import { checkFile, rememberFile } from './replaced-files.ts';
+import { checkFile, isInPlace, rememberFile } from './replaced-files.ts';
 import type { MigrationContext } from './steps/makers.ts';
 
 /** The open databases by doctor code. They stay open until shutdown. */
@@ -68,12 +68,16 @@ export async function checkDatabaseFiles(): Promise<void> {
       toldDamaged.add(db);
       announce('databases', doctor);
     }
-    if (db.readOnly?.code !== 'disk_full' || !hasRoom(db.file)) continue;
-    // The next use opens it to write.
+    if (!canWriteAgain(db)) continue;
+    // The next use opens it to write. The open file may have died with a drive that was pulled.
     closeDatabase(doctor);
     announce('databases', doctor);
   }
 }
+
+const canWriteAgain = (db: Database): boolean =>
+  (db.readOnly?.code === 'disk_full' && hasRoom(db.file)) ||
+  (db.readOnly?.code === 'database_replaced' && isInPlace(db));
 
 function hasRoom(file: string): boolean {
   const { bavail, bsize } = statfsSync(file);

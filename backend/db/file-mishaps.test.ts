@@ -57,6 +57,8 @@ test('writes go on once the file is back', async () => {
   renameSync(folder, `${folder}0`);
   await checkDatabaseFiles();
   await expect(ask(write, change)).rejects.toThrow('database_replaced');
+  // As if it had been on a drive that was pulled.
+  db.connection.close();
   renameSync(`${folder}0`, folder);
   await checkDatabaseFiles();
   await ask(write, change);

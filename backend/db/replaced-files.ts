@@ -13,16 +13,17 @@ export function rememberFile(db: Database): void {
   identities.set(db, identityOf(db.file));
 }
 
+/** Whether the path still leads to the file that is open. */
+export const isInPlace = (db: Database): boolean => identityOf(db.file) === identities.get(db);
+
 /**
  * Refuses further writes if the file of an open database was deleted, moved or replaced: SQLite would go on with the
- * old one, and lose what it acknowledges. What it holds is saved under another name. Writes go on once the file is back.
+ * old one, and lose what it acknowledges. What it holds is saved under another name.
  */
 export async function checkFile(doctor: DoctorCode, db: Database): Promise<void> {
-  const isReplaced = identityOf(db.file) !== identities.get(db);
-  if (isReplaced === (db.readOnly?.code === 'database_replaced')) return;
-  db.setReadOnly(isReplaced ? new Refusal('database_replaced') : null);
+  if (isInPlace(db) || db.readOnly?.code === 'database_replaced') return;
+  db.setReadOnly(new Refusal('database_replaced'));
   announce('databases', doctor);
-  if (!isReplaced) return;
   const folder = userDataFile('rescued', doctor);
   const savedAs = join(folder, `${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}.db`);
   try {
