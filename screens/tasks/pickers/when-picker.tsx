@@ -103,7 +103,7 @@ function FreeTime({
         }}
       />
       <TimeField aria-label={t('tasks.board.time', 'Heure')} w="5rem" value={time} onChange={setTime} />
-      <Button variant="default" disabled={!day} onClick={apply}>
+      <Button variant="default" flex="none" disabled={!day} onClick={apply}>
         {t('tasks.board.apply', 'Choisir')}
       </Button>
     </Group>
