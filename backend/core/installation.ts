@@ -153,10 +153,14 @@ export function getStoredUserPassword(code: DoctorCode): string | null {
       setStoredUserPassword(code, sealed);
       return sealed;
     }
-    console.error('[vuzo] a remembered password could not be read:', (error as Error).message);
+    if (!unreadable.has(sealed))
+      console.error('[vuzo] a remembered password could not be read:', (error as Error).message);
+    unreadable.add(sealed);
     return null;
   }
 }
+/** The remembered passwords whose failure stands in the log: every call of a window tries them again. */
+const unreadable = new Set<string>();
 /** Pass null to clear the password. */
 export function setStoredUserPassword(code: DoctorCode, password: string | null): void {
   setSealedPassword(password && desktop().secure.encrypt(password), code);
