@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { dispatch, runCall } from '../app/dispatch.ts';
 import { openInstallation } from '../app/testing.ts';
@@ -60,6 +62,19 @@ test('a remembered password that no longer fits is forgotten, and the others are
   forgetWindow('w');
   expect(await openDoctor(klein)).toBe('Léa');
   expect(getStoredUserPassword(klein)).toBe(null);
+});
+
+test('a full disk keeps nobody out', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {
+    throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  expect(await openDoctor(weber, { password: 'partout', remember: false })).toBe('Léa');
 });
 
 test('of two doctors chosen one after the other, the second opens, also when the first answers last', async () => {

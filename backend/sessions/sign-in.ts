@@ -42,7 +42,7 @@ export const signInOperations = {
         throw error;
       });
       if (chosenIn.get(call.window) !== doctor) return;
-      if (remember !== undefined) setStoredUserPassword(doctor, remember ? password : null);
+      if (remember !== undefined) storePassword(doctor, remember ? password : null);
       setSession(call.window ?? '', { doctor, user, password });
       void sendDebugSnapshot(doctor, call.ask, password);
     },
@@ -73,8 +73,17 @@ async function signInByHeldPassword(
     } catch (error) {
       const refused = error instanceof Refusal && error.code === 'invalid_user_password';
       if (!refused) throw error;
-      if (password === own) setStoredUserPassword(doctor, null);
+      if (password === own) storePassword(doctor, null);
     }
   }
   return refuse('missing_user_password');
+}
+
+/** On a full disk people must still get in to read. */
+function storePassword(doctor: DoctorCode, password: string | null): void {
+  try {
+    setStoredUserPassword(doctor, password);
+  } catch (error) {
+    console.error('[sessions] the remembered password was not changed:', error);
+  }
 }
