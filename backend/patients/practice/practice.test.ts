@@ -1,9 +1,10 @@
+import { writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { areOnePerson } from '#shared/patients/same-person.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
-import { setDoctorName } from '../../core/installation.ts';
+import { setDoctorName, userDataFile } from '../../core/installation.ts';
 import { type PatientCard, readCard, writeCard } from '../cards/card.ts';
 import type { ShownCard } from '../cards/registration.ts';
 import { listPinnedPatients, pinPatient, unpinPatients } from '../search/recent-patients.ts';
@@ -191,6 +192,7 @@ test('pinned and recent patients keep their order, each once', async () => {
     ask('add-recent-patient', { patientId, patientName });
   await open(1, 'Unknown doctor');
   setDoctorName('Dr Weber', here.doctor);
+  writeFileSync(userDataFile('recentPatients.json'), '[{"patientId": 1');
   for (const [id, name] of [
     [1, 'Luc'],
     [2, 'Eva'],

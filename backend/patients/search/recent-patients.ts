@@ -42,9 +42,13 @@ const recentPatient = z.object({
 const MOST_RECENT = 50;
 const recentFile = () => userDataFile('recentPatients.json');
 
-/** Whose records were opened last on this computer, with any of its doctors. */
+/** Whose records were opened last on this computer, with any of its doctors. A damaged list starts again. */
 export function listRecentPatients(): z.output<typeof recentPatient>[] {
-  return z.array(recentPatient).catch([]).parse(readJson(recentFile()));
+  try {
+    return z.array(recentPatient).parse(readJson(recentFile()));
+  } catch {
+    return [];
+  }
 }
 
 /** Nothing happens for a doctor who isn't set up here. */
