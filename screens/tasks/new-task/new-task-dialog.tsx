@@ -10,13 +10,11 @@ import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { useFields } from '../../ui/use-fields.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
-import { relativeTime, repetitionInWords } from '../board/times.ts';
 import type { Board } from '../data/board.ts';
 import { nameOf } from '../names.ts';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelsField } from '../pickers/labels-field.tsx';
-import { duePresets, laterPresets } from '../pickers/when.ts';
-import { WhenPicker } from '../pickers/when-picker.tsx';
+import { DueField, LaterField } from '../pickers/task-times.tsx';
 import { lastNewTask, onlyOrLastDoctor } from './last-choices.ts';
 
 export interface GivenTask {
@@ -165,36 +163,12 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
               )}
             />
           )}
-          <WhenPicker
-            presets={duePresets}
-            defaultTime="18:00"
-            value={task.dueAt}
-            clearLabel={t('tasks.board.dueClear', 'Sans échéance')}
-            onChange={(dueAt) => change({ dueAt })}
-            target={(open) => (
-              <Button variant="default" onClick={open}>
-                {task.dueAt
-                  ? t('tasks.board.dueTitle', 'À faire pour {{d}}', { d: relativeTime(task.dueAt, now, t) })
-                  : t('tasks.board.dueField', 'Échéance')}
-              </Button>
-            )}
-          />
-          <WhenPicker
-            presets={laterPresets}
-            defaultTime="09:00"
+          <DueField value={task.dueAt} now={now} onChange={(dueAt) => change({ dueAt })} />
+          <LaterField
             value={task.showAt}
-            clearLabel={t('tasks.board.removeSchedule', 'Montrer tout de suite')}
+            now={now}
             onChange={(showAt) => change({ showAt, ...(!showAt && { repeat: null }) })}
             repeat={{ value: task.repeat, onChange: (repeat) => change({ repeat }) }}
-            target={(open) => (
-              <Button variant="default" onClick={open}>
-                {task.showAt
-                  ? [relativeTime(task.showAt, now, t), task.repeat && repetitionInWords(task.repeat, t)]
-                      .filter(Boolean)
-                      .join(' · ')
-                  : t('tasks.board.schedTitle', 'Montrer plus tard')}
-              </Button>
-            )}
           />
           <LabelsField settings={settings} value={task.labels} onChange={(labels) => change({ labels })} />
         </Group>

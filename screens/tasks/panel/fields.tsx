@@ -3,12 +3,11 @@ import { useTranslation } from 'react-i18next';
 import { assigneeOf } from '#shared/tasks/task-changes.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { avatarLabel, avatarOf, TaskAvatar } from '../board/task-pieces.tsx';
-import { relativeTime, repetitionInWords } from '../board/times.ts';
+import { relativeTime } from '../board/times.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelPicker } from '../pickers/label-picker.tsx';
-import { duePresets, laterPresets } from '../pickers/when.ts';
-import { WhenPicker } from '../pickers/when-picker.tsx';
+import { DueField, LaterField } from '../pickers/task-times.tsx';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Who does the task, by when, from when it shows, and its labels. */
@@ -46,39 +45,15 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
             )}
           />
         )}
-        <WhenPicker
-          presets={duePresets}
-          defaultTime="18:00"
-          value={task.dueAt}
-          clearLabel={t('tasks.board.dueClear', 'Sans échéance')}
-          onChange={(dueAt) => change({ kind: 'due', dueAt })}
-          target={(open) => (
-            <Button variant="default" onClick={open}>
-              {task.dueAt
-                ? t('tasks.board.dueTitle', 'À faire pour {{d}}', { d: relativeTime(task.dueAt, now, t) })
-                : t('tasks.board.dueField', 'Échéance')}
-            </Button>
-          )}
-        />
-        <WhenPicker
-          presets={laterPresets}
-          defaultTime="09:00"
+        <DueField value={task.dueAt} now={now} onChange={(dueAt) => change({ kind: 'due', dueAt })} />
+        <LaterField
           value={task.showAt}
-          clearLabel={t('tasks.board.removeSchedule', 'Montrer tout de suite')}
+          now={now}
           onChange={(showAt) => void postpone(showAt)}
           repeat={{
             value: task.repeat,
             onChange: (repeat) => task.showAt && change({ kind: 'schedule', showAt: task.showAt, repeat }),
           }}
-          target={(open) => (
-            <Button variant="default" onClick={open}>
-              {task.showAt && Date.parse(task.showAt) > now
-                ? [relativeTime(task.showAt, now, t), task.repeat && repetitionInWords(task.repeat, t)]
-                    .filter(Boolean)
-                    .join(' · ')
-                : t('tasks.board.schedTitle', 'Montrer plus tard')}
-            </Button>
-          )}
         />
       </Group>
       <Group gap="xs">
