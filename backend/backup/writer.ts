@@ -205,7 +205,7 @@ export async function inParallel<Item>(
 }
 
 const knownErrors: [RegExp, RefusalCode][] = [
-  [/^(ENOSPC|EDQUOT|EFBIG|SQLITE_FULL)$/, 'disk_full'],
+  [/^(ENOSPC|EDQUOT|EFBIG|SQLITE_FULL|SQLITE_IOERR_SHMSIZE)$/, 'disk_full'],
   [/^(SQLITE_NOTADB|SQLITE_CORRUPT.*)$/, 'database_damaged'],
   [/^(EACCES|EPERM|EROFS|EIO|ENOTDIR)$/, 'backup_not_writable'],
   [/^ECONNRESET$/, 'backup_transfer_cut'],

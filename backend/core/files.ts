@@ -9,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 
 /** Writes a file atomically: a killed process leaves the old content. */
 export function writeFileAtomic(path: string, content: string | Uint8Array, mode = 0o600): void {
@@ -61,6 +61,17 @@ export function readJson(path: string): unknown {
     throw error;
   }
   return JSON.parse(text.replace(/^\uFEFF/, ''));
+}
+
+/** For what can be had again or done without: a damaged file counts as missing. */
+export function readJsonIfWhole(path: string): unknown {
+  try {
+    return readJson(path);
+  } catch {
+    // The parser's message would quote what the file says.
+    console.warn(`[files] ${basename(path)} can't be read and is passed over`);
+    return undefined;
+  }
 }
 
 /** Returns the names of the sub-folders, or an empty list if the folder doesn't exist. */

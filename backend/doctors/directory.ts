@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { fold } from '#shared/text.ts';
-import { readJson, writeJson } from '../core/files.ts';
+import { readJsonIfWhole, writeJson } from '../core/files.ts';
 import { getIsClient, userDataFile } from '../core/installation.ts';
 import { callService, isServiceSetUp, textOf } from '../network/services.ts';
 
@@ -44,7 +44,7 @@ export async function syncDoctorDirectory(): Promise<void> {
 export function getDoctorDirectory(): readonly DoctorDirectoryEntry[] {
   // A copy may be left over from the demo's stand-in.
   if (!isServiceSetUp('fileHost')) return [];
-  held ??= entries.catch([]).parse(readJson(copy()));
+  held ??= entries.catch([]).parse(readJsonIfWhole(copy()));
   return held;
 }
 

@@ -2,7 +2,7 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { z } from 'zod';
 import { iniLines, iniValue, parseIni, setIniValue } from '#shared/ini.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
-import { readJson, writeFileAtomic, writeJson } from '../../core/files.ts';
+import { readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { isoDay } from '../dental/iso-day.ts';
 
@@ -95,7 +95,7 @@ function matriculeAmong(values: readonly string[], birthDate: string | null): st
 
 /** Gives the waiting request to the first window that asks. */
 export function takePatientRequest(): PatientRequest | null {
-  const stored = pending.safeParse(readJson(pendingFile())).data;
+  const stored = pending.safeParse(readJsonIfWhole(pendingFile())).data;
   rmSync(pendingFile(), { force: true });
   return stored && Date.now() - stored.receivedAt <= VALID_MS ? stored.request : null;
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { readJson, writeJson } from '../../core/files.ts';
+import { readJsonIfWhole, writeJson } from '../../core/files.ts';
 import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { readJsonSetting, storeSetting } from '../../db/settings.ts';
@@ -44,11 +44,7 @@ const recentFile = () => userDataFile('recentPatients.json');
 
 /** Whose records were opened last on this computer, with any of its doctors. A damaged list starts again. */
 export function listRecentPatients(): z.output<typeof recentPatient>[] {
-  try {
-    return z.array(recentPatient).parse(readJson(recentFile()));
-  } catch {
-    return [];
-  }
+  return z.array(recentPatient).catch([]).parse(readJsonIfWhole(recentFile()));
 }
 
 /** Nothing happens for a doctor who isn't set up here. */
