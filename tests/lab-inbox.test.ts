@@ -29,7 +29,7 @@ test('a workstation collects results, which the server’s window shows with the
   const settings = await workstation.openPage('/practice/regibox');
   const folder = settings.locator('::-p-aria(Dossier de Regibox)');
   await folder.fill(join(main, 'missing'));
-  await settings.locator('::-p-text(Relever les résultats sur ce poste)').click();
+  await settings.locator('::-p-text(Récupérer les résultats sur ce poste)').click();
   await settings.waitForSelector('[role=alert] ::-p-text(Ce dossier est introuvable.)');
   await settings.waitForSelector('[role=switch]:checked:enabled');
   await folder.fill(main);
