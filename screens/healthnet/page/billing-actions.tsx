@@ -48,7 +48,7 @@ export function BillingActions() {
             loading={exchange.isPending}
             onClick={() => exchange.mutate({})}
           >
-            {t('healthNet.files.exchange', 'Relever les réponses')}
+            {t('healthNet.files.exchange', 'Récupérer les réponses')}
           </Button>
           <Button
             leftSection={<IconSend size={16} />}
