@@ -17,6 +17,8 @@ export function PatientRequests() {
   const navigate = useNavigate();
   const openPatient = useOpenPatient();
   const take = useEffectEvent(async () => {
+    // Another window is the one in front, which is to show him.
+    if (document.hidden) return;
     try {
       const request = await makeRequest('take-patient-request', {}, doctor);
       if (request) await open(request);
@@ -56,7 +58,13 @@ export function PatientRequests() {
   useEffect(() => {
     if (!mayOpen) return;
     void take();
-    return onBackEndEvent('started-again', () => void take());
+    const takeAgain = () => void take();
+    document.addEventListener('visibilitychange', takeAgain);
+    const stopListening = onBackEndEvent('started-again', takeAgain);
+    return () => {
+      document.removeEventListener('visibilitychange', takeAgain);
+      stopListening();
+    };
   }, [doctor, mayOpen]);
   return null;
 }
