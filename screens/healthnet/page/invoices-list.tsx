@@ -96,7 +96,13 @@ export function InvoicesList() {
         onOpen={open}
         marked={marked}
         onMark={setMarked}
-        empty={<Empty>{t('healthNet.invoices.none', 'Les patients ont tout payé.')}</Empty>}
+        empty={
+          <Empty>
+            {level
+              ? t('invoiceHistory.noneFound', 'Aucune facture ne correspond.')
+              : t('healthNet.invoices.none', 'Les patients ont tout payé.')}
+          </Empty>
+        }
         columns={[
           { title: t('columnsConfig.number', 'N°'), width: '7rem', value: ({ name }) => name },
           {
