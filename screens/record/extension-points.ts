@@ -1,5 +1,6 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, ReactNode } from 'react';
+import type { FillAnswer, FillSlot } from '#shared/ai/fill.ts';
 import type { EmailTemplateKind } from '#shared/mail/invoice-emails.ts';
 import type { FixedDataMembers } from '#shared/records/aggregate.ts';
 import type { ChronicTreatmentLine, MedicationBlock } from '#shared/records/chronic-lists.ts';
@@ -64,6 +65,41 @@ export interface ChronicListCheckProps {
   lines: readonly ChronicTreatmentLine[];
   isColleagues: boolean;
   label: string;
+}
+
+/** The button that fills a block from what was dictated, with the note on what happened. */
+export const fillControls = extensionPoint<Slot<FillControlProps>>();
+
+export interface FillControlProps {
+  target: FillTarget;
+  /** In the block's corner, in a row of buttons, or beside a row of fields. */
+  placement: 'corner' | 'row' | 'side';
+  /** The button's title. */
+  title: string;
+}
+
+/** A block that can be filled. It writes through its own store, as if the doctor had typed. */
+export interface FillTarget {
+  patientId: number;
+  /** Names the block within the patient's record, such as "field:4" or "medicines". */
+  key: string;
+  slot: FillSlot;
+  /** The doctor's instruction that applies: "medicines", "antecedents", or the id of a consultation type. */
+  place: string;
+  /** The content as the model reads it, and a copy for `apply` to compare with. */
+  read(): { text: string; snapshot: unknown };
+  apply(answer: FillAnswer, snapshot: unknown): FillOutcome;
+}
+
+export interface FillOutcome {
+  /** "info" changed nothing. */
+  kind: 'ok' | 'info';
+  /** What the note says. Without a text it is only a mark. */
+  text: string;
+  /** What changed, for the usage log. */
+  applied?: unknown;
+  /** Takes back only what the fill wrote. */
+  undo?(): void;
 }
 
 export interface HistoryAction {
