@@ -1,10 +1,12 @@
 import { agenda } from './agenda/feature.ts';
 import { agreements } from './agreements/feature.ts';
+import { ai } from './ai/feature.ts';
 import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
+import { dictation } from './dictation/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
@@ -61,6 +63,8 @@ export const features = [
   mail,
   healthnet,
   charts,
+  ai,
+  dictation,
   tasks,
   backup,
   dossier,
