@@ -83,6 +83,21 @@ test('a task that repeats comes back once, on its day', async () => {
   ]);
 });
 
+test('a deleted task comes back neither by its repetition nor by its source', async () => {
+  const here = testPractice();
+  const showAt = new Date(2020, 0, 31, 9).toISOString();
+  const fileId = await addScan(here, addPatient(here, 'Anna'));
+  const monthly = await create(here, { fileId, showAt, repeat: { n: 1, unit: 'month' } });
+  await here.ask('delete-task', { uuid: monthly.uuid });
+  expect((await here.ask('list-open-tasks')).tasks).toEqual([]);
+
+  const ofMail = { title: 'Répondre', sourceRef: 'mail-1' };
+  const first = await create(here, ofMail);
+  expect((await create(here, ofMail)).uuid).toBe(first.uuid);
+  await here.ask('delete-task', { uuid: first.uuid });
+  expect((await create(here, ofMail)).uuid).not.toBe(first.uuid);
+});
+
 test('a document and its task go together: notice, patient, title', async () => {
   const here = testPractice();
   const [anna, ben] = [addPatient(here, 'Anna'), addPatient(here, 'Ben')];

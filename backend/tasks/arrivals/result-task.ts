@@ -111,9 +111,12 @@ function labelsOf({ document, isImportant }: Exam, { settings, routing }: Receiv
   return [...new Set(wanted)].filter((uuid) => settings.labels.some((label) => label.uuid === uuid));
 }
 
+/** A document that another task is about stays with it. */
 const linkRoots = (db: Database, task: TaskRow, { roots }: Exam) =>
   db.run`INSERT OR REPLACE INTO task_roots (file_id, task_id)
-    SELECT value, ${task.id} FROM ${sql.list(roots.map(({ id }) => id))}`;
+    SELECT value, ${task.id} FROM ${sql.list(roots.map(({ id }) => id))}
+    WHERE value NOT IN (SELECT file_id FROM tasks
+      WHERE file_id IS NOT NULL AND id <> ${task.id} AND deleted_at IS NULL)`;
 
 /** A local or stored moment of a document in the form of the tasks' times. */
 const asTaskTime = (moment: string | null): string | null => {

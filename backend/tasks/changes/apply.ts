@@ -5,7 +5,7 @@ import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
 import { columnsOf, type TaskChanges, taskTime } from '../store/change-tasks.ts';
-import { filedPages, readTask, type TaskRow } from '../store/rows.ts';
+import { readTask, type TaskRow } from '../store/rows.ts';
 import { finishTask, reopenTask } from './finish.ts';
 import { takeBackNote, writeNote } from './notes.ts';
 import { moveTaskToPatient } from './patient.ts';
@@ -68,11 +68,7 @@ const effects: Effects = {
     return finishTask(changes, task);
   },
 
-  patient(changes, task, { patientId }) {
-    if (patientId === task.patient_id) return task;
-    if (patientId !== null && filedPages(task).length) refuse('task_scan_partly_filed');
-    return moveTaskToPatient(changes, task, patientId);
-  },
+  patient: (changes, task, { patientId }) => moveTaskToPatient(changes, task, patientId),
 
   consultation: (changes, task, { on }) => (on ? writeNote : takeBackNote)(changes, task),
 };

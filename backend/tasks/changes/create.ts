@@ -1,9 +1,11 @@
 import { z } from 'zod';
 import { repeatInput, withDay } from '#shared/tasks/repeat.ts';
 import { LONGEST_DESCRIPTION, LONGEST_TITLE } from '#shared/tasks/task.ts';
-import { applyTaskChange, assignee } from '#shared/tasks/task-changes.ts';
+import { type Assignee, applyTaskChange, assignee } from '#shared/tasks/task-changes.ts';
+import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
+import { readRouting, resultRecipient } from '../settings/routing.ts';
 import { columnsOf, type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
 import { placeOf, readTask, type TaskRow } from '../store/rows.ts';
 import type { Surroundings } from './apply.ts';
@@ -53,13 +55,15 @@ export function createTask(
   const known =
     given.sourceRef &&
     db.get<TaskRow>`SELECT * FROM tasks WHERE source = ${source} AND source_ref = ${given.sourceRef}`;
-  if (known) return { task: known, existing: true };
+  if (known && !known.deleted_at) return { task: known, existing: true };
+  if (known) changes.update(known, { source_ref: null });
 
   const fields = fieldsOf(given, around);
   const patientId = given.patientId === undefined ? (file?.patient_id ?? null) : given.patientId;
   const present =
     file &&
     db.get<TaskRow>`SELECT * FROM tasks WHERE file_id = ${file.id} AND deleted_at IS NULL ORDER BY id LIMIT 1`;
+  if (present) changes.requireSettled(present);
   let task = present
     ? changes.update(present, { ...fields, source })
     : changes.insert({
@@ -82,16 +86,24 @@ export function createTask(
       description: given.description || undefined,
     });
   if (patientId !== task.patient_id) task = moveTaskToPatient(changes, task, patientId);
-  if (given.assignee === undefined) return { task };
+  const isAssigned = task.assignee_uuid !== null || task.assignee_ai === 1;
+  const { assignee = source === 'scan' && !isAssigned ? receiverOfScans(db) : undefined } = given;
+  if (assignee === undefined) return { task };
   const shown = readTask({ ...changes.data, boards: [], mayReadRecords: true }, task.uuid)!;
   const patch = applyTaskChange(
     shown,
-    { kind: 'assignee', assignee: given.assignee },
+    { kind: 'assignee', assignee },
     { ...around, author, now: taskTime() },
   );
   if (patch === 'ai') refuse('permission_denied');
   if (typeof patch === 'string') refuse('task_part_gone', { part: patch });
   return { task: changes.update(task, columnsOf(patch)) };
+}
+
+/** Unless somebody is chosen, a scan goes where the doctor's new results go. */
+function receiverOfScans(db: Database): Assignee | undefined {
+  const person = resultRecipient(db, readRouting(db));
+  return person ? { person: person.uuid } : undefined;
 }
 
 /** Only what was given, so that a task that is there keeps the rest. */

@@ -9,7 +9,6 @@ import type { TaskRow } from '../store/rows.ts';
 export function deleteTask(changes: TaskChanges, task: TaskRow): { deletedDocument: boolean } {
   const { db, data } = changes;
   requireSettled(data, task);
-  markTaskFiles(data, task, true);
   const unfiled = (ids: readonly number[]) =>
     db.all<{ id: number }>`SELECT id FROM files WHERE id IN ${sql.list(ids)} AND patient_id IS NULL`.map(
       ({ id }) => id,
@@ -18,7 +17,9 @@ export function deleteTask(changes: TaskChanges, task: TaskRow): { deletedDocume
   const attached = db.all<{ id: number; file_id: number }>`
     SELECT id, file_id FROM task_attachments WHERE task_id = ${task.id}`;
   for (const { id } of attached) changes.detach(task, id);
+  // The task goes first: done by its notices, it would come back if it repeats.
   changes.update(task, { deleted_at: taskTime() });
+  markTaskFiles(data, task, true);
   removeFiles(data, [...documents, ...unfiled(attached.map(({ file_id }) => file_id))]);
   return { deletedDocument: documents.length > 0 };
 }

@@ -3,7 +3,7 @@ import { moveFile } from '../../files/files.ts';
 import { patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
 import type { TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
-import type { TaskRow } from '../store/rows.ts';
+import { filedPages, type TaskRow } from '../store/rows.ts';
 import { takeBackNote } from './notes.ts';
 
 /** Files a task and its documents under another patient, or under none. */
@@ -12,6 +12,7 @@ export function moveTaskToPatient(changes: TaskChanges, task: TaskRow, patientId
   if (patientId === task.patient_id) return task;
   if (patientId !== null && !db.value`SELECT 1 FROM patients WHERE id = ${patientId} AND deleted_at IS NULL`)
     refuse('patient_missing');
+  if (patientId !== null && filedPages(task).length) refuse('task_scan_partly_filed');
   const documents = listTaskRootFiles(db, task);
   // The task goes first, so that it doesn't follow its own documents.
   const moved = setTaskPatient(changes, task, patientId);

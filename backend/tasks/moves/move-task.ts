@@ -14,7 +14,7 @@ import { takeBackNote } from '../changes/notes.ts';
 import { changeTasks, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
 import { requireSettled } from '../store/moving.ts';
-import { liveTaskRow, type TaskRow } from '../store/rows.ts';
+import { filedPages, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
 import { forgetMovedExam, type MovedExam, rememberMovedExam } from './moved-exams.ts';
 
 /** Somebody changed the task while its documents were being copied. */
@@ -47,18 +47,24 @@ export async function moveTaskToDoctor(from: DoctorData, to: DoctorData, move: M
 async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, author, into }: Move) {
   const task = liveTaskRow(from.db, uuid) ?? refuse('task_gone');
   requireSettled(from, task);
-  if (toPatientId !== null && !isLivePatient(to.db, toPatientId)) refuse('patient_missing');
+  // Until the removal from there has run, the colleague from whom the task came has it too.
+  if (to.db.value`SELECT 1 FROM tasks WHERE uuid = ${uuid}`) refuse('task_moving');
+  if (toPatientId !== null) {
+    if (!isLivePatient(to.db, toPatientId)) refuse('patient_missing');
+    if (filedPages(task).length) refuse('task_scan_partly_filed');
+  }
   const roots = listTaskRootFiles(from.db, task);
   const documents = from.db.all<{ id: number; parentId: number | null }>`
     SELECT id, parent_id AS parentId FROM files
     WHERE id IN ${sql.list(roots)} OR parent_id IN ${sql.list(roots)} ORDER BY parent_id IS NOT NULL, id`;
-  const attached = from.db.all<{ fileId: number }>`
-    SELECT file_id AS fileId FROM task_attachments WHERE task_id = ${task.id} ORDER BY id`;
+  const attached = from.db.all<{ fileId: number }>`SELECT file_id AS fileId
+    FROM task_attachments JOIN files ON files.id = file_id WHERE task_id = ${task.id} ORDER BY files.id`;
   const files = [...documents.map(({ id }) => id), ...attached.map(({ fileId }) => fileId)];
   const exam = examOf(from, task);
 
   return copyDocuments(from, to, files, (insertCopy) => {
     if (liveTaskRow(from.db, uuid)?.change_no !== task.change_no) throw new ChangedMeanwhile();
+    requireSettled(from, task);
     return changeTasks(to, author, (changes) => {
       if (exam) forgetMovedExam(to.db, exam);
       const target = into === undefined ? undefined : liveTaskRow(to.db, into);
@@ -70,6 +76,8 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
         copies.set(fileId, insertCopy(fileId, { parentId: null, patientId: null }));
 
       const fields = fieldsThere(to.db, task, patientId, copies);
+      // Without its document, the task is still called after it.
+      if (task.file_id && !fields.file_id) fields.title = taskTitle(from.db, task);
       const moved = target ?? changes.insert(fields);
       for (const root of roots) {
         const id = copies.get(root);
@@ -89,6 +97,7 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
       enqueue(to, finishMove, `task-move ${uuid}`, {
         from: from.doctor,
         uuid,
+        id: task.id,
         exam: into === undefined ? exam : null,
         into: moved.uuid,
       });
@@ -146,18 +155,26 @@ const exam = z.object({
 export const finishMove: OutboxTask<{
   from: string;
   uuid: string;
+  id?: number;
   into: string;
   exam: MovedExam | null;
 }> = {
   kind: 'task-moved',
-  entry: z.object({ from: z.string(), uuid: z.string(), into: z.string(), exam: exam.nullable() }),
-  run({ from, uuid, into, exam }, receiver) {
+  entry: z.object({
+    from: z.string(),
+    uuid: z.string(),
+    id: z.number().optional(),
+    into: z.string(),
+    exam: exam.nullable(),
+  }),
+  run({ from, uuid, id, into, exam }, receiver) {
     const doctor = heldDoctors().find((each) => each === from);
     // The doctor has left this computer, with his data.
     if (!doctor) return;
     const source = { doctor, db: databaseOf(DoctorCode.from(doctor)) };
     const task = liveTaskRow(source.db, uuid);
-    if (!task) return;
+    // One that has come back since is another row.
+    if (!task || (id !== undefined && task.id !== id)) return;
     changeTasks(source, { kind: 'person', uuid: null, name: null }, (changes) => {
       if (exam) rememberMovedExam(source.db, exam, { toDoctor: receiver.doctor, taskUuid: uuid, into });
       removeMoved(changes, task, receiver.doctor);
@@ -167,12 +184,12 @@ export const finishMove: OutboxTask<{
 
 function removeMoved(changes: TaskChanges, task: TaskRow, toDoctor: string): void {
   const { db, data } = changes;
-  const files = [
-    ...listTaskRootFiles(db, task),
-    ...db.all<{ id: number }>`SELECT file_id AS id FROM task_attachments WHERE task_id = ${task.id}`.map(
-      ({ id }) => id,
-    ),
-  ];
+  // An attachment that was filed in a record stays there.
+  const attached = db.all<{
+    id: number;
+  }>`SELECT files.id FROM task_attachments JOIN files ON files.id = file_id
+    WHERE task_id = ${task.id} AND patient_id IS NULL`;
+  const files = [...listTaskRootFiles(db, task), ...attached.map(({ id }) => id)];
   changes.remove(takeBackNote(changes, task), 'moved', toDoctor);
   removeFiles(data, files, 'moved');
 }

@@ -3,6 +3,7 @@ import { resultFiles } from '#stand-ins/lab-program.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';
+import { finishMove } from './move-task.ts';
 
 const ELISE = { matricule: '1985031512345' };
 const addPatient = ({ db }: TestDoctor, name = 'Élise') =>
@@ -16,6 +17,10 @@ async function deliver(here: TestDoctor, value: number) {
     xml: { name: 'a.xml', bytes: xml },
     contentType: 1,
   });
+}
+async function addScan(here: TestDoctor, name = 'courrier.pdf') {
+  const bytes = await pdfFromTextPages([['un'], ['deux'], ['trois']]);
+  return storeDocument(here, { source: 'scan', parts: [{ name, bytes }] });
 }
 const openTasks = async (here: TestDoctor) => (await here.ask('list-open-tasks')).tasks;
 
@@ -55,24 +60,61 @@ test('a task goes to a colleague and back with all that hangs on it, and its exa
   await vi.waitFor(async () => expect(await openTasks(here)).toHaveLength(1));
 });
 
-test('until the removal at its former doctor has run, a moved task is locked there', async () => {
+test('until the removal at its former doctor has run, a moved task is locked there alone', async () => {
+  const here = testPractice();
+  const [there, elsewhere] = [addDoctor(), addDoctor('30000003')];
+  const fileId = await addScan(here);
+  const { uuid } = (await here.ask('create-task', { source: 'scan', fileId })).task;
+  here.db.script(`CREATE TRIGGER broken BEFORE DELETE ON tasks BEGIN SELECT RAISE(ABORT, 'broken'); END;`);
+  const move = { uuid, toDoctor: there.doctor };
+  await here.ask('move-task', move);
+  for (const late of [
+    here.ask('comment-task', { uuid, text: 'Trop tard' }),
+    here.ask('create-task', { source: 'scan', fileId, title: 'Trop tard' }),
+    here.ask('move-task', { uuid, toDoctor: elsewhere.doctor }),
+    there.ask('move-task', { uuid, toDoctor: here.doctor }),
+  ])
+    await expect(late).rejects.toMatchObject({ code: 'task_moving' });
+  await there.ask('comment-task', { uuid, text: 'Je m’en occupe' });
+  expect((await here.ask('move-task', move)).task).toMatchObject({ uuid, commentsCount: 1 });
+  here.db.script('DROP TRIGGER broken');
+});
+
+test('an order to remove a moved task spares the one that has come back', async () => {
   const here = testPractice();
   const there = addDoctor();
   const { uuid } = (await here.ask('create-task', { title: 'Rappeler' })).task;
-  here.db.script(`CREATE TRIGGER broken BEFORE DELETE ON tasks BEGIN SELECT RAISE(ABORT, 'broken'); END;`);
+  const id = here.db.value<number>`SELECT id FROM tasks`!;
   await here.ask('move-task', { uuid, toDoctor: there.doctor });
-  await expect(here.ask('comment-task', { uuid, text: 'Trop tard' })).rejects.toMatchObject({
-    code: 'task_moving',
-  });
-  here.db.script('DROP TRIGGER broken');
+  await there.ask('move-task', { uuid, toDoctor: here.doctor });
+  // A crash can leave the order behind after it has run.
+  finishMove.run({ from: here.doctor, uuid, id, into: uuid, exam: null }, there);
+  expect(await openTasks(here)).toHaveLength(1);
+});
+
+test('a moved task leaves attachments in the record in which they were filed, and goes without lost ones', async () => {
+  const here = testPractice();
+  const there = addDoctor();
+  const patient = addPatient(here);
+  const { uuid } = (await here.ask('create-task', { title: 'Rappeler' })).task;
+  for (const name of ['classé.pdf', 'perdu.pdf', 'joint.pdf']) {
+    const fileId = await addScan(here, name);
+    here.db.run`INSERT INTO task_attachments (task_id, file_id) SELECT id, ${fileId} FROM tasks`;
+    if (name === 'classé.pdf') await here.ask('move-file', { fileId, patientId: patient });
+    if (name === 'perdu.pdf') await here.ask('delete-file', { fileId });
+  }
+  const { task } = await here.ask('move-task', { uuid, toDoctor: there.doctor });
+  expect(task.attachments).toMatchObject([{ name: 'classé.pdf' }, { name: 'joint.pdf' }]);
+  expect(here.db.all`SELECT name, patient_id FROM files`).toEqual([
+    { name: 'classé.pdf', patient_id: patient },
+  ]);
 });
 
 test('a pile of scanned post is split among the patients of two doctors', async () => {
   const here = testPractice();
   const there = addDoctor();
   const [anna, ben] = [addPatient(here), addPatient(there, 'Ben')];
-  const bytes = await pdfFromTextPages([['un'], ['deux'], ['trois']]);
-  const fileId = await storeDocument(here, { source: 'scan', parts: [{ name: 'courrier.pdf', bytes }] });
+  const fileId = await addScan(here);
   const { uuid } = (await here.ask('create-task', { source: 'scan', fileId, title: 'Courrier' })).task;
 
   const first = { uuid, pages: [1, 2], toDoctor: here.doctor, toPatientId: anna };
@@ -84,17 +126,20 @@ test('a pile of scanned post is split among the patients of two doctors', async 
   });
   expect(source).toMatchObject({ scanFiledPages: [1, 2], doneAt: null });
   expect((await here.ask('split-scan', first)).task.uuid).toBe(task.uuid);
-  await expect(here.ask('split-scan', { ...first, pages: [2, 3] })).rejects.toMatchObject({
-    code: 'pages_filed',
-  });
+  const atBen = { uuid, toDoctor: there.doctor, toPatientId: ben };
+  for (const pages of [[2, 3], first.pages])
+    await expect(here.ask('split-scan', { ...atBen, pages })).rejects.toMatchObject({ code: 'pages_filed' });
+  // As a whole, it would take Anna's pages along.
+  for (const whole of [
+    here.ask('move-task', atBen),
+    here.ask('create-task', { source: 'scan', fileId, patientId: anna }),
+  ])
+    await expect(whole).rejects.toMatchObject({ code: 'task_scan_partly_filed' });
 
-  const rest = await here.ask('split-scan', {
-    uuid,
-    pages: 'rest',
-    toDoctor: there.doctor,
-    toPatientId: ben,
-  });
+  const askForRest = () => here.ask('split-scan', { ...atBen, pages: 'rest' });
+  const [rest, repeated] = await Promise.all([askForRest(), askForRest()]);
   expect(rest.task).toMatchObject({ doctorCode: there.doctor, patient: { id: ben } });
   expect(rest.source.doneAt).not.toBeNull();
+  expect(repeated.task.uuid).toBe(rest.task.uuid);
   expect(await openTasks(there)).toHaveLength(1);
 });

@@ -1,19 +1,24 @@
 import { z } from 'zod';
-import { type DoctorData, sql } from '../../core/database.ts';
+import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { doctorCode, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
 import { isNoteEdited } from '../changes/notes.ts';
 import { taskOperations } from '../operations.ts';
 import { authorOf } from '../people.ts';
+import { isMoving } from '../store/moving.ts';
 import { liveTaskRow } from '../store/rows.ts';
 import { moveTaskToDoctor } from './move-task.ts';
 import { splitScan } from './split-scan.ts';
 
 const needs = 'user';
 const target = { uuid: shortText, toDoctor: doctorCode, toPatientId: rowId.nullable().default(null) };
+
+/** A task's moves and splits wait for each other, so that a repetition finds what the first attempt did. */
+const oneByOne = new SerialQueue();
 
 /** Each answers the task as the receiving doctor has it. */
 export const moveOperations = {
@@ -25,17 +30,15 @@ export const moveOperations = {
     async run({ uuid, toDoctor, toPatientId }, call) {
       if (toDoctor === call.doctor) refuse('invalid_input', { field: 'toDoctor' });
       const to = await receiverOf(call, toDoctor);
-      // A repetition after a lost answer: the task has gone there already.
-      const gone = call.db.value`SELECT 1 FROM task_tombstones
-        WHERE uuid = ${uuid} AND reason = 'moved' AND to_doctor = ${toDoctor}`;
-      const isThere =
-        gone && to.db.value`SELECT 1 FROM tasks WHERE ${sql`uuid = ${uuid}`} AND deleted_at IS NULL`;
-      const task = liveTaskRow(call.db, uuid);
-      const leavesNote = !!task && isNoteEdited(call.db, task);
-      const moved = isThere
-        ? uuid
-        : await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) });
-      return { task: await call.ask(taskOperations['get-task'], { uuid: moved }, toDoctor), leavesNote };
+      const leavesNote = await oneByOne.run(uuid, async () => {
+        const task = liveTaskRow(call.db, uuid);
+        // A repetition after a lost answer: the task has gone there already.
+        if (liveTaskRow(to.db, uuid) && (!task || isMoving(here(call), task))) return false;
+        const isNoteLeft = !!task && isNoteEdited(call.db, task);
+        await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) });
+        return isNoteLeft;
+      });
+      return { task: await call.ask(taskOperations['get-task'], { uuid }, toDoctor), leavesNote };
     },
   }),
 
@@ -51,7 +54,9 @@ export const moveOperations = {
     async run({ uuid, toDoctor, ...split }, call) {
       const to = await receiverOf(call, toDoctor);
       const { language } = call;
-      const added = await splitScan(here(call), to, { ...split, uuid, language, author: authorOf(call) });
+      const added = await oneByOne.run(uuid, () =>
+        splitScan(here(call), to, { ...split, uuid, language, author: authorOf(call) }),
+      );
       return {
         task: await call.ask(taskOperations['get-task'], { uuid: added }, toDoctor),
         source: await call.ask(taskOperations['get-task'], { uuid }),

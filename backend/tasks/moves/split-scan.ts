@@ -50,7 +50,7 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
     split.pages === 'rest'
       ? Array.from({ length: pageCount }, (_, index) => index + 1).filter((page) => !filed.includes(page))
       : [...new Set(split.pages)].sort((one, other) => one - other);
-  const known = findFiling(from, task, pages);
+  const known = findFiling(from, to, task, pages, toPatientId);
   if (known) return known;
   if (!pages.length || pages.at(-1)! > pageCount || pages.some((page) => filed.includes(page)))
     refuse('pages_filed');
@@ -115,11 +115,23 @@ function splittable(from: DoctorData, uuid: string): TaskRow {
   return task;
 }
 
-/** The task that exactly these pages became, for a repeated request. */
-function findFiling({ db }: DoctorData, task: TaskRow, pages: readonly number[]): string | undefined {
-  return db.value<string>`SELECT text ->> '$.params.toUuid' FROM task_comments
+/**
+ * The task that an equal request has made already: its pages went to the same person. When no page is left, "rest" can
+ * only repeat the last one.
+ */
+function findFiling(
+  { db }: DoctorData,
+  to: DoctorData,
+  task: TaskRow,
+  pages: readonly number[],
+  toPatientId: number | null,
+): string | undefined {
+  const filed = db.value<string>`SELECT text ->> '$.params.toUuid' FROM task_comments
     WHERE task_id = ${task.id} AND kind = 'system' AND json_valid(text) AND text ->> 'key' = 'pagesFiled'
-      AND text ->> '$.params.pages' = ${pages.join(',')} ORDER BY id DESC LIMIT 1`;
+      AND (${!pages.length} OR text ->> '$.params.pages' = ${pages.join(',')})
+    ORDER BY id DESC LIMIT 1`;
+  return to.db.value`SELECT uuid FROM tasks
+    WHERE uuid = ${filed} AND patient_id IS ${toPatientId} AND deleted_at IS NULL`;
 }
 
 const entry = z.object({

@@ -139,7 +139,7 @@ export class TaskChanges {
       comments.set(id, insert(this.db, 'task_comments', { ...comment, task_id: into.id }));
     const attached = from.all<{ comment_id: number | null; file_id: number }>`
       SELECT comment_id, file_id, added_by_uuid, added_by_name, created_at FROM task_attachments
-      WHERE task_id = ${task.id} ORDER BY id`;
+      WHERE task_id = ${task.id} ORDER BY id`.filter(({ file_id }) => files.has(file_id));
     for (const { comment_id, file_id, ...attachment } of attached)
       insert(this.db, 'task_attachments', {
         ...attachment,

@@ -10,12 +10,12 @@ import type { TaskRow } from './rows.ts';
 export const isMoving = (data: DoctorData, { uuid }: Pick<TaskRow, 'uuid'>): boolean =>
   listMoving(data).has(uuid);
 
-/** The uuids of all such tasks: hardly ever any. */
+/** The uuids of all such tasks: hardly ever any. The receiver can work on his already. */
 export const listMoving = ({ db, doctor }: DoctorData): ReadonlySet<string> =>
   new Set(
     [{ db }, ...otherDoctors(doctor)].flatMap((each) =>
-      each.db.all<{ uuid: string }>`SELECT substr(key, instr(key, ' ') + 1) AS uuid FROM outbox
-        WHERE kind IN ('task-moved', 'task-split')`.map(({ uuid }) => uuid),
+      each.db.all<{ uuid: string }>`SELECT entry ->> 'uuid' AS uuid FROM outbox
+        WHERE kind IN ('task-moved', 'task-split') AND entry ->> 'from' = ${doctor}`.map(({ uuid }) => uuid),
     ),
   );
 
