@@ -6,6 +6,7 @@ export interface Desktop {
   /** False on a machine without a display: windows and dialogs are then refused, everything else works. */
   readonly hasDisplay: boolean;
   readonly windows: Windows;
+  readonly sites: Sites;
   readonly hidden: HiddenPages;
   readonly dialogs: Dialogs;
   readonly shell: Shell;
@@ -46,16 +47,21 @@ export interface Windows {
   onAllClosed(listener: () => void): void;
 }
 
-export interface DesktopWindow {
-  /** Known to the bridge as the caller's identity. Half of the window's secret: never to be shown or logged. */
-  readonly key: string;
+export interface PlacedWindow {
   bounds(): Promise<Bounds>;
   resize(bounds: Partial<Bounds>): Promise<void>;
-  onResize(listener: (bounds: Bounds) => void): void;
   state(): Promise<'normal' | 'minimized' | 'maximized' | 'fullscreen'>;
   setState(state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'): Promise<void>;
   /** Raises and focuses the window. */
   show(): Promise<void>;
+  close(): Promise<void>;
+  onClosed(listener: () => void): void;
+}
+
+export interface DesktopWindow extends PlacedWindow {
+  /** Known to the bridge as the caller's identity. Half of the window's secret: never to be shown or logged. */
+  readonly key: string;
+  onResize(listener: (bounds: Bounds) => void): void;
   /** Shows the print dialog of the browser for this window's page, until it is printed or cancelled. */
   print(): Promise<void>;
   /**
@@ -63,8 +69,66 @@ export interface DesktopWindow {
    * returns false to keep the window open.
    */
   holdClose(save: () => Promise<boolean>): void;
-  close(): Promise<void>;
-  onClosed(listener: () => void): void;
+}
+
+export interface SiteOptions extends Partial<Bounds> {
+  /** Names the browser storage, of letters, digits and "-". Sites with one name share their sign-ins. */
+  storage: string;
+  address: string;
+  /** Where our scripts run and the page's calls are heard: never in another site, nor in a page that it embeds. */
+  origins: readonly string[];
+  cookies?: readonly SiteCookie[];
+  start?: SiteStart;
+  /** Stands before the title of every page. */
+  title?: string;
+  /** Runs each time that a page is ready, on whatever site. */
+  onPage?(site: Site, address: string): unknown;
+  /** Runs when a page can't be loaded, with the browser's reason. */
+  onFailed?(reason: string): unknown;
+  /** The page stays where it is when it tries to go to such an address. */
+  blocks?(address: string): boolean;
+  /** Without it, the address of a popup opens in the system's browser. */
+  allowsPopups?: boolean;
+}
+
+export interface SiteStart {
+  /**
+   * An expression whose value is a function. It runs before the page's own scripts and gets two arguments: `data`, and
+   * `call(name, ...args)`, which promises the answer of one of the `calls`.
+   */
+  script: string;
+  data?: unknown;
+  calls?: Readonly<Record<string, (...args: unknown[]) => unknown>>;
+}
+
+export interface SiteCookie {
+  /** The address that it belongs to. */
+  url: string;
+  name: string;
+  /** Null removes the cookie. */
+  value: string | null;
+}
+
+/** Somebody else's website in a window of its own, which knows nothing of the application's windows and their data. */
+export interface Site extends PlacedWindow {
+  /** The address of the page that it shows. */
+  address(): string;
+  /** Evaluates an expression in the page, and awaits it. It throws if the page isn't of the site's own origins. */
+  run<Answer = unknown>(expression: string): Promise<Answer>;
+  /** Changes the `data` with which the next pages start. */
+  startWith(data: unknown): Promise<void>;
+  setCookies(cookies: readonly SiteCookie[]): Promise<void>;
+  cookie(url: string, name: string): Promise<string | null>;
+  /** In per cent, for the pages of the site's own origins. */
+  zoom(percent: number): Promise<void>;
+  /** Adds rules to the page that it shows. */
+  style(css: string): Promise<void>;
+  goTo(address: string): Promise<void>;
+  reload(): Promise<void>;
+}
+
+export interface Sites {
+  open(options: SiteOptions): Promise<Site>;
 }
 
 export interface PageSize {

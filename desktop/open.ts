@@ -32,6 +32,7 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
     ...native,
     hasDisplay,
     windows,
+    sites: windows.sites,
     hidden,
     address: (path = '/') => server.entrance(path),
     send: (windowKey, event, payload) => server.bridge.send(windowKey, event, payload),

@@ -34,15 +34,22 @@ export const quietArguments = [
   '--use-mock-keychain',
 ];
 
-/** Writes our preferences over those that the browser keeps in its profile. */
-export async function preparePreferences(profile: string): Promise<void> {
-  const folder = join(profile, 'Default');
+/** The browser's name for the storage of the application's own windows. */
+export const OWN_STORAGE = 'Default';
+
+/** Without it the sign-ins of websites would end with their window. */
+const siteSession = { session: { restore_on_startup: 1 } };
+
+/** Writes our preferences over those that the browser keeps in a storage of its profile. */
+export async function preparePreferences(profile: string, storage = OWN_STORAGE): Promise<void> {
+  const folder = join(profile, storage);
   const file = join(folder, 'Preferences');
   await mkdir(folder, { recursive: true });
   const existing = await readFile(file, 'utf8')
     .then(JSON.parse)
     .catch(() => ({}));
-  await writeFile(file, JSON.stringify(merge(existing, preferences)));
+  const wanted = storage === OWN_STORAGE ? preferences : { ...preferences, ...siteSession };
+  await writeFile(file, JSON.stringify(merge(existing, wanted)));
 }
 
 type Tree = { [name: string]: unknown };

@@ -2,10 +2,20 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
-import type { Bounds, DesktopWindow, Shell, WindowOptions, Windows } from './desktop.ts';
-import { preparePreferences, quietArguments } from './profile.ts';
+import type {
+  Bounds,
+  DesktopWindow,
+  Shell,
+  Site,
+  SiteOptions,
+  Sites,
+  WindowOptions,
+  Windows,
+} from './desktop.ts';
+import { OWN_STORAGE, preparePreferences, quietArguments } from './profile.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
 import { launchBrowser, SharedBrowser } from './shared-browser.ts';
+import { SiteWindow } from './site-window.ts';
 import { ApplicationWindow } from './window.ts';
 
 /** Closing something that has already closed is no error. */
@@ -20,6 +30,10 @@ export class ApplicationWindows implements Windows {
   readonly #hasDisplay: boolean;
   readonly #openAddress: Shell['openAddress'];
   readonly #browser = new SharedBrowser();
+  /** The storages of websites that this browser has loaded, and no longer reads from the disk. */
+  readonly #siteStorages = new Set<string>();
+  /** The pages that may open others, such as a sign-in of its own. */
+  readonly #mayOpen = new WeakSet<Target>();
   #started = 0;
   #prepared: Promise<Page> | undefined;
 
@@ -65,6 +79,21 @@ export class ApplicationWindows implements Windows {
     return window;
   }
 
+  /** Websites end with the application's last window, and aren't among its windows. */
+  readonly sites: Sites = { open: (options) => this.#openSite(options) };
+
+  async #openSite(options: SiteOptions): Promise<Site> {
+    const { storage } = options;
+    if (!this.#open.size) throw new Error('a website needs a window of the application');
+    if (!/^[\w-]{1,80}$/.test(storage)) throw new Error('a storage can’t have this name');
+    const folder = `site-${storage}`;
+    if (!this.#siteStorages.has(folder)) await preparePreferences(this.#profile, folder);
+    this.#siteStorages.add(folder);
+    const page = await this.#newPage(options, folder);
+    if (options.allowsPopups) this.#mayOpen.add(page.target());
+    return SiteWindow.open(options, page);
+  }
+
   list(): DesktopWindow[] {
     return [...this.#open.values()];
   }
@@ -79,13 +108,13 @@ export class ApplicationWindows implements Windows {
   }
 
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
-  async #newPage(options: Partial<Bounds>): Promise<Page> {
+  async #newPage(options: Partial<Bounds>, storage = OWN_STORAGE): Promise<Page> {
     const address = `${BLANK}?${++this.#started}`;
     const { isRunning } = this.#browser;
     const browser = await this.#browser.get(() => this.#start(address, options));
     if (isRunning) {
-      const profile = `--user-data-dir=${this.#profile}`;
-      spawn(findBrowser(), [`--app=${address}`, profile, ...quietArguments, ...sandboxArguments], {
+      const profile = [`--user-data-dir=${this.#profile}`, `--profile-directory=${storage}`];
+      spawn(findBrowser(), [`--app=${address}`, ...profile, ...quietArguments, ...sandboxArguments], {
         stdio: 'ignore',
       }).on('error', (error) => console.error('could not open a window:', error));
     }
@@ -105,6 +134,8 @@ export class ApplicationWindows implements Windows {
       args: [
         `--app=${address}`,
         `--user-data-dir=${this.#profile}`,
+        // By default the browser takes the storage that was used last, which may be a website's.
+        `--profile-directory=${OWN_STORAGE}`,
         `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#server.port}`,
         ...(width && height ? [`--window-size=${width},${height}`] : []),
         ...(left !== undefined || top !== undefined ? [`--window-position=${left ?? 0},${top ?? 0}`] : []),
@@ -128,6 +159,11 @@ export class ApplicationWindows implements Windows {
   #guard(target: Target): void {
     const address = target.url();
     if (target.type() !== 'page' || address.startsWith(BLANK)) return;
+    const opener = target.opener();
+    if (opener && this.#mayOpen.has(opener)) {
+      this.#mayOpen.add(target);
+      return;
+    }
     this.#leave(address);
     target
       .page()
