@@ -26,6 +26,8 @@ interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onCh
   value: Item | null;
   /** A shorter text shows no list and starts no search. */
   searchesFrom?: number;
+  /** Searches for this text as soon as the field is there. */
+  initialSearch?: string;
   /** The search proposes something for an empty text: an empty field lists it as soon as it has the focus. */
   proposes?: boolean;
   /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
@@ -52,13 +54,14 @@ export function SearchSelect<Item>({
   onCreate,
   listWidth = 'target',
   searchesFrom = 0,
+  initialSearch,
   proposes = false,
   clearsOverwritten = false,
   takesHighlighted = false,
   ...input
 }: Props<Item>) {
   const { t } = useTranslation();
-  const [typed, setTyped] = useState<string | null>(null);
+  const [typed, setTyped] = useState<string | null>(initialSearch ?? null);
   const { 'data-field': path = '' } = input as { 'data-field'?: string };
   const kept = use(UnmatchedTexts);
   const [unmatched, setUnmatched] = useState(kept?.texts[path] ?? null);
@@ -85,6 +88,11 @@ export function SearchSelect<Item>({
   useEffect(() => {
     if (name && document.activeElement === field.current) field.current?.select();
   }, [name]);
+  useEffect(() => {
+    if (!initialSearch) return;
+    first.ask(initialSearch);
+    list.openDropdown();
+  }, []);
   useEffect(() => {
     if (proposes && list.dropdownOpened && !typed) list.selectFirstOption();
   }, [proposes, list.dropdownOpened, !typed]);

@@ -84,8 +84,9 @@ const taskChangeKinds = {
   /** Without a rule, the task keeps the one it has; null removes it. */
   schedule: kind({
     input: { showAt: time.nullable(), repeat: repeatInput.nullish() },
-    apply(task, { showAt, repeat = task.repeat }) {
+    apply(task, { showAt, repeat }) {
       if (!showAt) return { showAt: null, repeat: null };
+      if (repeat === undefined) return { showAt: inFull(showAt) };
       const next = task.repeat?.nextUuid;
       return {
         showAt: inFull(showAt),

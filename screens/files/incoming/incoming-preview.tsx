@@ -6,14 +6,13 @@ import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { notifyError, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { Answered } from '../../ui/states.tsx';
 import { type Recognized, textRecognizers } from '../extension-points.ts';
 import { PreviewButton } from '../preview/preview-frame.tsx';
+import { RecognizedText } from '../stored/recognized-text.tsx';
 import { type DocumentView, firstView } from '../stored/stored-document.ts';
 import { StoredPreview } from '../stored/stored-preview.tsx';
 import { useImportance } from './cells.tsx';
 import { FileNotePanel } from './file-note-panel.tsx';
-import classes from './incoming.module.css';
 import { documentOf, identityFileOf, type Notice } from './notice.ts';
 import { useFileNote } from './use-file-note.ts';
 import type { Filing } from './use-filing.ts';
@@ -103,36 +102,12 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
       footer={<FileNotePanel note={note} notice={notice} />}
     >
       {view.isText && (
-        <OcrText
+        <RecognizedText
           fileId={view.fileId}
           typed={note.values.ocr?.content}
           onChange={(content) => note.change({ ocr: { fileId: view.fileId, content } })}
         />
       )}
     </StoredPreview>
-  );
-}
-
-function OcrText({
-  fileId,
-  typed,
-  onChange,
-}: {
-  fileId: number;
-  typed?: string;
-  onChange(text: string): void;
-}) {
-  const { t } = useTranslation();
-  return (
-    <Answered by={useAnswer('get-file', { fileId })}>
-      {({ content }) => (
-        <textarea
-          className={classes.ocrText}
-          aria-label={t('notificationsPage.ocrText', 'Texte reconnu')}
-          value={typed ?? content ?? ''}
-          onChange={({ currentTarget }) => onChange(currentTarget.value)}
-        />
-      )}
-    </Answered>
   );
 }

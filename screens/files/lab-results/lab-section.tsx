@@ -48,7 +48,7 @@ export function LabSection({ section }: { section: LaidOutSection }) {
   );
 }
 
-const marks = {
+export const rangeMarks = {
   high: <IconArrowUp size={16} role="img" aria-label="élevé" />,
   low: <IconArrowDown size={16} role="img" aria-label="bas" />,
   abnormal: <IconAlertTriangle size={16} role="img" aria-label="anormal" />,
@@ -57,7 +57,7 @@ const marks = {
 function Cell({ row, field }: { row: LabResultRow; field: LabColumn['field'] }) {
   return (
     <>
-      {row[field]} {field === 'value' && row.rangeDirection && marks[row.rangeDirection]}
+      {row[field]} {field === 'value' && row.rangeDirection && rangeMarks[row.rangeDirection]}
       {field === 'precedingValue' && row.precedingValue && (
         <Text component="span" size="xs" c="dimmed">
           {printedLabDate(row.precedingDate)}

@@ -17,6 +17,8 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   /** The id of a card. */
   value: number | null;
   onChange(patientId: number | null): void;
+  /** Searches for this name as soon as the field is there. */
+  initialSearch?: string;
   /** Offers to make a card of what was typed. */
   onCreate?(typed: string): void;
 }

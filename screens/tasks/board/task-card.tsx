@@ -1,6 +1,6 @@
 import { Badge, Checkbox, Text } from '@mantine/core';
 import { IconRepeat } from '@tabler/icons-react';
-import { type DragEvent, memo, type ReactNode, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskRecord } from '#shared/tasks/task.ts';
 import { dateInWords } from '../../data/date-words.ts';
@@ -22,6 +22,7 @@ import {
   TaskLabels,
 } from './task-pieces.tsx';
 import { ageOf, repetitionInWords } from './times.ts';
+import { useFileDrop } from './use-file-drop.ts';
 
 /** The kind of data that a dragged card carries, so that dropped texts and links are left alone. */
 export const TASK_DRAG = 'application/x-task';
@@ -166,10 +167,9 @@ function Frame({
 }: CardProps & { isDraggable?: boolean; hasNoBox?: boolean; children: ReactNode }) {
   const { t } = useTranslation();
   const [isDragged, setIsDragged] = useState(false);
-  const [isOver, setIsOver] = useState(false);
+  const { isFileOver, ...fileDrop } = useFileDrop((files) => handlers.attach(task, files));
   const top = labelsOf(task, settings).find((label) => label.top);
   const name = [personOf(task)?.name, task.title].filter(Boolean).join(', ');
-  const holdsFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files');
   return (
     // Not a button, which couldn't hold the check box.
     <article
@@ -181,7 +181,7 @@ function Frame({
       data-selected={isSelected || undefined}
       data-open={isOpen || undefined}
       data-dragged={isDragged || undefined}
-      data-files={isOver || undefined}
+      data-files={isFileOver || undefined}
       data-selecting={isSelecting || undefined}
       className={classes.card}
       style={top && { borderInlineStart: `3px solid var(--mantine-color-${top.color}-filled)` }}
@@ -201,22 +201,7 @@ function Frame({
         requestAnimationFrame(() => setIsDragged(true));
       }}
       onDragEnd={() => setIsDragged(false)}
-      onDragOver={(event) => {
-        if (!holdsFiles(event)) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'copy';
-        setIsOver(true);
-      }}
-      onDragLeave={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsOver(false);
-      }}
-      onDrop={(event) => {
-        if (!holdsFiles(event)) return;
-        event.preventDefault();
-        setIsOver(false);
-        const files = [...event.dataTransfer.files];
-        if (files.length) handlers.attach(task, files);
-      }}
+      {...fileDrop}
     >
       {!hasNoBox && (
         <Checkbox
@@ -230,7 +215,7 @@ function Frame({
         />
       )}
       {children}
-      {isOver && (
+      {isFileOver && (
         <div className={classes.fileDrop}>{t('tasks.board.fileDropCard', 'Joindre à cette tâche')}</div>
       )}
     </article>

@@ -166,9 +166,11 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
           <DueField value={task.dueAt} now={now} onChange={(dueAt) => change({ dueAt })} />
           <LaterField
             value={task.showAt}
+            repeat={task.repeat}
             now={now}
-            onChange={(showAt) => change({ showAt, ...(!showAt && { repeat: null }) })}
-            repeat={{ value: task.repeat, onChange: (repeat) => change({ repeat }) }}
+            onChange={({ showAt, repeat = task.repeat }) =>
+              change({ showAt, repeat: showAt ? repeat : null })
+            }
           />
           <LabelsField settings={settings} value={task.labels} onChange={(labels) => change({ labels })} />
         </Group>

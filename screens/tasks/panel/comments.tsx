@@ -1,4 +1,4 @@
-import { Button, CloseButton, FileButton, Group, Stack, Text, Textarea } from '@mantine/core';
+import { Button, FileButton, Group, Stack, Text, Textarea } from '@mantine/core';
 import { IconPaperclip, IconSend } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,13 +7,13 @@ import { notifyError } from '../../data/notifications.ts';
 import { upload, useCreate } from '../../data/operations.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import { relativeTime } from '../board/times.ts';
-import { AttachmentLink } from './attachments.tsx';
+import { AttachmentChip, ChosenFile } from './attachment-chip.tsx';
 import { commentDrafts, useCommentDraft } from './comment-drafts.ts';
 import classes from './panel.module.css';
 import type { SectionProps } from './task-panel.tsx';
 
 /** What people have written, and the field to answer. */
-export function TaskComments({ task, now }: SectionProps) {
+export function TaskComments({ task, now, isFileOver }: SectionProps & { isFileOver: boolean }) {
   const { t } = useTranslation();
   return (
     <Stack component="section" gap="sm" aria-label={t('tasks.board.comments', 'Commentaires')}>
@@ -33,19 +33,17 @@ export function TaskComments({ task, now }: SectionProps) {
           </Group>
           {comment.text}
           {comment.attachments.map((attachment) => (
-            <div key={attachment.id}>
-              <AttachmentLink {...{ task, attachment }} />
-            </div>
+            <AttachmentChip key={attachment.id} {...{ task, attachment }} />
           ))}
         </div>
       ))}
-      <CommentField task={task} />
+      <CommentField {...{ task, isFileOver }} />
     </Stack>
   );
 }
 
 /** The text stays with its task until it is sent, also if another task is looked at meanwhile. */
-function CommentField({ task }: Pick<SectionProps, 'task'>) {
+function CommentField({ task, isFileOver }: Pick<SectionProps, 'task'> & { isFileOver: boolean }) {
   const { t } = useTranslation();
   const { uuid, doctorCode } = task;
   const { text, files } = useCommentDraft(uuid);
@@ -71,21 +69,18 @@ function CommentField({ task }: Pick<SectionProps, 'task'>) {
   return (
     <div>
       {files.map((file, index) => (
-        <Group key={`${file.name} ${index}`} justify="space-between">
-          <Text size="sm">{file.name}</Text>
-          <CloseButton
-            size="sm"
-            aria-label={`${t('tasks.board.remove', 'Retirer')} : ${file.name}`}
-            onClick={() => write({ files: files.toSpliced(index, 1) })}
-          />
-        </Group>
+        <ChosenFile
+          key={`${file.name} ${index}`}
+          file={file}
+          onRemove={() => write({ files: files.toSpliced(index, 1) })}
+        />
       ))}
       <Textarea
         autosize
         minRows={1}
         maxRows={8}
         aria-label={label}
-        placeholder={label}
+        placeholder={isFileOver ? t('tasks.board.attDrop', 'Déposer pour joindre au commentaire') : label}
         title={t('tasks.board.commentKeys', 'Entrée pour envoyer, Maj+Entrée pour une nouvelle ligne')}
         maxLength={LONGEST_DESCRIPTION}
         value={text}

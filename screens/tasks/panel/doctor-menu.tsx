@@ -1,36 +1,36 @@
 import { Button, Menu } from '@mantine/core';
 import { IconCheck, IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { makeRequest, useAction } from '../../data/operations.ts';
+import { assigneeOf } from '#shared/tasks/task-changes.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { makeRequest } from '../../data/operations.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
-import { notifyNoteStays } from './patient-actions.tsx';
+import { useMoveTask } from './move-task.ts';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Hands the task to another doctor of the practice, with its patient, whose card there is found or made first. */
 export function DoctorMenu({ board, task, onOpen }: SectionProps) {
   const { t } = useTranslation();
-  const move = useAction('move-task', { doctor: task.doctorCode });
-  const own = board.doctorOf(task.doctorCode);
+  const { isMoving, moveTo } = useMoveTask({ task, onOpen });
+  const { doctorCode: from, patient } = task;
 
-  async function moveTo(toDoctor: string) {
-    const { uuid, doctorCode: from, patient } = task;
+  async function handOver(toDoctor: string) {
     const card = patient && (await bringPatient({ fromDoctor: from, patientId: patient.id }, toDoctor));
-    const moved = await move.mutateAsync({ uuid, toDoctor, toPatientId: card?.patientId ?? null });
-    onOpen(moved.task);
-    if (moved.leavesNote) notifyNoteStays(t);
-    notifyWithAction(
-      t('tasks.board.toastMovedToDoctor', 'La tâche est chez {{d}}.', {
-        d: board.doctorOf(toDoctor)?.doctorShortName ?? toDoctor,
-      }),
-      {
-        label: t('tasks.board.undo', 'Annuler'),
-        run: async () => {
-          const back = { uuid: moved.task.uuid, toDoctor: from, toPatientId: patient?.id ?? null };
-          onOpen((await makeRequest('move-task', back, toDoctor)).task);
-        },
-      },
-    );
+    const { moved, lost } = await moveTo(toDoctor, card?.patientId ?? null);
+    const d = board.doctorOf(toDoctor)?.doctorShortName ?? toDoctor;
+    const message = t('tasks.board.toastMovedToDoctor', 'La tâche est chez {{d}}.', { d });
+    notifyWithAction([message, lost].filter(Boolean).join(' '), {
+      label: t('tasks.board.undo', 'Annuler'),
+      run: () => takeBack(moved, lost !== '').catch(notifyError),
+    });
+  }
+  async function takeBack({ uuid, doctorCode }: typeof task, wasLost: boolean) {
+    const back = { uuid, toDoctor: from, toPatientId: patient?.id ?? null };
+    const { task: here } = await makeRequest('move-task', back, doctorCode);
+    const changes = [{ kind: 'assignee' as const, assignee: assigneeOf(task) }];
+    if (wasLost) await makeRequest('update-task', { uuid: here.uuid, changes }, from);
+    onOpen(here);
   }
   return (
     <Menu position="bottom-end">
@@ -38,11 +38,11 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
         <Button
           size="compact-sm"
           variant="default"
-          loading={move.isPending}
+          loading={isMoving}
           rightSection={<IconChevronDown size={14} />}
           title={t('tasks.board.changeDoctor', 'Confier à un autre médecin')}
         >
-          {own?.doctorShortName ?? task.doctorCode}
+          {board.doctorOf(from)?.doctorShortName ?? from}
         </Button>
       </Menu.Target>
       <Menu.Dropdown>
@@ -50,9 +50,9 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
         {board.doctors.map(({ doctorCode, doctorName }) => (
           <Menu.Item
             key={doctorCode}
-            rightSection={doctorCode === task.doctorCode && <IconCheck size={14} />}
-            disabled={doctorCode === task.doctorCode}
-            onClick={() => void moveTo(doctorCode).catch(() => {})}
+            rightSection={doctorCode === from && <IconCheck size={14} />}
+            disabled={doctorCode === from}
+            onClick={() => void handOver(doctorCode).catch(notifyError)}
           >
             {doctorName}
           </Menu.Item>

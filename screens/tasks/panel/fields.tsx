@@ -7,7 +7,7 @@ import { relativeTime } from '../board/times.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelPicker } from '../pickers/label-picker.tsx';
-import { DueField, LaterField } from '../pickers/task-times.tsx';
+import { DueField, LaterField, type Schedule } from '../pickers/task-times.tsx';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Who does the task, by when, from when it shows, and its labels. */
@@ -17,15 +17,19 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
   const doctor = board.doctorOf(task.doctorCode);
   const avatar = avatarOf(task);
 
-  /** The task may leave the board with that, so the way back is offered. */
-  async function postpone(showAt: string | null) {
-    const { showAt: before, repeat } = task;
-    if (!(await change({ kind: 'schedule', showAt, repeat: showAt ? undefined : null })) || !showAt) return;
+  async function schedule({ showAt, repeat }: Schedule) {
+    const before = task;
+    // Shown now, a task that comes again goes on doing so.
+    const isKept = !showAt && repeat === undefined && !!task.repeat;
+    const at = isKept ? new Date().toISOString() : showAt;
+    if (!(await change({ kind: 'schedule', showAt: at, repeat }))) return;
+    // The task may leave the board with that, so the way back is offered.
+    if (!showAt || showAt === before.showAt || Date.parse(showAt) <= now) return;
     notifyWithAction(
       t('tasks.board.toastScheduled', 'La tâche se montrera : {{d}}', { d: relativeTime(showAt, now, t) }),
       {
         label: t('tasks.board.undo', 'Annuler'),
-        run: () => change({ kind: 'schedule', showAt: before, repeat }),
+        run: () => change({ kind: 'schedule', showAt: before.showAt, repeat: before.repeat }),
       },
     );
   }
@@ -48,12 +52,9 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
         <DueField value={task.dueAt} now={now} onChange={(dueAt) => change({ kind: 'due', dueAt })} />
         <LaterField
           value={task.showAt}
+          repeat={task.repeat}
           now={now}
-          onChange={(showAt) => void postpone(showAt)}
-          repeat={{
-            value: task.repeat,
-            onChange: (repeat) => task.showAt && change({ kind: 'schedule', showAt: task.showAt, repeat }),
-          }}
+          onChange={(chosen) => void schedule(chosen)}
         />
       </Group>
       <Group gap="xs">

@@ -1,40 +1,45 @@
-import { Button, Group, Text } from '@mantine/core';
-import { IconUserPlus } from '@tabler/icons-react';
+import { Alert, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import type { TaskDetail } from '#shared/tasks/task.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { useOpenPatient } from '../../patients/current-patient.ts';
-import { usePatientForm } from '../../patients/form/patient-form.tsx';
+import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
 import { useHandOver } from '../../patients/open/hand-over.ts';
+import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
+import { CreatePatient } from './create-patient.tsx';
 import { useIsOwn } from './own-task.ts';
+import { notifyFiled } from './split-dialog.tsx';
 import type { SectionProps } from './task-panel.tsx';
 
 /** For whom the task is, with the way to the record; for a result of somebody unknown, the way to a card. */
-export function PatientSection({ board, task, change, onOpen }: SectionProps) {
+export function PatientSection({
+  proposedId,
+  ...section
+}: SectionProps & {
+  /** Whom the document's text names. */
+  proposedId: number | null;
+}) {
+  const { task, change, onOpen } = section;
   const { t } = useTranslation();
   const [isChoosing, setIsChoosing] = useState(false);
-  const openPatient = useOpenPatient();
-  const handOver = useHandOver();
-  const isOwn = useIsOwn(task);
-  const doctorName = board.doctorOf(task.doctorCode)?.doctorName ?? task.doctorCode;
   const who = task.labSummary?.who;
 
-  const take = async (patientId: number | null) => {
+  async function take(patientId: number | null) {
     setIsChoosing(false);
     if (patientId === (task.patient?.id ?? null)) return;
     if (task.scanFiledPages.length && patientId !== null) {
       // Some pages are in other records already: the others go into this one.
       const { uuid, doctorCode: toDoctor } = task;
-      const split = await makeRequest(
-        'split-scan',
-        { uuid, pages: 'rest', toDoctor, toPatientId: patientId },
-        toDoctor,
-      );
-      return onOpen(split.task);
+      const input = { uuid, pages: 'rest' as const, toDoctor, toPatientId: patientId };
+      const { task: added, source } = await makeRequest('split-scan', input, toDoctor);
+      notifyFiled(t, source.scanFiledPages.length - task.scanFiledPages.length, added);
+      return onOpen(added);
     }
     const before = task.patient;
     if (!(await change({ kind: 'patient', patientId })) || !before) return;
@@ -42,45 +47,78 @@ export function PatientSection({ board, task, change, onOpen }: SectionProps) {
       label: t('tasks.board.undo', 'Annuler'),
       run: () => change({ kind: 'patient', patientId: before.id }),
     });
-  };
-  const [form, openForm] = usePatientForm((patientId) => void take(patientId));
+  }
+  const choose = (patientId: number | null) => void take(patientId).catch(notifyError);
 
-  if (isChoosing || (!task.patient && !who))
-    return (
-      <PatientPicker
-        aria-label={t('tasks.board.patient', 'Patient')}
-        autoFocus={isChoosing}
-        value={task.patient?.id ?? null}
-        onChange={(patientId) => void take(patientId)}
-      />
-    );
-  if (!task.patient)
-    return (
-      <div>
-        <Text fw={600} c="var(--mantine-color-orange-text)">
-          {displayName(who!)}
-        </Text>
-        <Text size="sm" c="dimmed">
-          {t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet')} {who!.matricule}
-        </Text>
-        <Group gap="sm" mt="xs">
-          <Button
-            variant="default"
-            leftSection={<IconUserPlus size={16} />}
-            onClick={() =>
-              openForm({ values: { surname: who!.surname, name: who!.name, matricule: who!.matricule } })
-            }
-          >
-            {t('tasks.board.createPatient', 'Créer la fiche')}
-          </Button>
-          <Button variant="subtle" onClick={() => setIsChoosing(true)}>
-            {t('tasks.board.findPatient', 'Chercher')}
-          </Button>
-        </Group>
-        {form}
-      </div>
-    );
-  const { patient } = task;
+  if (task.patient && !isChoosing)
+    return <KnownPatient {...section} patient={task.patient} onChange={() => setIsChoosing(true)} />;
+  return (
+    <div>
+      {!task.patient && proposedId !== null && (
+        <ProposedPatient patientId={proposedId} onTake={() => choose(proposedId)} />
+      )}
+      {isChoosing || !who ? (
+        <PatientPicker
+          aria-label={t('tasks.board.patient', 'Patient')}
+          autoFocus={isChoosing}
+          initialSearch={task.patient ? undefined : who?.surname}
+          value={task.patient?.id ?? null}
+          onChange={choose}
+        />
+      ) : (
+        <>
+          <Text fw={600} c="var(--mantine-color-orange-text)">
+            {displayName(who)}
+          </Text>
+          <Text size="sm" c="dimmed">
+            {[
+              t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet'),
+              printedDay(birthDateFromMatricule(who.matricule)),
+              who.matricule,
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          </Text>
+          <Group gap="sm" mt="xs">
+            <CreatePatient {...section} who={who} onCreated={choose} />
+            <Button variant="subtle" onClick={() => setIsChoosing(true)}>
+              {t('tasks.board.findPatient', 'Chercher')}
+            </Button>
+          </Group>
+        </>
+      )}
+    </div>
+  );
+}
+
+function ProposedPatient({ patientId, onTake }: { patientId: number; onTake(): void }) {
+  const { t } = useTranslation();
+  const card = usePatient(patientId).data;
+  if (!card) return null;
+  return (
+    <Alert color="blue" mb="xs">
+      <Group justify="space-between">
+        <Text>{[displayName(card), printedDay(card.birth_date)].filter(Boolean).join(' · ')}</Text>
+        <Button size="compact-sm" onClick={onTake}>
+          {t('tasks.board.linkPatient', 'C’est ce patient')}
+        </Button>
+      </Group>
+    </Alert>
+  );
+}
+
+function KnownPatient({
+  board,
+  task,
+  patient,
+  onChange,
+}: SectionProps & { patient: NonNullable<TaskDetail['patient']>; onChange(): void }) {
+  const { t } = useTranslation();
+  const openPatient = useOpenPatient();
+  const handOver = useHandOver();
+  const isOwn = useIsOwn(task);
+  const { contextMenuFor, menu } = usePatientTabContextMenu();
+  const d = board.doctorOf(task.doctorCode)?.doctorName ?? task.doctorCode;
   return (
     <Group justify="space-between" wrap="nowrap">
       <div>
@@ -91,19 +129,23 @@ export function PatientSection({ board, task, change, onOpen }: SectionProps) {
           title={
             isOwn
               ? t('notificationsPage.goToPatient', 'Ouvrir le dossier')
-              : t('tasks.board.inDossierOf', 'Ouvrir le dossier chez {{d}}', { d: doctorName })
+              : t('tasks.board.inDossierOf', 'Ouvrir le dossier chez {{d}}', { d })
           }
           onClick={() =>
             isOwn ? void openPatient(patient.id) : handOver(task.doctorCode, { patientId: patient.id })
           }
+          onContextMenu={
+            isOwn ? contextMenuFor(() => void openPatient(patient.id, { inNewTab: true })) : undefined
+          }
         >
           {displayName(patient)}
         </Button>
+        {menu}
         <Text size="sm" c="dimmed">
           {[printedDay(patient.birthDate), patient.phone, patient.email].filter(Boolean).join(' · ')}
         </Text>
       </div>
-      <Button size="compact-sm" variant="subtle" flex="none" onClick={() => setIsChoosing(true)}>
+      <Button size="compact-sm" variant="subtle" flex="none" onClick={onChange}>
         {t('tasks.board.changePatient', 'Changer')}
       </Button>
     </Group>

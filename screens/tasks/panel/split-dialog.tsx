@@ -1,7 +1,10 @@
 import { Checkbox, Select, Stack, Text } from '@mantine/core';
+import type { TFunction } from 'i18next';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import type { TaskDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -15,7 +18,7 @@ import type { SectionProps } from './task-panel.tsx';
 type Pages = { number: number; picture: string }[];
 
 /** Files pages of a pile of scans in the records of several patients, one after the other. */
-export function SplitDialog({ board, task, onClose }: SectionProps & { onClose(): void }) {
+export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { onClose(): void }) {
   const { t } = useTranslation();
   const { doctorCode, uuid } = task;
   const pages = usePages(fileUrl('read-file', { fileId: task.document!.fileId }, doctorCode));
@@ -30,15 +33,7 @@ export function SplitDialog({ board, task, onClose }: SectionProps & { onClose()
     setFiled(source.scanFiledPages);
     setChosen([]);
     setToPatientId(null);
-    notifyWithAction(
-      t('tasks.board.toastSplit', {
-        count: chosen.length,
-        who: displayName(added.patient),
-        defaultValue_one: 'Page classée : {{who}}',
-        defaultValue_other: '{{count}} pages classées : {{who}}',
-      }),
-      { label: t('ui.close', 'Fermer'), run: () => {} },
-    );
+    notifyFiled(t, chosen.length, added, onOpen);
     if (source.doneAt) onClose();
   };
   const toggle = (number: number) =>
@@ -107,6 +102,23 @@ export function SplitDialog({ board, task, onClose }: SectionProps & { onClose()
       )}
     </Dialog>
   );
+}
+
+/** Tells where the pages went, and with `onOpen` leads to their task. */
+export function notifyFiled(
+  t: TFunction,
+  count: number,
+  added: TaskDetail,
+  onOpen?: SectionProps['onOpen'],
+): void {
+  const message = t('tasks.board.toastSplit', {
+    count,
+    who: displayName(added.patient),
+    defaultValue_one: 'Page classée : {{who}}',
+    defaultValue_other: '{{count}} pages classées : {{who}}',
+  });
+  if (onOpen) notifyWithAction(message, { label: t('tasks.board.open', 'Ouvrir'), run: () => onOpen(added) });
+  else notifySuccess(message);
 }
 
 const WIDTH = 360;

@@ -14,18 +14,22 @@ import { confirm } from '../../ui/confirm.tsx';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { placeName } from '../board/task-pieces.tsx';
+import { placeName, shownTitle } from '../board/task-pieces.tsx';
+import { useFileDrop } from '../board/use-file-drop.ts';
 import type { Board } from '../data/board.ts';
 import { useNow } from '../data/now.ts';
 import { taskPanelActions } from '../extension-points.ts';
 import { nameOf } from '../names.ts';
 import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
 import { TaskAttachments } from './attachments.tsx';
+import { commentDrafts } from './comment-drafts.ts';
 import { TaskComments } from './comments.tsx';
 import { DoctorMenu } from './doctor-menu.tsx';
 import { TaskDocumentSection } from './document-section.tsx';
 import { TaskFields } from './fields.tsx';
 import { TaskHistory } from './history.tsx';
+import classes from './panel.module.css';
+import { usePanelWidth } from './panel-width.tsx';
 import { notifyNoteStays, PatientActions } from './patient-actions.tsx';
 import { PatientSection } from './patient-section.tsx';
 
@@ -42,10 +46,14 @@ interface Props {
 /** One task beside the board. */
 export function TaskPanel(props: Props) {
   const { t } = useTranslation();
+  const { edge, style } = usePanelWidth();
   return (
-    <SidePanel aria-label={t('tasks.board.task', 'Tâche')}>
-      <TaskDetails {...props} />
-    </SidePanel>
+    <>
+      {edge}
+      <SidePanel aria-label={t('tasks.board.task', 'Tâche')} className={classes.panel} style={style}>
+        <TaskDetails {...props} />
+      </SidePanel>
+    </>
   );
 }
 
@@ -77,9 +85,14 @@ function OpenTask({
 }: { task: TaskDetail } & Omit<Props, 'taskKey'>) {
   const { t } = useTranslation();
   const now = useNow();
+  const { uuid } = task;
   const { settings } = board.settings.data!;
   const [isFollowUp, setIsFollowUp] = useState(false);
-  const { uuid } = task;
+  /** Whom the text of the document names. */
+  const [proposedId, setProposedId] = useState<number | null>(null);
+  const { isFileOver, ...fileDrop } = useFileDrop((files) =>
+    commentDrafts.write(uuid, { files: [...commentDrafts.of(uuid).files, ...files] }),
+  );
   const update = useAction('update-task', {
     // Two people edited one text: what was typed stays in the field.
     onError: (error) =>
@@ -111,6 +124,14 @@ function OpenTask({
       run: () => change({ kind: 'reopen' }),
     });
   };
+  const reopen = async () => {
+    if (!(await change({ kind: 'reopen' })) || !onShowBoard) return;
+    const b = settings.boards.find((each) => each.uuid === task.boardUuid) ?? settings.boards[0]!;
+    notifyWithAction(
+      t('tasks.board.toastRestored', 'La tâche est de nouveau ouverte : {{b}}', { b: nameOf(b, t) }),
+      { label: t('tasks.board.openBoard', 'Voir sur le tableau'), run: () => onShowBoard(task) },
+    );
+  };
   const askRemoval = async () => {
     const hasDocument = task.document && !task.patient;
     const isSure = await confirm({
@@ -133,7 +154,7 @@ function OpenTask({
   const section: SectionProps = { board, task, now, change, onOpen };
 
   return (
-    <Stack gap="md">
+    <Stack gap="md" {...fileDrop}>
       <Group justify="space-between" wrap="nowrap">
         <Text size="sm" c="dimmed" truncate>
           {placeName(task, settings, (item) => nameOf(item, t))}
@@ -166,14 +187,16 @@ function OpenTask({
         </Group>
       </Group>
 
-      <PatientSection {...section} />
-      {task.document && <TaskDocumentSection {...section} />}
+      <PatientSection {...section} proposedId={proposedId} />
+      {task.document && <TaskDocumentSection {...section} onPatientFound={setProposedId} />}
       <AutosaveInput
         aria-label={t('tasks.board.title', 'Titre')}
-        value={task.title}
+        value={shownTitle(task)}
         maxLength={LONGEST_TITLE}
         isNeeded
-        onSave={(title, was) => change({ kind: 'title', title, was })}
+        onSave={(title, was) =>
+          change({ kind: 'title', title, was: was === shownTitle(task) ? task.title : was })
+        }
       />
       <AutosaveInput
         isLong
@@ -186,11 +209,7 @@ function OpenTask({
       <TaskFields {...section} />
       <Group gap="sm">
         {task.doneAt ? (
-          <Button
-            variant="default"
-            leftSection={<IconRotate size={16} />}
-            onClick={() => change({ kind: 'reopen' })}
-          >
+          <Button variant="default" leftSection={<IconRotate size={16} />} onClick={reopen}>
             {t('tasks.board.reopen', 'Rouvrir')}
           </Button>
         ) : (
@@ -202,7 +221,7 @@ function OpenTask({
       </Group>
       {task.patient && <PatientActions {...section} patient={task.patient} />}
       <TaskAttachments {...section} />
-      <TaskComments {...section} />
+      <TaskComments {...section} isFileOver={isFileOver} />
       <LinkedTasks {...section} />
       <TaskHistory {...section} />
       {isFollowUp && (

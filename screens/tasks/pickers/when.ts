@@ -1,9 +1,15 @@
+import { moveByRule } from '#shared/tasks/repeat.ts';
+import type { RepeatRule } from '#shared/tasks/task.ts';
 import { text } from '../../data/text.ts';
 
 const at = (days: number, hour: number, from: Date) =>
   new Date(from.getFullYear(), from.getMonth(), from.getDate() + days, hour);
 const daysUntilMonday = (from: Date) => (8 - from.getDay()) % 7 || 7;
 const nextMonth = (hour: number, from: Date) => new Date(from.getFullYear(), from.getMonth() + 1, 1, hour);
+
+/** The next time of a rule that begins today, at nine. */
+export const firstTimeOf = (rule: RepeatRule, now: Date): string =>
+  moveByRule(at(0, 9, now).toISOString(), rule);
 
 export interface Preset {
   key: string;
