@@ -13,6 +13,12 @@ export {
   type AiTurnResult,
   type ModelCheckResult,
 } from './models/turn.ts';
+export { parseRecordPeriod, type RecordPeriod } from './record/period.ts';
+export {
+  buildRecordReadAnswer,
+  type RecordReadResult,
+  readPatientRecordForAi,
+} from './record/read-record.ts';
 export {
   type AiTool,
   callTool,

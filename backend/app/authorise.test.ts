@@ -2,11 +2,11 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { allPermissions } from '#shared/permissions.ts';
 import { setDoctorName, setIsClient } from '../core/installation.ts';
 import { isLocal, type Needs, type Operation, type Operations } from '../core/operation.ts';
-import { requestOf } from '../network/routes.ts';
+import { EXECUTOR_HEADER, requestOf } from '../network/routes.ts';
 import { record } from '../record/feature.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser, setUserDeniedPermissions } from '../users/users.ts';
-import { dispatch } from './dispatch.ts';
+import { dispatch, runCall } from './dispatch.ts';
 import { operations } from './operations.ts';
 
 const declared = Object.entries(operations as Operations);
@@ -87,6 +87,38 @@ test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person
     expect(wrong).toEqual([]);
   },
 );
+
+test('an AI executor reaches only what is open to it, and from a workstation only with a password', async () => {
+  const { doctor, port, token } = practice.doctors[0];
+  const wrong: string[] = [];
+  const allowed: string[] = [];
+  for (const [name, operation] of declared) {
+    const run = vi.spyOn(operation, 'run').mockReturnValue(undefined);
+    const caller = { window: null, address: null, doctor, password: null, executor: 'helper' };
+    const passesHere = await runCall(operation, {}, caller).then(
+      () => true,
+      (error) => error.code === 'invalid_input',
+    );
+    if (passesHere) allowed.push(name);
+    if (passesHere !== (operation.executors === true)) wrong.push(name);
+    for (const password of isLocal(operation.route) ? [] : ['', 'admin']) {
+      const { method, path } = requestOf(operation, {});
+      const headers = { authorization: token, 'x-user-password': password, [EXECUTOR_HEADER]: 'helper' };
+      const answer = await fetch(`http://127.0.0.1:${port}/api/${path}`, { method, headers });
+      await answer.arrayBuffer();
+      const passes = !answer.headers.has('x-auth-error');
+      if (passes !== (operation.executors === true && password !== '')) wrong.push(`${name} by HTTP`);
+    }
+    run.mockRestore();
+  }
+  expect(wrong).toEqual([]);
+  expect(allowed.sort()).toMatchInlineSnapshot(`
+    [
+      "get-fixed-data-by-patient-id",
+      "read-record-part",
+    ]
+  `);
+});
 
 test('over the network, only reads are open to strangers, and nothing relies on a later check', () => {
   const open = declared.filter(

@@ -18,11 +18,14 @@ type Right = Exclude<Needs, 'nothing' | 'token' | 'delegated' | 'first-start' | 
 
 /** Refuses the call unless the caller has what the operation `needs`. Returns the user that the check found. */
 export async function authorise(
-  { needs, route }: Pick<Operation, 'needs' | 'route'>,
+  { needs, route, executors }: Pick<Operation, 'needs' | 'route' | 'executors'>,
   caller: Caller,
   findUserAnywhere: FindUser,
 ): Promise<RequestUser | null> {
-  const { doctor, password, address } = caller;
+  const { doctor, password, address, executor } = caller;
+  if (executor && !executors) refuse('permission_denied');
+  // No person stands behind an executor of this computer. From a workstation it has its user's password, and his rights.
+  if (executor && !address) return null;
   // The practice server checks the token before a request gets here.
   if (needs === 'nothing' || needs === 'token' || needs === 'delegated') return null;
   if (needs === 'start-page' && !doctor) return null;

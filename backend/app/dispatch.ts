@@ -151,6 +151,7 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     },
     doctorIfAny: caller.doctor,
     user,
+    executor: caller.executor ?? null,
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
@@ -172,7 +173,14 @@ export async function findPasswordAt(asked: DoctorCode, caller: Caller): Promise
   // Passwords remembered on this computer are for its own users, not for other workstations.
   const remembered = caller.others ? caller.others.passwordAt(asked) : getStoredUserPassword(asked);
   if (!typed || !remembered || typed === remembered) return typed ?? remembered;
-  const as = { ...caller, doctor: asked, password: typed, key: undefined, transfer: undefined };
+  const as = {
+    ...caller,
+    doctor: asked,
+    password: typed,
+    key: undefined,
+    transfer: undefined,
+    executor: undefined,
+  };
   const isStranger = await runCall(operations['validate-user-password'], {}, as).then(
     (answer) => !(answer as { success: boolean }).success,
     // Nobody gets another person's rights because his own couldn't be checked.

@@ -39,6 +39,11 @@ export interface Caller {
   password: string | null;
   /** The password of the person himself, if the call uses another one that is remembered for its doctor. */
   typed?: string | null;
+  /**
+   * The AI executor that makes the call; only the back end sets it. It may call what declares `executors`, as the AI and
+   * not as a person. Where the databases are, it needs no password; elsewhere the call has a remembered one.
+   */
+  executor?: string;
   /** The secret key of the window's sign-in. Set only when the password is a held one, never one just typed. */
   session?: string;
   /** The idempotency key of a request that creates something, the same for all its attempts. */
@@ -61,6 +66,8 @@ export interface Call {
   /** That doctor's open database. */
   readonly db: Database;
   readonly user: RequestUser | null;
+  /** The id of the AI executor that makes the call, or null for a person. */
+  readonly executor: string | null;
   /** The uploaded bytes, for an operation that declares `upload`. Read them before `run` returns. */
   readonly upload: Readable;
   /** The calling window, or null for a call from another workstation or from the back end itself. */
@@ -124,6 +131,8 @@ export type Needs =
 interface Declaration<Shape extends z.ZodRawShape, Answer> {
   input?: Shape;
   needs: Needs;
+  /** AI executors may call it too. All other operations refuse them. */
+  executors?: true;
   /** The kinds of change after which screens refetch the answer. */
   reads?: ChangeKind | readonly ChangeKind[];
   /**

@@ -18,11 +18,12 @@ import type { Operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorsOnHostOf } from './discovery.ts';
 import { endProof, provenServer } from './proven-server.ts';
-import { type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
+import { EXECUTOR_HEADER, type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
 
 export interface Asking {
   doctor: DoctorCode | null;
   password: string | null;
+  executor?: string;
   session?: string;
   key?: string;
   transfer?: Transfer;
@@ -52,6 +53,7 @@ async function forward(
   }
   if (asking.transfer?.range) headers.range = asking.transfer.range;
   if (asking.password) headers['x-user-password'] = passwordHeader(asking.password);
+  if (asking.executor) headers[EXECUTOR_HEADER] = asking.executor;
   if (asking.session) headers['x-session'] = asking.session;
   if (asking.key && operation.once) headers[KEY_HEADER] = asking.key;
   if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;

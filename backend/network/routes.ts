@@ -50,6 +50,9 @@ export function readPasswordHeader(header: string | undefined): string | null {
   }
 }
 
+/** Names the AI executor that makes a request. It takes rights away, and never stands for a password. */
+export const EXECUTOR_HEADER = 'x-executor';
+
 const others = z.record(
   z.string(),
   z.object({ token: z.string().nullable(), password: z.string().nullable() }),

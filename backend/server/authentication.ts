@@ -8,7 +8,12 @@ import { refuse } from '../core/refusal.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
-import { readOthersHeader, readOthersInBody, readPasswordHeader } from '../network/routes.ts';
+import {
+  EXECUTOR_HEADER,
+  readOthersHeader,
+  readOthersInBody,
+  readPasswordHeader,
+} from '../network/routes.ts';
 import { attempts, findCallingUser, hasUsers, passwordDigest } from '../users/users.ts';
 
 /** The reasons for refusing a workstation, which then asks its user for what is missing. */
@@ -55,6 +60,7 @@ export function callerOf(request: FastifyRequest): Caller {
     doctor: portOf(request).codePrestataire,
     password: passwordOf(request),
     session: sessionKeyOf(request),
+    executor: request.raw.headersDistinct[EXECUTOR_HEADER]?.[0] || undefined,
     others: {
       doctors: Object.keys(sent).flatMap((code) => DoctorCode.parse(code) ?? []),
       passwordAt: (doctor) => sent[doctor]?.password ?? null,

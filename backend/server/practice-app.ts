@@ -54,8 +54,8 @@ export async function createPracticeApp(
   // Password and right are checked before a body is read, so that a stranger's costs nothing.
   app.addHook('onRequest', async (request) => {
     if (request.method === 'GET') return;
-    const { route, needs } = request.routeOptions.config?.operation ?? nothing;
-    await run(operation(route, { needs, run() {} }), {}, callerOf(request));
+    const { route, needs, executors } = request.routeOptions.config?.operation ?? nothing;
+    await run(operation(route, { needs, executors, run() {} }), {}, callerOf(request));
   });
   app.setErrorHandler(refuseOrFail);
 

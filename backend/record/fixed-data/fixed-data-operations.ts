@@ -38,6 +38,7 @@ const saveItems = z
 
 const fixedDataByPatient = operation('GET fixed-data/patient-id/:patientId', {
   needs,
+  executors: true,
   reads: 'fixedData',
   others: true,
   refusals: invalidPatient,
