@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
@@ -13,6 +14,8 @@ export type Answer = (
   doctor?: string,
   transfer?: Transfer,
   key?: string,
+  /** Fires when the page can no longer receive the answer. */
+  signal?: AbortSignal,
 ) => Promise<unknown>;
 
 interface Call {
@@ -49,11 +52,17 @@ export class Bridge {
       this.#leaving.delete(caller);
       const sockets = this.#sockets.get(caller) ?? new Set();
       this.#sockets.set(caller, sockets.add(socket));
+      const gone = new AbortController();
+      // Each call that is under way listens to it.
+      setMaxListeners(0, gone.signal);
       socket.on('message', (text) => {
-        this.#receive(caller, socket, String(text)).catch(() => socket.close(1007, 'not a call'));
+        this.#receive(caller, socket, String(text), gone.signal).catch(() =>
+          socket.close(1007, 'not a call'),
+        );
       });
       socket.on('error', () => socket.terminate());
       socket.on('close', () => {
+        gone.abort();
         sockets.delete(socket);
         if (sockets.size === 0) this.#leave(caller);
       });
@@ -78,11 +87,11 @@ export class Bridge {
     for (const sockets of this.#sockets.values()) for (const socket of sockets) socket.terminate();
   }
 
-  async #receive(caller: string, socket: WebSocket, text: string): Promise<void> {
+  async #receive(caller: string, socket: WebSocket, text: string, signal: AbortSignal): Promise<void> {
     const { id, call, input, doctor, key } = JSON.parse(text) as Call;
     let frame: string | Buffer;
     try {
-      const answer = await this.#answer(caller, call, input, doctor, undefined, key);
+      const answer = await this.#answer(caller, call, input, doctor, undefined, key, signal);
       frame =
         answer instanceof RawJson
           ? Buffer.concat([Buffer.from(`{"id":${id},"answer":`), answer.json, Buffer.from('}')])

@@ -1,5 +1,17 @@
 /* What other features may use of the language models. */
 
+export { checkModel } from './models/check.ts';
+export { type Conversation, converse } from './models/converse.ts';
+export { errorTextOf, withoutKey } from './models/exchange.ts';
+export {
+  aiTurn,
+  imagesInToolResults,
+  listModels,
+  modelOfAnswer,
+  modelTakesImages,
+  usageOfAnswer,
+} from './models/models.ts';
+export type { AiUsage } from './models/provider.ts';
 export {
   type AiImage,
   type AiMessage,
@@ -13,6 +25,7 @@ export {
   type AiTurnResult,
   type ModelCheckResult,
 } from './models/turn.ts';
+export { costOf, priceOfUsage, roundedPrice } from './prices/cost.ts';
 export { parseRecordPeriod, type RecordPeriod } from './record/period.ts';
 export {
   buildRecordReadAnswer,

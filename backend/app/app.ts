@@ -109,11 +109,13 @@ export async function answerWindow(
   doctor?: string,
   transfer?: Transfer,
   key?: string,
+  signal?: AbortSignal,
 ) {
   await passwordsSettled();
   const { doctor: own, password: typed } = sessionOf(window);
   const asked = resolveDoctorOfCall(own, doctor);
-  const caller = { window, address: null, doctor: own, password: typed, session: sessionKeyOf(window) };
+  const session = sessionKeyOf(window);
+  const caller = { window, address: null, doctor: own, password: typed, session, signal };
   const password = asked ? await findPasswordAt(asked, caller) : typed;
   return dispatch(call, input, { ...caller, doctor: asked, password, typed, transfer, key }).catch(
     (error) => {

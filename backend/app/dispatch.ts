@@ -155,6 +155,7 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     window: caller.window,
     address: caller.address,
     language: getLang() ?? 'fr',
+    signal: caller.signal ?? new AbortController().signal,
     passwordAt,
     once: (write) => createOnce(databaseOf(doctor()), creatingRequest(), write),
     onceOutside: (create) => createOutsideOnce(databaseOf(doctor()), creatingRequest(), create),

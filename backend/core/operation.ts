@@ -49,6 +49,8 @@ export interface Caller {
   /** The idempotency key of a request that creates something, the same for all its attempts. */
   key?: string;
   transfer?: Transfer;
+  /** Fires when the window or workstation can no longer receive the answer. */
+  signal?: AbortSignal;
   /** For a call over HTTP: the workstation's access to the other doctors of this practice server. */
   others?: {
     doctors: DoctorCode[];
@@ -75,6 +77,8 @@ export interface Call {
   /** The address of the calling workstation, for a call over HTTP. */
   readonly address: string | null;
   readonly language: Language;
+  /** Fires when nobody waits for the answer any more: the window or workstation is gone. See `isStoppable`. */
+  readonly signal: AbortSignal;
   /**
    * Writes what the call creates, for an operation that declares `once`. It is one transaction, which a repetition of
    * the call skips: it gets the first answer. With another input the repetition is refused as "already_stored", with
@@ -163,6 +167,8 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   once?: true;
   /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
   largeInput?: true;
+  /** The operation only makes its answer, so it ends with `call.signal`. A workstation then gives up the request. */
+  isStoppable?: true;
   /** The client's time-out. The default is 30 seconds. */
   seconds?: number;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;

@@ -27,6 +27,7 @@ export interface Asking {
   session?: string;
   key?: string;
   transfer?: Transfer;
+  signal?: AbortSignal;
 }
 
 /** Forwards a call to the practice server that holds the doctor's data. */
@@ -59,7 +60,10 @@ async function forward(
   if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
   if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
   const options = { ...server, method, path: `/api/${path}`, headers };
-  const received = await send(options, content, (operation.seconds ?? 30) * 1000).catch((error: Error) => {
+  // Anything else may be a change, which must arrive although its window has closed.
+  const signal = operation.isStoppable && asking.signal;
+  const timeoutMs = (operation.seconds ?? 30) * 1000;
+  const received = await send(options, content, { timeoutMs, signal }).catch((error: Error) => {
     // The upload was too large or broke off: the server is not to blame.
     if (error instanceof Refusal) throw error;
     const timedOut = error.name === 'AbortError';
@@ -93,9 +97,16 @@ function withInput(upload: Readable, input: string, headers: Record<string, stri
 }
 
 /** The time-out starts again with each chunk of an upload, and ends when a file begins to arrive. */
-async function send(options: RequestOptions, body: Readable | string | undefined, timeoutMs: number) {
+async function send(
+  options: RequestOptions,
+  body: Readable | string | undefined,
+  { timeoutMs, signal }: { timeoutMs: number; signal?: AbortSignal },
+) {
   const timeout = new AbortController();
-  const timer = setTimeout(() => timeout.abort(), timeoutMs);
+  const giveUp = () => timeout.abort();
+  const timer = setTimeout(giveUp, timeoutMs);
+  if (signal?.aborted) giveUp();
+  signal?.addEventListener('abort', giveUp);
   const asked = request({ ...options, signal: timeout.signal });
   try {
     const response = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -116,6 +127,7 @@ async function send(options: RequestOptions, body: Readable | string | undefined
     throw timeout.signal.aborted ? timeout.signal.reason : error;
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener('abort', giveUp);
   }
 }
 

@@ -2,7 +2,7 @@ import http, { type IncomingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { Refusal, refuse } from '../core/refusal.ts';
 
-/** The outside services, each with the environment variable that holds its address. None has a default. */
+/** The outside services, each with the environment variable that holds its address. */
 const addressSettings = {
   /** The maker's published files: the directory of doctors and the CNS indexes. */
   fileHost: 'VUZO_FILE_HOST',
@@ -42,8 +42,26 @@ const addressSettings = {
   graph: 'VUZO_GRAPH',
   /** The e-paper tablet on this computer's USB port. Without a setting it has its maker's address. */
   tablet: 'VUZO_TABLET',
+  /** The language models. Each address ends in a slash. */
+  openai: 'VUZO_OPENAI',
+  anthropic: 'VUZO_ANTHROPIC',
+  google: 'VUZO_GOOGLE_AI',
+  mistral: 'VUZO_MISTRAL',
+  /** Gives out the tokens with which a window sends its sound to the speech service. */
+  speechTokens: 'VUZO_SPEECH_TOKENS',
+  /** The speech service itself, as ws:// or wss://, in place of the address that a doctor chose. */
+  speech: 'VUZO_SPEECH',
 };
 export type ServiceName = keyof typeof addressSettings;
+
+/** Services that anybody can use with a key of his own. The others have no default. */
+const publicAddresses: Partial<Record<ServiceName, string>> = {
+  openai: 'https://api.openai.com/v1/',
+  anthropic: 'https://api.anthropic.com/v1/',
+  google: 'https://generativelanguage.googleapis.com/v1beta/',
+  mistral: 'https://api.mistral.ai/v1/',
+  speechTokens: 'https://mp.speechmatics.com/',
+};
 
 export interface ServiceRequest {
   /** For a program on this computer, in place of the service's address setting. */
@@ -58,6 +76,8 @@ export interface ServiceRequest {
   json?: unknown;
   /** For the whole exchange. The default is 15 seconds. */
   timeoutMs?: number;
+  /** Ends the exchange early. The refusal's reason is then "timeout", too. */
+  signal?: AbortSignal;
   /** A client certificate with its key, and the authorities to trust instead of the system's, all as PEM. */
   tls?: Pick<https.RequestOptions, 'cert' | 'key' | 'ca'>;
   /** The request does no harm if it arrives twice, so it may use a TLS connection that was kept open. */
@@ -74,7 +94,9 @@ export interface ServiceResponse {
 export const isServiceSetUp = (name: ServiceName): boolean => Boolean(process.env[addressSettings[name]]);
 
 export const serviceAddress = (name: ServiceName): string =>
-  process.env[addressSettings[name]] || refuse('service_not_set_up', { service: name });
+  process.env[addressSettings[name]] ||
+  publicAddresses[name] ||
+  refuse('service_not_set_up', { service: name });
 
 /** For a service that is reached at several addresses, the preferred one first. */
 export const serviceAddresses = (name: ServiceName): string[] =>
@@ -89,7 +111,8 @@ export const serviceAddresses = (name: ServiceName): string[] =>
 export async function callService(name: ServiceName, request: ServiceRequest = {}): Promise<ServiceResponse> {
   let url = new URL(request.path ?? '', request.address ?? serviceAddress(name));
   for (const [field, value] of Object.entries(request.query ?? {})) url.searchParams.set(field, value);
-  const signal = AbortSignal.timeout(request.timeoutMs ?? 15_000);
+  const timeout = AbortSignal.timeout(request.timeoutMs ?? 15_000);
+  const signal = request.signal ? AbortSignal.any([timeout, request.signal]) : timeout;
   // Only plain downloads follow redirects: bodies and credentials go to the configured address alone.
   const isDownload = methodOf(request) === 'GET' && !request.headers && !request.tls;
   for (let redirects = 0; ; redirects++) {

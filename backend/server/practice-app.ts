@@ -1,4 +1,4 @@
-import type { RequestListener } from 'node:http';
+import type { RequestListener, ServerResponse } from 'node:http';
 import compress from '@fastify/compress';
 import cors from '@fastify/cors';
 import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
@@ -66,7 +66,12 @@ export async function createPracticeApp(
     const answer = await run(
       operation,
       { ...inputOfQuery(query), ...body, ...form?.fields, ...params },
-      { ...callerOf(request), key: keyOf(request.raw), transfer: form?.transfer ?? transferOf(request.raw) },
+      {
+        ...callerOf(request),
+        key: keyOf(request.raw),
+        transfer: form?.transfer ?? transferOf(request.raw),
+        signal: goneSignal(reply.raw),
+      },
     ).finally(() => form?.transfer.upload?.destroy());
     if (answer instanceof FileAnswer) {
       for (const [name, value] of Object.entries(reply.getHeaders())) reply.raw.setHeader(name, value ?? '');
@@ -89,6 +94,13 @@ export async function createPracticeApp(
     cameTo(request, port);
     app.routing(request, response);
   };
+}
+
+/** Fires when the workstation closes the connection before it has its answer. */
+function goneSignal(response: ServerResponse): AbortSignal {
+  const gone = new AbortController();
+  response.once('close', () => !response.writableFinished && gone.abort());
+  return gone.signal;
 }
 
 /** Unknown routes are authenticated too, so that an outsider can't list the routes. */

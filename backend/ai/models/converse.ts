@@ -1,0 +1,48 @@
+import type { AiProvider } from '#shared/ai/providers.ts';
+import { aiTurn } from './models.ts';
+import type { AiMessage, AiToolCall, AiToolOutput, AiTurnRequest, AiTurnResult } from './turn.ts';
+
+export interface Conversation extends Omit<AiTurnRequest, 'force'> {
+  provider: AiProvider;
+  /** The tool that the model must call in a turn, counted from 0. It is then the only one offered. */
+  force?(turn: number): string | undefined;
+  /** Answers one of the model's calls. What it throws ends the conversation. */
+  run(call: AiToolCall, signal?: AbortSignal): Promise<AiToolOutput>;
+  /** Receives each answer before its calls run. */
+  onTurn?(answer: AiTurnResult, time: { at: string; ms: number }): void | Promise<void>;
+  /** Asked after each answer and after its calls have run. */
+  isOver?(): boolean | Promise<boolean>;
+  /** What a model is told that answers without a call. By default such an answer ends the conversation. */
+  nudge?: string;
+}
+
+/**
+ * Talks with a model and runs its calls until the conversation is over, or the model answers without the call that it
+ * was asked for. Returns the last answer, and throws like `aiTurn`.
+ */
+export async function converse(conversation: Conversation): Promise<AiTurnResult> {
+  const { provider, messages: given, force, run, onTurn, isOver, nudge, ...request } = conversation;
+  const messages: AiMessage[] = [...given];
+  for (let turn = 0; ; turn++) {
+    const forced = force?.(turn);
+    const tools = forced ? request.tools.filter(({ name }) => name === forced) : request.tools;
+    const started = Date.now();
+    const answer = await aiTurn(provider, { ...request, messages, tools, force: forced });
+    await onTurn?.(answer, { at: new Date(started).toISOString(), ms: Date.now() - started });
+    if (await isOver?.()) return answer;
+
+    const { text, calls, native } = answer;
+    const isAsAsked = forced ? calls.some(({ name }) => name === forced) : calls.length > 0 || nudge;
+    if (!isAsAsked) return answer;
+    messages.push({ role: 'assistant', text, calls, native });
+    if (calls.length) {
+      const outputs: AiToolOutput[] = [];
+      for (const call of calls) {
+        request.signal?.throwIfAborted();
+        outputs.push(await run(call, request.signal));
+      }
+      messages.push({ role: 'tools', outputs });
+      if (await isOver?.()) return answer;
+    } else messages.push({ role: 'user', parts: [{ type: 'text', text: nudge ?? '' }] });
+  }
+}

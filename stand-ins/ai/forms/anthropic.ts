@@ -1,0 +1,88 @@
+import { asArray, asObject } from '#shared/json.ts';
+import { checkOutputs, checkTool, type Form, Memory, must, newId, tokensOf } from './form.ts';
+
+export function anthropicForm(): Form {
+  const memory = new Memory();
+  return {
+    keyOf: (headers) => (headers['anthropic-version'] ? String(headers['x-api-key']) : undefined),
+    read(path, { model, max_tokens, system, messages, tools, tool_choice }) {
+      if (path !== '/messages') return null;
+      must(Number(max_tokens) > 0, 'max_tokens: Field required');
+      const said = asArray(messages).map(asObject);
+      said.forEach(({ role, content }, index) => {
+        must(asArray(content).length, `messages.${index}: content must be non-empty`);
+        if (role !== 'assistant') return;
+        memory.check(content);
+        // The next message must answer all its calls.
+        const calls = blocksOf(content, 'tool_use').map(({ id }) => String(id));
+        checkOutputs(
+          calls,
+          blocksOf(said[index + 1]?.content, 'tool_result').map(({ tool_use_id }) => String(tool_use_id)),
+        );
+      });
+      const { type, name: force } = asObject(tool_choice);
+      must(!tool_choice || type === 'tool', 'tool_choice: Input should be a valid choice');
+      return {
+        model: String(model),
+        system: String(system),
+        tools: asArray(tools)
+          .map(asObject)
+          .map(({ name, description, input_schema }) => ({
+            name: String(name),
+            description: String(description),
+            schema: checkTool(name, input_schema),
+          })),
+        ...(force ? { force: String(force) } : {}),
+        messages: said.flatMap(({ role, content }) =>
+          asArray(content)
+            .map(asObject)
+            .map((block) => ({
+              role: block.type === 'tool_result' ? 'tool' : role === 'user' ? 'user' : 'model',
+              text: String(block.text ?? JSON.stringify(block.content ?? block.input ?? '')),
+            })),
+        ),
+      };
+    },
+    write({ text, calls = [], isCut, failure }, question) {
+      if (failure) return { type: 'error', error: { type: 'overloaded_error', message: failure } };
+      const content = memory.remember([
+        ...(text ? [{ type: 'text', text }] : []),
+        ...calls.map(({ name, args }) => ({ type: 'tool_use', id: newId('toolu'), name, input: args })),
+      ]);
+      return {
+        id: newId('msg'),
+        type: 'message',
+        role: 'assistant',
+        model: question.model,
+        content,
+        stop_reason: isCut ? 'max_tokens' : calls.length ? 'tool_use' : 'end_turn',
+        usage: {
+          input_tokens: tokensOf(question),
+          cache_creation_input_tokens: 0,
+          cache_read_input_tokens: 0,
+          output_tokens: tokensOf(content),
+        },
+      };
+    },
+    /** One model a page. */
+    list(models, query) {
+      const index = models.indexOf(query.get('after_id') ?? '') + 1;
+      const data = models.slice(index, index + 1).map((id) => ({
+        id,
+        type: 'model',
+        created_at: new Date(Date.UTC(2026, 0, index + 1)).toISOString(),
+      }));
+      return { data, has_more: index + 1 < models.length, last_id: models[index] ?? null };
+    },
+    refuseKey: () => ({ status: 401, body: errorOf('authentication_error', 'invalid x-api-key') }),
+    refuseModel: (model) => ({ status: 404, body: errorOf('not_found_error', `model: ${model}`) }),
+    error: (message) => errorOf('invalid_request_error', message),
+  };
+}
+
+const errorOf = (type: string, message: string) => ({ type: 'error', error: { type, message } });
+
+const blocksOf = (content: unknown, type: string) =>
+  asArray(content)
+    .map(asObject)
+    .filter((block) => block.type === type);
