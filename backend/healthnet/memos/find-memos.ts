@@ -17,6 +17,10 @@ const isOpen = sql`memo.deleted_at IS NULL AND classed = 0 AND rebilled = 0 AND 
 const inFile = (state: Sql) =>
   sql`memo.file_id IN (SELECT id FROM cns_files WHERE kind = 'FAC' AND ${state})`;
 
+/** As `patientDue` calculates it. */
+const hasPatientPart = sql`(mode <> 'TP' OR rebill_of IS NULL)
+  AND EXISTS (SELECT 1 FROM cns_memo_lines WHERE memo_id = memo.id AND iif(mode = 'PD', brut, part) > 0)`;
+
 /** The parts of the list of memos, each as `memoState` tells them apart. */
 const segments = {
   all: sql`1`,
@@ -27,8 +31,7 @@ const segments = {
   contested: sql`${isOpen} AND ${inFile(sql`state = 'replied'`)} AND memo.id IN (
     SELECT memo_id FROM cns_memo_lines WHERE is_indemnity = 0 AND paid < net)`,
   /** Owed by patients. */
-  unpaid: sql`paid_at IS NULL AND memo.deleted_at IS NULL AND classed = 0 AND (mode <> 'TP' OR rebill_of IS NULL)
-    AND EXISTS (SELECT 1 FROM cns_memo_lines WHERE memo_id = memo.id AND part > 0)`,
+  unpaid: sql`paid_at IS NULL AND memo.deleted_at IS NULL AND classed = 0 AND ${hasPatientPart}`,
 };
 export type MemoSegment = keyof typeof segments;
 export const memoSegments = Object.keys(segments) as [MemoSegment, ...MemoSegment[]];
@@ -42,12 +45,22 @@ interface Search {
   count: number;
 }
 
-export interface FoundMemos {
+interface Listed {
   memos: HealthNetMemo[];
   files: HealthNetFile[];
   patients: Record<number, HealthNetPatient>;
+}
+
+interface PatientMemos extends Listed {
+  /** The years that have memos. */
+  years: number[];
+}
+
+export interface FoundMemos extends Listed {
   /** By the memo's id: what keeps it out of the next billing file. */
   problems: Record<number, SessionProblem>;
+  /** By their ids: the numbers of the memos that some of these bill again. */
+  numbers: Record<number, number>;
   /** Of the whole segment, whatever page is shown. */
   total: number;
 }
@@ -60,16 +73,33 @@ export function findMemos(db: Database, { segment, text, before, count }: Search
     SELECT id FROM cns_memos AS memo WHERE ${isFound} AND ${before ? sql`number < ${before}` : sql`1`}
     ORDER BY number DESC LIMIT ${count}`.map(({ id }) => id);
   const memos = queryCnsMemos(db, sql`memo.id IN ${sql.list(ids)}`, { withDeleted: true });
+  const billedAgain = memos.flatMap(({ rebillOf }) => rebillOf ?? []);
+  const numbers = db.all<{ id: number; number: number }>`
+    SELECT id, number FROM cns_memos WHERE id IN ${sql.list(billedAgain)}`;
+  return {
+    ...withOthers(db, memos),
+    problems: problemsOf(db, memos),
+    numbers: Object.fromEntries(numbers.map(({ id, number }) => [id, number])),
+    total,
+  };
+}
+
+/** The memos of which patients pay a part: all that is owed, or all of a year, paid and deleted ones too. */
+export function listPatientMemos(db: Database, year?: number): PatientMemos {
+  const ofYear = sql`memo_date BETWEEN ${`${year}-01-01`} AND ${`${year}-12-31`} AND ${hasPatientPart}`;
+  const memos = queryCnsMemos(db, year ? ofYear : segments.unpaid, { withDeleted: true });
+  const years = db.all<{ year: number }>`
+    SELECT DISTINCT CAST(substr(memo_date, 1, 4) AS INTEGER) AS year FROM cns_memos`;
+  return { ...withOthers(db, memos), years: years.map((each) => each.year) };
+}
+
+function withOthers(db: Database, memos: HealthNetMemo[]): Listed {
   const fileIds = memos.flatMap(({ fileId, rejectedFileId }) => fileId ?? rejectedFileId ?? []);
+  const patientIds = memos.map(({ patientId }) => patientId);
   return {
     memos,
     files: fileIds.length ? queryCnsFiles(db, sql`file.id IN ${sql.list([...new Set(fileIds)])}`) : [],
-    patients: loadPatientsById(
-      db,
-      memos.map(({ patientId }) => patientId),
-    ),
-    problems: problemsOf(db, memos),
-    total,
+    patients: loadPatientsById(db, patientIds),
   };
 }
 

@@ -3,7 +3,7 @@ import { invoiceChanges } from '../../billing/billing.ts';
 import { count, day, filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { healthNetOperation, refuseHealthNet } from '../healthnet-operation.ts';
 import { editMemo } from './edit-memo.ts';
-import { findMemos, memoSegments, readAlerts } from './find-memos.ts';
+import { findMemos, listPatientMemos, memoSegments, readAlerts } from './find-memos.ts';
 import {
   billPatient,
   changeMemo,
@@ -30,6 +30,12 @@ export const memoOperations = {
       count: count(200),
     },
     run: (search, { db }) => findMemos(db, search),
+  }),
+  /** What patients owe. With a year, whatever was written for them in it. */
+  'list-healthnet-patient-memos': healthNetOperation('patient-memos', {
+    reads: ['healthnet', 'patients'],
+    input: { year: count(0, 9999) },
+    run: ({ year }, { db }) => listPatientMemos(db, year),
   }),
   'get-healthnet-alerts': healthNetOperation('alerts', {
     reads: 'healthnet',

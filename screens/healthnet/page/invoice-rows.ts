@@ -1,14 +1,14 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { localDay, parseMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import { dueReminder, memoState } from '#shared/healthnet/memo-state.ts';
+import { dueReminder, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
 import type { Cents } from '#shared/money.ts';
 import { patientName } from '../names.ts';
 
 export type ReminderLevel = 1 | 2 | 3;
 
-/** A fee note or a classic invoice that a patient hasn't paid. */
+/** A fee note or a classic invoice, with what the patient owes on it. */
 export interface DueRow {
   /** The kind with the id, since the two kinds number their rows apart. */
   key: string;
@@ -16,7 +16,12 @@ export interface DueRow {
   id: number;
   /** Its number as printed. */
   name: string;
+  total: Cents;
+  /** Nothing once it is paid or deleted. */
   due: Cents;
+  /** The day of the payment, and how it was made. */
+  paid: { on: string; by: string } | null;
+  isDeleted: boolean;
   /** The first day that its payment may carry. */
   payableFrom: string;
   date: string;
@@ -45,13 +50,16 @@ export function rowOfMemo(
   patient: HealthNetPatient | undefined,
   today: string,
 ): DueRow {
-  const { due, payableFrom } = memoState(memo, file);
+  const { due, isCollectable, payableFrom } = memoState(memo, file);
   return {
     key: `m-${memo.id}`,
     kind: 'memo',
     id: memo.id,
     name: String(memo.number),
-    due,
+    total: sumOf(memo.lines, 'brut'),
+    due: isCollectable ? due : 0,
+    paid: memo.paidAt ? { on: memo.paidAt, by: memo.paymentMethod ?? '' } : null,
+    isDeleted: !!memo.deletedAt,
     payableFrom,
     date: memo.date,
     patientId: memo.patientId,
@@ -70,14 +78,20 @@ const levels: Partial<Record<InvoiceHistoryRow['invoice_status'], ReminderLevel>
   ready_for_final: 3,
 };
 
-export function rowOfInvoice(row: InvoiceHistoryRow, name: string): DueRow {
+export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: string): DueRow {
   const date = dayOf(row.invoice_created_at);
+  const isDeleted = row.invoice_status === 'deleted';
+  const paidAt = row.invoice_paid_by_patient_at_2 ?? row.invoice_paid_by_patient_at;
   return {
     key: `f-${row.invoice_id}`,
     kind: 'invoice',
     id: row.invoice_id!,
     name,
-    due: row.invoice_due_amount,
+    total: row.invoice_total_amount,
+    due: isDeleted ? 0 : row.invoice_due_amount,
+    // After a first part payment the rest is still owed.
+    paid: paidAt && !row.invoice_due_amount ? { on: dayOf(paidAt), by: paidBy } : null,
+    isDeleted,
     payableFrom: date,
     date,
     patientId: row.patient_id,

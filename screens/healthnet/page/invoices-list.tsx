@@ -1,13 +1,15 @@
-import { Button, Group, SegmentedControl, Text } from '@mantine/core';
+import { Button, Group, SegmentedControl, Select, Text } from '@mantine/core';
 import { IconCash, IconPrinter } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { BankButton } from '../../billing/bank/bank-button.tsx';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { unpaid } from '../../billing/history/status-tabs.tsx';
+import { usePaymentName } from '../../billing/payment-names.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
@@ -30,17 +32,25 @@ const reminders: Record<ReminderLevel, [due: ScreenText, sent: ScreenText]> = {
 };
 const levels = [1, 2, 3] as const;
 
-/** What patients owe, on fee notes and on classic invoices: payments, reminders, and the bank statement. */
+/** What is owed, what a reminder is due for, or all documents of a year. */
+type View = 'unpaid' | `${ReminderLevel}` | 'all';
+
+/** What patients pay, on fee notes and on classic invoices: payments, reminders, and the bank statement. */
 export function InvoicesList() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const rows = useDueRows();
-  const [level, setLevel] = useState<ReminderLevel | null>(null);
+  const [view, setView] = useState<View>('unpaid');
+  const [year, setYear] = useState(Number(useToday().slice(0, 4)));
+  const owed = useRows(0);
+  const ofYear = useRows(year, view === 'all');
+  const years = useAnswer('get-invoices-years', {}).data ?? [];
   const [marked, setMarked] = useState<ReadonlySet<Key>>(new Set());
   const [paid, setPaid] = useState<readonly DueRow[] | null>(null);
   const [isPrinting, setPrinting] = useState(false);
+  const rows = view === 'all' ? ofYear : owed;
+  const level = (Number(view) || null) as ReminderLevel | null;
   const shown = level ? rows.data?.filter((row) => row.level === level) : rows.data;
-  const chosen = shown?.filter(({ key }) => marked.has(key)) ?? [];
+  const chosen = shown?.filter(({ key, due }) => due > 0 && marked.has(key)) ?? [];
   const isOnePatient = new Set(chosen.map(({ patientId }) => patientId)).size === 1;
   const open = ({ kind, id, patientId }: DueRow) => {
     if (kind === 'memo') return openHealthNetModal('memo', { patientId, memoId: id });
@@ -53,19 +63,30 @@ export function InvoicesList() {
         <SegmentedControl
           aria-label={t('healthNet.list.whichInvoices', 'Factures affichées')}
           data={[
-            { value: '', label: t('topToolbar.unpaid', 'Non payées') },
+            { value: 'unpaid', label: t('topToolbar.unpaid', 'Non payées') },
             ...levels.map((each) => {
               const [{ key, french }] = reminders[each];
-              const count = rows.data?.filter((row) => row.level === each).length;
-              return { value: String(each), label: `${t(key, french)}${count ? ` ${count}` : ''}` };
+              const count = owed.data?.filter((row) => row.level === each).length;
+              return { value: `${each}` as const, label: `${t(key, french)}${count ? ` ${count}` : ''}` };
             }),
+            { value: 'all', label: t('topToolbar.all', 'Toutes') },
           ]}
-          value={String(level ?? '')}
+          value={view}
           onChange={(next) => {
-            setLevel((Number(next) || null) as ReminderLevel | null);
+            setView(next);
             setMarked(new Set());
           }}
         />
+        {view === 'all' && (
+          <Select
+            aria-label={t('dashboard.year', 'Année')}
+            w="6rem"
+            allowDeselect={false}
+            data={[...new Set([year, ...years, ...ofYear.years])].sort((a, b) => b - a).map(String)}
+            value={String(year)}
+            onChange={(next) => setYear(Number(next))}
+          />
+        )}
         {level && !!shown?.length && (
           <Button variant="default" leftSection={<IconPrinter size={16} />} onClick={() => setPrinting(true)}>
             {t('healthNet.invoices.printAll', 'Imprimer les lettres')}
@@ -98,9 +119,9 @@ export function InvoicesList() {
         onMark={setMarked}
         empty={
           <Empty>
-            {level
-              ? t('invoiceHistory.noneFound', 'Aucune facture ne correspond.')
-              : t('healthNet.invoices.none', 'Les patients ont tout payé.')}
+            {view === 'unpaid'
+              ? t('healthNet.invoices.none', 'Les patients ont tout payé.')
+              : t('invoiceHistory.noneFound', 'Aucune facture ne correspond.')}
           </Empty>
         }
         columns={[
@@ -125,23 +146,32 @@ export function InvoicesList() {
           },
           {
             title: t('healthNet.files.state', 'État'),
-            value: ({ reminded }) => reminded?.[1],
-            show: (row) => <DueStatus row={row} />,
+            value: ({ paid, reminded }) => paid?.on ?? reminded?.[1],
+            show: (row) => <DueStatus row={row} isMixed={view === 'all'} />,
+          },
+          {
+            title: t('columnsConfig.totalAmount', 'Total'),
+            width: '7rem',
+            align: 'end',
+            value: ({ total }) => total,
+            show: ({ total }) => shownAmount(total),
           },
           {
             title: t('columnsConfig.dueAmount', 'Reste dû'),
             width: '8rem',
             align: 'end',
             value: ({ due }) => due,
-            show: ({ due }) => shownAmount(due),
+            show: ({ due }) => (due > 0 ? shownAmount(due) : '—'),
             foot: shown && shownAmount(shown.reduce((sum, { due }) => sum + due, 0)),
           },
         ]}
-        actions={(row) => (
-          <Button size="xs" variant="light" onClick={() => setPaid([row])}>
-            {t('healthNet.invoices.collect', 'Encaisser')}
-          </Button>
-        )}
+        actions={(row) =>
+          row.due > 0 && (
+            <Button size="xs" variant="light" onClick={() => setPaid([row])}>
+              {t('healthNet.invoices.collect', 'Encaisser')}
+            </Button>
+          )
+        }
         actionsWidth="7.5rem"
       />
       {paid && (
@@ -154,40 +184,64 @@ export function InvoicesList() {
   );
 }
 
-/** The fee notes first, then the classic invoices. */
-function useDueRows() {
+/** The fee notes first, then the classic invoices: those of a year, or for year 0 whatever is owed. */
+function useRows(year: number, enabled = true) {
   const today = useToday();
   const { numberOf } = useInvoiceNumber();
-  const memos = useAnswer('find-healthnet-memos', { segment: 'unpaid', count: 1000 });
-  const invoices = useAnswer('list-invoices', { filters: [{ id: 'invoice_status', value: unpaid }] });
+  const nameOf = usePaymentName();
+  const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
+  const memos = useAnswer('list-healthnet-patient-memos', { year }, { enabled });
+  const days = year
+    ? { createdFrom: `${year}-01-01`, createdTo: `${year}-12-31` }
+    : { filters: [{ id: 'invoice_status', value: unpaid }] };
+  const invoices = useAnswer('list-invoices', days, { enabled });
   const both = [memos, invoices];
+  const paidBy = ({
+    invoice_payment_method: method,
+    invoice_bank_account_id: accountId,
+  }: InvoiceHistoryRow) =>
+    method ? nameOf(method, accounts?.find(({ id }) => id === accountId)?.short) : '';
   const rows = (): DueRow[] | undefined => {
     if (!memos.data || !invoices.data) return undefined;
     const { files, patients } = memos.data;
     const fileOf = (fileId: number | null) => files.find(({ id }) => id === fileId);
-    return [
+    const all = [
       ...memos.data.memos.map((memo) =>
         rowOfMemo(memo, fileOf(memo.fileId), patients[memo.patientId], today),
       ),
       ...invoices.data
         .filter((row) => row.invoice_id && !row.pid_history_id)
-        .map((row) => rowOfInvoice(row, numberOf(row))),
-    ].filter(({ due }) => due > 0);
+        .map((row) => rowOfInvoice(row, numberOf(row), paidBy(row))),
+    ];
+    return year ? all : all.filter(({ due }) => due > 0);
   };
   return {
     data: rows(),
+    years: memos.data?.years ?? [],
     error: memos.error ?? invoices.error,
     isFetching: both.some(({ isFetching }) => isFetching),
     refetch: () => both.map(({ refetch }) => refetch()),
   };
 }
 
-function DueStatus({ row: { reminded, isUnsent, hasAddress } }: { row: DueRow }) {
+/** `isMixed`: paid documents stand among the others, so an unpaid one says so. */
+function DueStatus({ row, isMixed }: { row: DueRow; isMixed: boolean }) {
   const { t } = useTranslation();
+  const { reminded, isUnsent, hasAddress, isDeleted, paid, due } = row;
+  if (isDeleted) return <Text c="dimmed">{t('invoiceStatus.deleted', 'Supprimée')}</Text>;
+  if (paid) {
+    const date = t('healthNet.invoices.paid', 'Payé le {{date}}', { date: printedDay(paid.on) });
+    return (
+      <Text c="var(--mantine-color-green-light-color)">{[date, paid.by].filter(Boolean).join(' · ')}</Text>
+    );
+  }
+  if (!due) return null;
   const sent = reminded && reminders[reminded[0]][1];
   const status = sent
     ? `${t(sent.key, sent.french)} · ${printedDay(reminded[1])}`
-    : isUnsent && t('invoiceStatus.invoiceNotSent', 'À envoyer');
+    : isUnsent
+      ? t('invoiceStatus.invoiceNotSent', 'À envoyer')
+      : isMixed && t('healthNet.memo.unpaid', 'Non payé');
   return (
     <>
       {status}

@@ -1,4 +1,4 @@
-import { Anchor, Badge, Button, Group, SegmentedControl, TextInput } from '@mantine/core';
+import { Anchor, Badge, Button, Group, SegmentedControl, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { keepPreviousData } from '@tanstack/react-query';
@@ -6,11 +6,12 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
-import { cnsLines, dueReminder, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
+import { billingPeriod } from '#shared/healthnet/billing-month.ts';
+import { cnsLines, dueReminder, lastDayOf, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { type AnswerOf, type InputOf, useAnswer } from '../../data/operations.ts';
-import { type Text, text } from '../../data/text.ts';
+import { type Text as ScreenText, text } from '../../data/text.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
@@ -25,7 +26,7 @@ import { BillingActions } from './billing-actions.tsx';
 type Segment = NonNullable<InputOf<'find-healthnet-memos'>['segment']>;
 type Found = AnswerOf<'find-healthnet-memos'>;
 
-const segments: Record<Segment, Text> = {
+const segments: Record<Segment, ScreenText> = {
   all: text('healthNet.segment.all', 'Tous'),
   send: text('healthNet.segment.send', 'À envoyer'),
   sent: text('healthNet.segment.sent', 'Envoyés'),
@@ -96,9 +97,11 @@ export function MemosList() {
   );
 }
 
-function Memos({ memos, files, patients, problems }: Found) {
+function Memos({ memos, files, patients, problems, numbers }: Found) {
   const { t } = useTranslation();
   const today = useToday();
+  const config = useAnswer('get-healthnet-config', {}).data?.config;
+  const period = config && billingPeriod(today, config);
   const fileOf = ({ fileId }: HealthNetMemo) => files.find(({ id }) => id === fileId);
   const nameOf = ({ patientId }: HealthNetMemo) =>
     patients[patientId] ? patientName(patients[patientId]) : '';
@@ -127,7 +130,16 @@ function Memos({ memos, files, patients, problems }: Found) {
           title: t('healthNet.list.patient', 'Patient'),
           value: nameOf,
           show: (memo) => (
-            <PatientName surname={patients[memo.patientId]?.surname ?? ''} fullName={nameOf(memo)} />
+            <>
+              <PatientName surname={patients[memo.patientId]?.surname ?? ''} fullName={nameOf(memo)} />
+              {memo.rebillOf && numbers[memo.rebillOf] && (
+                <Text span size="sm" c="dimmed" ml="sm">
+                  {t('healthNet.memo.rebillOf', 'Reprend le n° {{number}}', {
+                    number: numbers[memo.rebillOf],
+                  })}
+                </Text>
+              )}
+            </>
           ),
         },
         {
@@ -148,7 +160,7 @@ function Memos({ memos, files, patients, problems }: Found) {
           title: t('healthNet.files.billing', 'Décompte'),
           width: '9rem',
           value: (memo) => fileOf(memo)?.period,
-          show: (memo) => <FileLink memo={memo} files={files} />,
+          show: (memo) => <FileLink memo={memo} files={files} period={period} />,
         },
         {
           title: t('healthNet.memo.cnsPart', 'Part CNS'),
@@ -191,10 +203,22 @@ function openDue(memo: HealthNetMemo, file: Found['files'][number] | undefined):
   return isCollectable ? due : 0;
 }
 
-function FileLink({ memo, files }: { memo: HealthNetMemo; files: Found['files'] }) {
+interface FileLinkProps {
+  memo: HealthNetMemo;
+  files: Found['files'];
+  /** The month that is billed now. */
+  period: string | undefined;
+}
+
+/** The billing file of a memo, or the month in which it will be billed if that is a later one. */
+function FileLink({ memo, files, period }: FileLinkProps) {
   const { t } = useTranslation();
   const file = files.find(({ id }) => id === (memo.fileId ?? memo.rejectedFileId));
-  if (!file?.period) return null;
+  if (!file?.period) {
+    const month = lastDayOf(memo).slice(0, 7);
+    const isLater = period && month > period && memoState(memo, undefined).state === 'ready';
+    return isLater && <Text c="dimmed">{monthName(month)}</Text>;
+  }
   const isRejected = file.state === 'rejected';
   return (
     <Anchor
