@@ -1,5 +1,6 @@
-import { type ComponentType, lazy, Suspense, useEffect } from 'react';
+import { type ComponentType, lazy, Suspense, use, useEffect } from 'react';
 import { useSlice } from '../data/observable.ts';
+import { WindowDoctor } from '../data/operations.ts';
 import { type HealthNetModals, openModals } from './modals.ts';
 
 type Dialogs = {
@@ -22,12 +23,18 @@ const dialogs: Dialogs = {
 export function HealthNetModalHost() {
   useEffect(() => () => openModals.close(() => true), []);
   const modals = useSlice(openModals, (state) => state.modals);
-  return modals.map(({ key, kind, props }) => {
-    const Dialog = dialogs[kind] as ComponentType<typeof props & { onClose(): void }>;
-    return (
-      <Suspense key={key}>
-        <Dialog {...props} onClose={() => openModals.close((modal) => modal.key === key)} />
-      </Suspense>
-    );
-  });
+  const ofWindow = use(WindowDoctor);
+  const doctor = useSlice(openModals, (state) => state.doctor);
+  return (
+    <WindowDoctor value={ofWindow ?? doctor}>
+      {modals.map(({ key, kind, props }) => {
+        const Dialog = dialogs[kind] as ComponentType<typeof props & { onClose(): void }>;
+        return (
+          <Suspense key={key}>
+            <Dialog {...props} onClose={() => openModals.close((modal) => modal.key === key)} />
+          </Suspense>
+        );
+      })}
+    </WindowDoctor>
+  );
 }

@@ -1,5 +1,7 @@
+import { use } from 'react';
 import type { ReportKind } from '#shared/healthnet/records.ts';
 import { Observable } from '../data/observable.ts';
+import { WindowDoctor } from '../data/operations.ts';
 
 export type CourseTab = 'ordonnance' | 'reponse' | 'seances' | ReportKind;
 
@@ -25,13 +27,20 @@ export type HealthNetModal = {
   [Each in Kind]: { key: number; kind: Each; props: HealthNetModals[Each] };
 }[Kind];
 
-/** The open dialogs, the topmost last. */
-class OpenModals extends Observable<{ modals: readonly HealthNetModal[] }> {
+interface State {
+  /** The topmost last. */
+  modals: readonly HealthNetModal[];
+  /** Whose patients they are about. The agenda of the whole practice has those of several doctors. */
+  doctor: string | undefined;
+}
+
+class OpenModals extends Observable<State> {
   #lastKey = 0;
 
-  open<Each extends Kind>(kind: Each, props: HealthNetModals[Each]): void {
+  /** What opens from a dialog is about the same doctor's patients. */
+  open<Each extends Kind>(kind: Each, props: HealthNetModals[Each], doctor = this.state.doctor): void {
     const modal = { key: ++this.#lastKey, kind, props } as HealthNetModal;
-    this.update({ modals: [...this.state.modals, modal] });
+    this.update({ modals: [...this.state.modals, modal], doctor });
   }
 
   close(isClosed: (modal: HealthNetModal) => boolean): void {
@@ -39,11 +48,17 @@ class OpenModals extends Observable<{ modals: readonly HealthNetModal[] }> {
   }
 }
 
-export const openModals = new OpenModals({ modals: [] });
+export const openModals = new OpenModals({ modals: [], doctor: undefined });
 
 /** Opens a dialog above those that are open: `openHealthNetModal('ordonnance', { patientId, ordonnanceId })`. */
 export const openHealthNetModal = <Each extends Kind>(kind: Each, props: HealthNetModals[Each]): void =>
   openModals.open(kind, props);
+
+/** The same from a place that can also stand in the agenda of the whole practice. */
+export function useHealthNetModal(): typeof openHealthNetModal {
+  const doctor = use(WindowDoctor);
+  return (kind, props) => openModals.open(kind, props, doctor);
+}
 
 export const closeOrdonnanceModals = (ordonnanceId: number): void =>
   openModals.close(({ props }) => 'ordonnanceId' in props && props.ordonnanceId === ordonnanceId);

@@ -1,14 +1,12 @@
 import { Anchor, Button, Group, Text } from '@mantine/core';
 import { IconCheck, IconPlus } from '@tabler/icons-react';
-import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { HealthNetSession, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import type { Visit } from '../../agenda/visit-points.ts';
-import { useAction, WindowDoctor } from '../../data/operations.ts';
-import { useInstallation } from '../../shell/context.ts';
+import { useAction } from '../../data/operations.ts';
 import { NextStepButton } from '../course/course-summary.tsx';
-import { openHealthNetModal } from '../modals.ts';
+import { useHealthNetModal } from '../modals.ts';
 import type { DayCourses } from './day-courses.ts';
 
 interface Props {
@@ -29,8 +27,6 @@ export function SessionActions(props: Props) {
   const { t } = useTranslation();
   const { held, open, active, stateOf, today } = found;
   const { day, patientId } = visit;
-  // The dialogs are those of the window's doctor; the agenda of the whole practice has none.
-  const hasDialogs = useInstallation().doctor === use(WindowDoctor);
   if (day > today) return null;
   const isLater = day === today && visit.time > timeOf(new Date().toISOString());
   const indemnity = <IndemnityButton found={found} day={day} />;
@@ -50,7 +46,7 @@ export function SessionActions(props: Props) {
         {held.map(({ course, session }) => (
           <HeldSession
             key={session.id}
-            {...{ course, session, hasDialogs, onBilled }}
+            {...{ course, session, onBilled }}
             canBill={stateOf(course).billable.length > 0}
           />
         ))}
@@ -67,12 +63,11 @@ export function SessionActions(props: Props) {
     <>
       {!isLater && onAbsent && <Quiet onClick={onAbsent}>{t('healthNet.course.absent', 'Absent')}</Quiet>}
       {addButtons}
-      {hasDialogs &&
-        (isLater || !open.length) &&
+      {(isLater || !open.length) &&
         unfinished.map((course) => (
           <NextStepButton key={course.id} course={course} matricule={found.matricule} />
         ))}
-      {hasDialogs && !unfinished.length && <NewPrescriptionButton patientId={patientId} />}
+      {!unfinished.length && <NewPrescriptionButton patientId={patientId} />}
     </>
   );
 }
@@ -130,25 +125,19 @@ interface HeldProps {
   course: OrdonnanceRecord;
   session: HealthNetSession;
   canBill: boolean;
-  hasDialogs: boolean;
   onBilled?(): void;
 }
 
-function HeldSession({ course, session, canBill, hasDialogs, onBilled }: HeldProps) {
+function HeldSession({ course, session, canBill, onBilled }: HeldProps) {
   const { t } = useTranslation();
+  const openModal = useHealthNetModal();
   const remove = useAction('delete-healthnet-session');
   const { id, memoId, memoNumber, privateInvoiceId } = session;
   const { patientId } = course;
   if (memoId) {
-    const label = t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memoNumber });
-    if (!hasDialogs) return <Text span>{label}</Text>;
     return (
-      <Anchor
-        component="button"
-        type="button"
-        onClick={() => openHealthNetModal('memo', { patientId, memoId })}
-      >
-        {label}
+      <Anchor component="button" type="button" onClick={() => openModal('memo', { patientId, memoId })}>
+        {t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memoNumber })}
       </Anchor>
     );
   }
@@ -156,13 +145,11 @@ function HeldSession({ course, session, canBill, hasDialogs, onBilled }: HeldPro
   return (
     <Group gap="xs">
       <Quiet onClick={() => !remove.isPending && remove.mutate({ id })}>{t('ui.cancel', 'Annuler')}</Quiet>
-      {canBill && hasDialogs && (
+      {canBill && (
         <Button
           size="compact-sm"
           variant="light"
-          onClick={() =>
-            openHealthNetModal('newMemo', { patientId, ordonnanceId: course.id, onCreated: onBilled })
-          }
+          onClick={() => openModal('newMemo', { patientId, ordonnanceId: course.id, onCreated: onBilled })}
         >
           {t('healthNet.memo.create', 'Créer le mémoire')}
         </Button>
@@ -173,8 +160,9 @@ function HeldSession({ course, session, canBill, hasDialogs, onBilled }: HeldPro
 
 function NewPrescriptionButton({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
+  const openModal = useHealthNetModal();
   const create = useAction('create-healthnet-ordonnance', {
-    onSuccess: ({ id }) => openHealthNetModal('ordonnance', { patientId, ordonnanceId: id, isNew: true }),
+    onSuccess: ({ id }) => openModal('ordonnance', { patientId, ordonnanceId: id, isNew: true }),
   });
   return (
     <Button

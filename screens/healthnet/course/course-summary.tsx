@@ -9,7 +9,7 @@ import { validateCnsOrdonnance } from '#shared/healthnet/validation.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { useToday } from '../../ui/today.ts';
-import { openHealthNetModal } from '../modals.ts';
+import { useHealthNetModal } from '../modals.ts';
 import { deadlineText, isUrgent } from '../prescription/prescription-texts.ts';
 
 /* A course in a few words, wherever courses are listed. Nothing is drawn until the profession's rules are loaded. */
@@ -132,6 +132,7 @@ export function NextStepButton({ course, matricule }: { course: OrdonnanceRecord
   const { t } = useTranslation();
   const config = useConfig();
   const today = useToday();
+  const openModal = useHealthNetModal();
   const send = useAction('send-healthnet-ordonnance');
   const step = config && courseState(course, today, config).nextStep;
   if (!step) return null;
@@ -139,10 +140,10 @@ export function NextStepButton({ course, matricule }: { course: OrdonnanceRecord
   const go = () => {
     const isReady = !Object.keys(validateCnsOrdonnance(course, matricule, today, config)).length;
     if (step === 'send' && isReady) return send.mutate({ id });
-    if (step === 'finish') return openHealthNetModal('finish', { patientId, ordonnanceId: id });
-    if (step === 'memo') return openHealthNetModal('newMemo', { patientId, ordonnanceId: id });
+    if (step === 'finish') return openModal('finish', { patientId, ordonnanceId: id });
+    if (step === 'memo') return openModal('newMemo', { patientId, ordonnanceId: id });
     const tab = step === 'refusal' ? 'reponse' : 'ordonnance';
-    openHealthNetModal('ordonnance', { patientId, ordonnanceId: id, tab });
+    openModal('ordonnance', { patientId, ordonnanceId: id, tab });
   };
   return (
     <Button
