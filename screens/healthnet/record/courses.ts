@@ -32,7 +32,8 @@ const chosenCourses = new ChosenCourses({});
 export function useVisitCourse(patientId: number) {
   const today = useToday();
   const { doctor } = useRecordStore(patientId);
-  const key = `${doctor} ${patientId}`;
+  // The choice is for today's visit: the next one counts again.
+  const key = `${doctor} ${patientId} ${today}`;
   const courses = usePatientCourses(patientId).data?.courses ?? [];
   const config = useAnswer('get-healthnet-config', {}, { enabled: courses.length > 0 }).data?.config;
   const isOpen = (course: OrdonnanceRecord) =>
