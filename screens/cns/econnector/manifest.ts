@@ -1,10 +1,16 @@
 import { IconCertificate, IconPlugConnected, IconServerCog } from '@tabler/icons-react';
+import { useHasDirectPayment } from '../../billing/entry/payment/has-direct-payment.ts';
 import { text } from '../../data/text.ts';
 import { alerts } from '../../settings/extension-points.ts';
 import { hubGroups } from '../../shell/pages/hub-groups.ts';
 import { useExpiringCertificates } from './certificate-kinds.ts';
 
-const setting = { under: '/misc/econnector', needs: 'settings.access', group: hubGroups.billing } as const;
+const setting = {
+  under: '/misc/econnector',
+  needs: 'settings.access',
+  group: hubGroups.billing,
+  useIsListed: useHasDirectPayment,
+} as const;
 
 export const econnectorPages = [
   {
