@@ -1,6 +1,6 @@
 import { ActionIcon, Anchor, Badge, Group, NumberInput, Select, Table, Text } from '@mantine/core';
 import { IconCheck, IconPencil, IconTrash } from '@tabler/icons-react';
-import { useState } from 'react';
+import { type MouseEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
@@ -42,8 +42,18 @@ export function SessionRow(props: Props) {
   const { id, date, acte, lieu, isIndemnity, memoId, privateInvoiceId } = session;
   const isBilled = !!memoId || !!privateInvoiceId;
   const isRefused = course.status === 'ko' || course.status === 'closed';
+  const canEdit = !isBilled && state.isOpen;
+  // The fields and buttons of the row, and the calendar and the list that they open, have clicks of their own.
+  const toggle = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {
+    const isOfRow = currentTarget.contains(target as Node);
+    if (isOfRow && !(target as Element).closest('button, a, input')) onEdit(!isEdited);
+  };
   return (
-    <Table.Tr bg={flags.length ? 'var(--mantine-color-red-light)' : undefined}>
+    <Table.Tr
+      bg={flags.length ? 'var(--mantine-color-red-light)' : undefined}
+      style={canEdit ? { cursor: 'pointer' } : undefined}
+      onClick={canEdit ? toggle : undefined}
+    >
       <Table.Td>
         {isEdited ? (
           <DateField
@@ -102,7 +112,7 @@ export function SessionRow(props: Props) {
       </Table.Td>
       <Table.Td>
         <Group gap="xs" justify="end" wrap="nowrap">
-          {!isBilled && state.isOpen && (
+          {canEdit && (
             <ActionIcon
               aria-label={
                 isEdited ? t('healthNet.sessions.editDone', 'Terminé') : t('commonButtons.edit', 'Modifier')
