@@ -1,5 +1,4 @@
 import { Stack, Text } from '@mantine/core';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { memoProblem, memoState } from '#shared/healthnet/memo-state.ts';
@@ -11,6 +10,7 @@ import { useToday } from '../../ui/today.ts';
 import { patientName } from '../names.ts';
 import { AnomalyList } from '../prescription/anomaly-list.tsx';
 import { SheetDialog } from '../sheet-dialog.tsx';
+import { usePatientWith } from '../use-course.ts';
 import { MemoActions } from './memo-actions.tsx';
 import { MemoBadge } from './memo-badge.tsx';
 import { sessionProblemText } from './session-problem.ts';
@@ -24,13 +24,10 @@ interface Props {
 /** A fee note as it is printed, with what can be done about it. */
 export function MemoDialog({ patientId, memoId, onClose }: Props) {
   const { t } = useTranslation();
-  const { data } = useAnswer('get-healthnet-patient', { patientId });
-  const memo = data?.memos.find(({ id }) => id === memoId);
-  const isGone = !!data && !memo;
+  const find = ({ memos }: HealthNetPatientData) => memos.find(({ id }) => id === memoId);
+  const { data } = usePatientWith(patientId, (found) => !!find(found), onClose);
+  const memo = data && find(data);
   const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId }, { enabled: !!memo });
-  useEffect(() => {
-    if (isGone) onClose();
-  }, [isGone]);
   return (
     <SheetDialog
       title={t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memo?.number ?? '' })}

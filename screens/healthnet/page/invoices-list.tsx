@@ -244,7 +244,13 @@ function DueStatus({ row, isMixed }: { row: DueRow; isMixed: boolean }) {
       : isMixed && t('healthNet.memo.unpaid', 'Non payé');
   return (
     <>
-      {status}
+      {isMixed ? (
+        <Text span c="var(--mantine-color-yellow-light-color)">
+          {status}
+        </Text>
+      ) : (
+        status
+      )}
       {!hasAddress && (
         <Text span size="sm" c="var(--mantine-color-error)" ml={status ? 'sm' : undefined}>
           {t('healthNet.invoices.noAddress', 'Adresse incomplète')}

@@ -117,7 +117,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
       columns={[
         {
           title: t('healthNet.list.number', 'N°'),
-          width: '5rem',
+          width: '4.5rem',
           value: ({ number }) => number,
         },
         {
@@ -130,25 +130,27 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
           title: t('healthNet.list.patient', 'Patient'),
           value: nameOf,
           show: (memo) => (
-            <>
-              <PatientName surname={patients[memo.patientId]?.surname ?? ''} fullName={nameOf(memo)} />
-              {memo.rebillOf && numbers[memo.rebillOf] && (
-                <Text span size="sm" c="dimmed" ml="sm">
-                  {t('healthNet.memo.rebillOf', 'Reprend le n° {{number}}', {
-                    number: numbers[memo.rebillOf],
-                  })}
-                </Text>
-              )}
-            </>
+            <PatientName surname={patients[memo.patientId]?.surname ?? ''} fullName={nameOf(memo)} />
           ),
         },
         {
           title: t('healthNet.files.state', 'État'),
-          width: '11rem',
+          width: '13rem',
           value: (memo) => memoState(memo, fileOf(memo)).state,
           show: (memo) => {
             const problem = problems[memo.id];
-            if (!problem) return <MemoBadge state={memoState(memo, fileOf(memo)).state} />;
+            const before = memo.rebillOf && numbers[memo.rebillOf];
+            if (!problem)
+              return (
+                <>
+                  <MemoBadge state={memoState(memo, fileOf(memo)).state} />
+                  {before && (
+                    <Text span size="sm" c="dimmed" ml="xs">
+                      {t('healthNet.memo.rebillOf', 'reprend n° {{number}}', { number: before })}
+                    </Text>
+                  )}
+                </>
+              );
             return (
               <Badge variant="light" color="red" title={sessionProblemText(problem)}>
                 {t('healthNet.memoState.blocked', 'À corriger')}
@@ -193,7 +195,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
           )
         );
       }}
-      actionsWidth="11rem"
+      actionsWidth="10rem"
     />
   );
 }

@@ -1,5 +1,5 @@
 import { Alert, Button, Grid, Stack, Tabs } from '@mantine/core';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
@@ -13,7 +13,7 @@ import type { CourseTab } from '../modals.ts';
 import { patientName } from '../names.ts';
 import { SampleNotice } from '../sample-notice.tsx';
 import { StatusBadge } from '../status-badge.tsx';
-import { useCourse } from '../use-course.ts';
+import { usePatientWith } from '../use-course.ts';
 import { AnomalyList } from './anomaly-list.tsx';
 import { fieldsOfDraft } from './draft.ts';
 import { PrescriptionActions } from './prescription-actions.tsx';
@@ -37,12 +37,11 @@ interface Props {
 
 /** A prescription through its whole life: typed, scanned and sent, answered by the CNS, held and finished. */
 export function PrescriptionDialog({ patientId, ordonnanceId, tab, isNew = false, onClose }: Props) {
-  const { answer, data, course } = useCourse(patientId, ordonnanceId);
+  const find = ({ ordonnances }: HealthNetPatientData) => ordonnances.find(({ id }) => id === ordonnanceId);
+  const answer = usePatientWith(patientId, (found) => !!find(found), onClose);
+  const { data } = answer;
+  const course = data && find(data);
   const config = useAnswer('get-healthnet-config', {});
-  const isGone = course === null;
-  useEffect(() => {
-    if (isGone) onClose();
-  }, [isGone]);
   if (data && course && config.data)
     return <Opened {...{ data, course, isNew, onClose }} config={config.data.config} firstTab={tab} />;
   return (
