@@ -1,0 +1,100 @@
+/**
+ * The analyses that are prescribed most often, by category. Laboratories read French. An entry's place gives its id:
+ * only add at the end of a category.
+ */
+export const labTests = {
+  haematology: [
+    'Hémogramme',
+    'Réticulocytes',
+    'Vitesse de sédimentation',
+    'Groupe sanguin et rhésus',
+    'Agglutinines irrégulières',
+    'Électrophorèse de l’hémoglobine',
+  ],
+  coagulation: ['Temps de prothrombine (INR)', 'Temps de céphaline activée', 'Fibrinogène', 'D-dimères'],
+  iron: [
+    'Ferritine',
+    'Fer sérique',
+    'Saturation de la transferrine',
+    'Vitamine B12',
+    'Acide folique',
+    'Vitamine D',
+  ],
+  glucose: [
+    'Glycémie à jeun',
+    'Hémoglobine glyquée',
+    'Hyperglycémie provoquée par voie orale',
+    'Cholestérol total',
+    'Cholestérol HDL',
+    'Cholestérol LDL',
+    'Triglycérides',
+    'Lipoprotéine (a)',
+  ],
+  kidney: [
+    'Créatinine',
+    'Urée',
+    'Acide urique',
+    'Sodium',
+    'Potassium',
+    'Chlore',
+    'Calcium',
+    'Phosphore',
+    'Magnésium',
+    'Albumine urinaire',
+  ],
+  liver: [
+    'Transaminases ASAT et ALAT',
+    'Gamma-GT',
+    'Phosphatases alcalines',
+    'Bilirubine totale',
+    'Albumine',
+    'Lipase',
+    'LDH',
+  ],
+  heart: ['Troponine', 'NT-proBNP', 'Créatine kinase'],
+  inflammation: [
+    'Protéine C réactive',
+    'Électrophorèse des protéines',
+    'Facteur rhumatoïde',
+    'Anticorps anti-CCP',
+    'Anticorps antinucléaires',
+    'Anticorps anti-transglutaminase',
+    'IgE totales',
+    'Calprotectine fécale',
+  ],
+  thyroid: ['TSH', 'T4 libre', 'T3 libre', 'Anticorps anti-TPO', 'Parathormone'],
+  hormones: [
+    'Bêta-hCG',
+    'FSH',
+    'LH',
+    'Estradiol',
+    'Progestérone',
+    'Prolactine',
+    'Testostérone',
+    'Cortisol',
+    'PSA',
+  ],
+  serology: [
+    'Sérologie VIH',
+    'Sérologie hépatite B',
+    'Sérologie hépatite C',
+    'Sérologie syphilis',
+    'Sérologie toxoplasmose',
+    'Sérologie rubéole',
+    'Sérologie CMV',
+    'Sérologie EBV',
+    'Sérologie borréliose',
+  ],
+  microbiology: [
+    'Examen des urines et culture',
+    'Coproculture',
+    'Parasites dans les selles',
+    'Frottis de gorge',
+    'PCR Chlamydia et gonocoque',
+    'Antigène Helicobacter pylori dans les selles',
+  ],
+} as const satisfies Record<string, readonly string[]>;
+
+export type LabTestCategory = keyof typeof labTests;
+
+export const labTestId = (category: string, index: number): string => `${category}-${index + 1}`;
