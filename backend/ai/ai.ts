@@ -11,7 +11,6 @@ export {
   modelTakesImages,
   usageOfAnswer,
 } from './models/models.ts';
-export type { AiUsage } from './models/provider.ts';
 export {
   type AiImage,
   type AiMessage,
@@ -42,3 +41,14 @@ export {
   type ToolHost,
   tool,
 } from './tools.ts';
+export { flushUsageLog } from './usage-log/log-files.ts';
+export {
+  type LoggedSession,
+  LogRecord,
+  logApplied,
+  logSpeechmaticsCheck,
+  logSpeechmaticsSession,
+  newLogId,
+  startLog,
+} from './usage-log/log-record.ts';
+export { readLogEntry, readLogPage } from './usage-log/read-log.ts';

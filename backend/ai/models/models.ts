@@ -1,7 +1,8 @@
 import type { AiProvider } from '#shared/ai/providers.ts';
+import type { AiUsage } from '#shared/ai/usage-log.ts';
 import { isObject, parseJson } from '#shared/json.ts';
 import { exchange } from './exchange.ts';
-import type { AiUsage, Provider } from './provider.ts';
+import type { Provider } from './provider.ts';
 import { anthropic } from './providers/anthropic.ts';
 import { google } from './providers/google.ts';
 import { mistral } from './providers/mistral.ts';

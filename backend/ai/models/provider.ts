@@ -1,3 +1,4 @@
+import type { AiUsage } from '#shared/ai/usage-log.ts';
 import { isObject, parseJson } from '#shared/json.ts';
 import type { AiModelInfo, AiToolCall, AiToolOutput, AiTurnRequest, AiTurnResult } from './turn.ts';
 
@@ -21,14 +22,6 @@ export interface Provider {
   /** Whether a model takes images; null where only the provider's list tells. */
   takesImages(model: string): boolean | null;
   imagesInToolResults: boolean;
-}
-
-/** The tokens of one answer. `input` includes those from and for the provider's cache. */
-export interface AiUsage {
-  input: number;
-  output: number;
-  cacheRead: number;
-  cacheWrite: number;
 }
 
 export const count = (value: unknown): number =>
