@@ -22,6 +22,8 @@ export interface GreyScale {
   width: number | null;
   /** Low values are bright. */
   isInverted: boolean;
+  /** The sample of the pixels that the device has drawn over, with a measurement for example. They are white. */
+  drawn: number | null;
 }
 
 /** What the dental program that took the image last showed, or one of its other versions. */

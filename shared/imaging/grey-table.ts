@@ -9,11 +9,12 @@ export interface GreyView {
 }
 
 /** The brightness of each possible sample, from 0 to 255. */
-export function greyTable({ slope, intercept }: GreyScale, view: GreyView): Uint8Array {
+export function greyTable({ slope, intercept, drawn }: GreyScale, view: GreyView): Uint8Array {
   const { center, gamma, invert } = view;
   const width = view.width || 1;
   const low = center - width / 2;
   return Uint8Array.from({ length: 65_536 }, (_, sample) => {
+    if (sample === drawn) return 255;
     const share = Math.min(Math.max((sample * slope + intercept - low) / width, 0), 1);
     const shown = invert ? 1 - share : share;
     return Math.round((gamma === 1 ? shown : shown ** (1 / gamma)) * 255);

@@ -53,6 +53,26 @@ test('shows colours, of a segmented palette too', () => {
   expect([...pixels]).toEqual([0, 0, 0, 255, 128, 0, 0, 255, 255, 0, 0, 255]);
 });
 
+test('shows colours that two pixels share, and what the device has drawn over the image', () => {
+  const pairs = {
+    '00280002 US': 3,
+    '00280004 CS': 'YBR_FULL_422',
+    '00280100 US': 8,
+    '00280101 US': 8,
+    '00280102 US': 7,
+    '7FE00010 OB': Uint8Array.of(100, 50, 128, 228),
+  };
+  const drawing = { '60000010 US': 1, '60000011 US': 2, '60003000 OW': Uint8Array.of(0b10, 0) };
+  const { '7FE00010 OW': _, ...image } = greyImage(2, [0, 0], pairs);
+  expect([...decodeDicomImage(dicomFile(image)).pixels]).toEqual([240, 29, 100, 255, 190, 0, 50, 255]);
+  const { pixels } = decodeDicomImage(dicomFile({ ...image, ...drawing }));
+  expect([...pixels].slice(4)).toEqual([255, 255, 255, 255]);
+  const marked = dicomFile(
+    greyImage(2, [65_535, 0, 30_000, 1], { ...drawing, '00280004 CS': 'MONOCHROME1' }),
+  );
+  expect(shownGreys(marked)).toEqual([0, 255, 138, 255]);
+});
+
 test('says what is wrong with a file', () => {
   const whole = dicomFile(greyImage(2, [1, 2, 3, 4]));
   expect(decodeDicomImage(whole).header.isIncomplete).toBe(false);

@@ -3,6 +3,7 @@ import type { DecodedImage, GreyScale } from '#shared/imaging/decoded-image.ts';
 import { parseDicomFile } from '../dicom/read.ts';
 import { toColours } from './colours.ts';
 import { readDbswinBlocks, readDbswinDisplayStates, squareRangeOf } from './dbswin-states.ts';
+import { drawnPixels } from './drawings.ts';
 import { type Frame, readFrame } from './frame.ts';
 import { fail } from './undecodable.ts';
 
@@ -20,6 +21,9 @@ export function decodeDicomImage(bytes: Uint8Array, index = 0): Decoded {
   const { grey, pixels } = isGrey
     ? toGreys(dataSet, frame, squareRangeOf(blocks))
     : { grey: null, pixels: toColours(dataSet, frame) };
+  const drawn = drawnPixels(dataSet, frame, index);
+  if (drawn.length && grey) drawOnGreys(grey, new Uint16Array(pixels.buffer), drawn);
+  else for (const at of drawn) pixels.fill(255, at * 4, at * 4 + 4);
   const text = (tag: string) => dataSet.string(tag) || null;
   return {
     header: {
@@ -68,6 +72,14 @@ function toGreys(dataSet: DataSet, frame: Frame, squareRange: number | null) {
     center: number('x00281050'),
     width: number('x00281051'),
     isInverted: frame.colours === 'MONOCHROME1',
+    drawn: null,
   };
   return { grey, pixels: new Uint8Array(greys.buffer) };
+}
+
+/** Frees the highest sample for the drawings, which stay white in any window. */
+function drawOnGreys(grey: GreyScale, samples: Uint16Array, drawn: readonly number[]): void {
+  grey.drawn = 65_535;
+  for (let at = 0; at < samples.length; at++) if (samples[at] === grey.drawn) samples[at] = grey.drawn - 1;
+  for (const at of drawn) samples[at] = grey.drawn;
 }

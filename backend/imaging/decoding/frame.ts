@@ -30,12 +30,19 @@ export function readFrame(dataSet: DataSet, index: number): Frame {
   const bitsStored = Math.min(number('x00280101') || bitsAllocated, bitsAllocated);
   const samplesPerPixel = number('x00280002') || 1;
   if (![8, 16].includes(bitsAllocated) || ![1, 3].includes(samplesPerPixel)) fail('unsupported');
+  const colours = dataSet.string('x00280004') ?? 'MONOCHROME2';
+  const isPaired = colours === 'YBR_FULL_422' && bitsAllocated === 8 && !element.encapsulatedPixelData;
+  const count = width * height * (isPaired ? 2 : samplesPerPixel);
+  const size = (count * bitsAllocated) / 8;
+  const declared = dataSet.intString('x00280008') || 1;
+  // A damaged file may declare billions.
+  const held = Math.max(element.fragments?.length ?? Math.ceil(element.length / size), 1);
   const frame = {
     width,
     height,
-    frames: dataSet.intString('x00280008') || 1,
+    frames: Math.min(declared, held),
     samplesPerPixel,
-    colours: dataSet.string('x00280004') ?? 'MONOCHROME2',
+    colours,
     bitsStored,
     shift: Math.max((number('x00280102') ?? bitsStored - 1) + 1 - bitsStored, 0),
     isSigned: number('x00280103') === 1,
@@ -48,21 +55,20 @@ export function readFrame(dataSet: DataSet, index: number): Frame {
       pixelRepresentation: Number(frame.isSigned),
       planarConfiguration: 0,
       photometricInterpretation: frame.colours,
-      encodedBuffer: compressedFrame(dataSet, element, frame.frames, index),
+      encodedBuffer: compressedFrame(dataSet, element, declared, index),
     });
     const decoded = decode(syntax, context);
     const bytes = decoded.getDecodedBuffer()!;
-    const colours = decoded.getPhotometricInterpretation() ?? frame.colours;
-    return { ...frame, ...samplesIn(bytes, bitsAllocated, width * height * samplesPerPixel), colours };
+    const image = samplesIn(bytes, bitsAllocated, count, held < declared);
+    return { ...frame, ...image, colours: decoded.getPhotometricInterpretation() ?? colours };
   }
-  const count = width * height * samplesPerPixel;
-  const size = (count * bitsAllocated) / 8;
   const start = element.dataOffset + index * size;
   const end = Math.min(element.dataOffset + element.length, start + size);
   // A copy: samples of two bytes must start at an even place, and some are swapped.
   const bytes = Uint8Array.from(dataSet.byteArray.subarray(start, end));
   if (syntax === BIG_ENDIAN && bitsAllocated === 16) Buffer.from(bytes.buffer).swap16();
-  const native = samplesIn(bytes, bitsAllocated, count);
+  const native = samplesIn(bytes, bitsAllocated, count, held < declared);
+  if (isPaired) return { ...frame, ...native, samples: unpair(native.samples), colours: 'YBR_FULL' };
   const isByPlane = samplesPerPixel === 3 && number('x00280006') === 1;
   return { ...frame, ...native, samples: isByPlane ? interleave(native.samples) : native.samples };
 }
@@ -97,16 +103,23 @@ function compressedFrame(dataSet: DataSet, element: Element, frames: number, ind
 }
 
 /** Missing samples are 0. */
-function samplesIn(bytes: Uint8Array, bitsAllocated: number, count: number) {
+function samplesIn(bytes: Uint8Array, bitsAllocated: number, count: number, lacksFrames: boolean) {
   const whole = new Uint8Array((count * bitsAllocated) / 8);
   whole.set(bytes.subarray(0, whole.length));
   return {
     samples: bitsAllocated === 16 ? new Uint16Array(whole.buffer) : whole,
-    isIncomplete: bytes.length < whole.length,
+    isIncomplete: lacksFrames || bytes.length < whole.length,
   };
 }
 
 function interleave(planes: Uint8Array | Uint16Array): Uint8Array | Uint16Array {
   const size = planes.length / 3;
   return planes.map((_, at) => planes[(at % 3) * size + Math.floor(at / 3)]!);
+}
+
+/** Two pixels have a brightness each, and share the two colour samples that follow. */
+function unpair(samples: Uint8Array | Uint16Array): Uint8Array | Uint16Array {
+  const places = [0, 2, 3, 1, 2, 3];
+  const whole = new Uint8Array(samples.length * 1.5);
+  return whole.map((_, at) => samples[4 * Math.floor(at / 6) + places[at % 6]!]!);
 }

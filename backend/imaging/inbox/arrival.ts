@@ -31,3 +31,8 @@ export interface GroupProblem {
   name: string;
   reason: string;
 }
+
+export interface ReadingProgress {
+  /** Told before each image, which may hang or end the process, and once more with no name after the last one. */
+  opens(image: string): Promise<void>;
+}

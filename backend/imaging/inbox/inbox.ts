@@ -8,7 +8,7 @@ import { askProcess } from '../../core/process.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { type GroupProblem, type ImageSource, imageSources } from './arrival.ts';
+import { type GroupContent, type GroupProblem, type ImageSource, imageSources } from './arrival.ts';
 import { fileGroup } from './file-group.ts';
 import { listKnownKeys, rememberKeys } from './keys.ts';
 import { logImaging } from './log.ts';
@@ -29,7 +29,7 @@ export interface FailedGroup extends Group {
 }
 
 /** A long ultrasound loop has thousands of frames, but none of them takes this long. */
-const SILENCE_MS = 2 * 60_000;
+const SILENCE_MS = 60_000;
 const TRIES = 3;
 const PROBLEM_FILE = 'problem.json';
 
@@ -146,13 +146,31 @@ async function processGroup(doctor: DoctorCode, group: Group): Promise<void> {
   announce('imaging-inbox', doctor);
 }
 
-/** A process may have been killed for its memory, or by somebody. That is no fault of the images. */
-async function readGroup(source: ImageSource, folder: string, known: Set<string>, triesLeft = TRIES - 1) {
+/**
+ * Reads a group in a process of its own. An image at which that hangs, or ends twice, is left out, so that it doesn't hold
+ * back the others. A process that ends once may have been killed for its memory, or by somebody: that is no fault of an
+ * image.
+ */
+async function readGroup(source: ImageSource, folder: string, known: Set<string>): Promise<GroupContent> {
   const options = { silenceMs: SILENCE_MS, signal: closed.signal };
-  try {
-    return await askProcess<typeof readerTasks>('imaging-reader', options).read(source, folder, known);
-  } catch (error) {
-    if (!triesLeft || closed.signal.aborted) throw error;
-    return readGroup(source, folder, known, triesLeft - 1);
+  const leftOut = new Set<string>();
+  let triesLeft = TRIES;
+  let [opened, openedBefore] = ['', ''];
+  const progress = {
+    async opens(image: string) {
+      opened = image;
+    },
+  };
+  for (;;) {
+    try {
+      const reader = askProcess<typeof readerTasks>('imaging-reader', options);
+      return await reader.read(source, folder, known, leftOut, progress);
+    } catch (error) {
+      if (closed.signal.aborted) throw error;
+      const isHung = (error as { code?: string }).code === 'ETIMEDOUT';
+      if (opened && (isHung || opened === openedBefore)) leftOut.add(opened);
+      else if (!--triesLeft) throw error;
+      [opened, openedBefore] = ['', opened];
+    }
   }
 }

@@ -6,7 +6,7 @@ import { reportAlive } from '../../core/process.ts';
 import { decodeDicomImage } from '../decoding/decode.ts';
 import { fail } from '../decoding/undecodable.ts';
 import { parseDicomFile } from '../dicom/read.ts';
-import type { GroupContent, GroupProblem } from '../inbox/arrival.ts';
+import type { GroupContent, GroupProblem, ReadingProgress } from '../inbox/arrival.ts';
 import { type StudyHeader, studyHeaderOf } from './header.ts';
 import { toJpeg } from './jpeg.ts';
 import { fileNamePrefixOf, studyReport } from './report.ts';
@@ -22,21 +22,29 @@ interface Instance {
 }
 
 /** Makes one report of a study's images. Those that can't be read stay in the group, and the report says so. */
-export async function readStudy(folder: string, known: ReadonlySet<string>): Promise<GroupContent> {
+export async function readStudy(
+  folder: string,
+  known: ReadonlySet<string>,
+  leftOut: ReadonlySet<string>,
+  progress: ReadingProgress,
+): Promise<GroupContent> {
   const instances: Instance[] = [];
   const problems: GroupProblem[] = [];
   const names = (await readdir(folder)).filter((name) => name.endsWith('.dcm')).sort();
   for (const name of names.filter((name) => !known.has(keyOf(name)))) {
-    reportAlive();
+    if (leftOut.has(name)) {
+      problems.push({ name, reason: 'damaged' });
+      continue;
+    }
+    await progress.opens(name);
     try {
-      instances.push(readInstance(keyOf(name), await readFile(join(folder, name))));
+      instances.push(await readInstance(keyOf(name), await readFile(join(folder, name))));
     } catch (error) {
       problems.push({ name, reason: (error as Error).message });
-      // A damaged image may have left the codecs in a state in which they refuse all others.
-      codecs.NativeCodecs.release();
-      await codecs.NativeCodecs.initializeAsync();
+      await renewCodecs();
     }
   }
+  await progress.opens('');
   const [first] = instances.sort(
     (one, other) => one.order[0] - other.order[0] || one.order[1] - other.order[1],
   );
@@ -55,17 +63,27 @@ export async function readStudy(folder: string, known: ReadonlySet<string>): Pro
 
 const keyOf = (fileName: string) => fileName.slice(0, -'.dcm'.length);
 
-function readInstance(key: string, bytes: Buffer): Instance {
+/** A damaged image may have left them in a state in which they refuse all others. */
+async function renewCodecs(): Promise<void> {
+  codecs.NativeCodecs.release();
+  await codecs.NativeCodecs.initializeAsync();
+}
+
+/** Of a loop, whatever can be read is shown. */
+async function readInstance(key: string, bytes: Buffer): Promise<Instance> {
   const { dataSet } = parseDicomFile(bytes) ?? fail('notDicom');
   const number = (tag: string) => dataSet.intString(tag) ?? 0;
-  const frames = number('x00280008') || 1;
-  const jpegs: Uint8Array[] = [];
-  let isIncomplete = false;
-  for (let frame = 0; frame < frames; frame++) {
-    const decoded = decodeDicomImage(bytes, frame);
-    isIncomplete ||= decoded.header.isIncomplete;
-    jpegs.push(toJpeg(decoded));
+  const first = decodeDicomImage(bytes);
+  const jpegs = [toJpeg(first)];
+  let { isIncomplete } = first.header;
+  for (let frame = 1; frame < first.header.frames; frame++) {
     reportAlive();
+    try {
+      jpegs.push(toJpeg(decodeDicomImage(bytes, frame)));
+    } catch {
+      isIncomplete = true;
+      await renewCodecs();
+    }
   }
   const order: Instance['order'] = [number('x00200011'), number('x00200013')];
   return { key, header: studyHeaderOf(dataSet), order, jpegs, isIncomplete };

@@ -1,0 +1,58 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
+import { type Desktop, setDesktop } from '../../core/desktop.ts';
+import { dicomFile } from '../dicom/write.ts';
+import { greyImage } from '../testing.ts';
+import { takeGroup } from './inbox.ts';
+
+/** The processes that read groups. */
+function readersOf(pid: number): number[] {
+  const threads = readdirSync(`/proc/${pid}/task`);
+  const children = threads.flatMap((thread) =>
+    readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
+  );
+  return children.filter((child) =>
+    readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('imaging-reader'),
+  );
+}
+
+test('an image that stops its reader holds back no other of its study', async () => {
+  const { ask, db, doctor, folder } = testPractice();
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const pdf = vi.fn(async (_html: string) => Buffer.from('%PDF-1.4'));
+  setDesktop({ hidden: { pdf } } as unknown as Desktop);
+  const study = join(folder, 'study');
+  mkdirSync(study);
+  for (const name of ['1.1', '1.3']) {
+    const elements = { '00080018 UI': name, '00080060 CS': 'US', '00100010 PN': 'Weber^Anna' };
+    // A damaged file may also declare more frames than it holds.
+    const loop = { ...elements, '00280008 IS': '2000000000' };
+    writeFileSync(join(study, `${name}.dcm`), dicomFile(greyImage(8, Array(64).fill(9), loop)));
+  }
+  // Reading it waits for ever.
+  const stuck = join(study, '1.2.dcm');
+  execFileSync('mkfifo', [stuck]);
+  takeGroup(doctor, { source: 'dicom', name: 'study' }, study);
+  const moved = join(folder, 'imaging-inbox', doctor, 'dicom', 'study', '1.2.dcm');
+  for (let time = 0; time < 2; time++) {
+    const end = await open(moved, 'w');
+    const [reader] = readersOf(process.pid);
+    process.kill(reader!, 'SIGKILL');
+    await vi.waitUntil(() => !existsSync(`/proc/${reader}`));
+    await end.close();
+  }
+
+  await expect
+    .poll(() => db.all`SELECT key FROM imaging_keys ORDER BY key`)
+    .toEqual([{ key: '1.1' }, { key: '1.3' }]);
+  const [html] = pdf.mock.calls[0]!;
+  expect(html.match(/<img /g)).toHaveLength(2);
+  expect(html).toContain('Images reçues mais illisibles, absentes de ce document : 1.');
+  await expect
+    .poll(() => ask('get-failed-images'))
+    .toMatchObject([{ problems: [{ name: '1.2.dcm', reason: 'damaged' }] }]);
+});
