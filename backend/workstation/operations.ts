@@ -5,7 +5,7 @@ import { trainingVideo } from '#desktop/training-video.ts';
 import { type ExternalSystem, externalSystems } from '#shared/external-systems.ts';
 import { languages } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
-import { filled, flag, oneOf, text } from '../core/fields.ts';
+import { filled, flag, oneOf, shortText, text } from '../core/fields.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
@@ -82,6 +82,19 @@ export const workstationOperations = {
       // Given a file, the same system call could run a program.
       if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) refuse('folder_missing', { path });
       return desktop().shell.openPath(path);
+    },
+  }),
+  /** Returns the program's path, or null if the user cancelled. */
+  'choose-program': operation('desktop', {
+    needs: 'settings.access',
+    input: { title: shortText },
+    async run({ title }) {
+      const filters = [
+        { name: 'Programmes', extensions: ['exe'] },
+        { name: '*', extensions: ['*'] },
+      ];
+      const [path] = await desktop().dialogs.open({ title, filters });
+      return path ?? null;
     },
   }),
   /** Returns the chosen path, or null if the user cancelled. */

@@ -9,7 +9,7 @@ export function RegiboxLaunchSettings({ readOnly }: { readOnly: boolean }) {
   const { t } = useTranslation();
   const { data: launch } = useAnswer('get-regibox-launch', {});
   const save = useAction('set-regibox-launch');
-  const browse = useAction('choose-regibox-program', {
+  const browse = useAction('choose-program', {
     onSuccess: (exePath) => exePath && save.mutate({ exePath }),
   });
   if (!launch?.isAvailable) return null;
@@ -33,7 +33,11 @@ export function RegiboxLaunchSettings({ readOnly }: { readOnly: boolean }) {
       )}
       {launch.enabled && !readOnly && (
         <Group justify="end">
-          <Button variant="default" loading={browse.isPending} onClick={() => browse.mutate({})}>
+          <Button
+            variant="default"
+            loading={browse.isPending}
+            onClick={() => browse.mutate({ title: 'Regibox' })}
+          >
             {t('regiboxPage.browse', 'Parcourir…')}
           </Button>
         </Group>

@@ -3,8 +3,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
 import { testPractice } from '../../app/testing.ts';
-import { type Desktop, setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/desktop.ts';
 import { dicomFile } from '../dicom/write.ts';
 import { greyImage } from '../testing.ts';
 import { takeGroup } from './inbox.ts';

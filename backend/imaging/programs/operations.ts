@@ -28,7 +28,7 @@ const tellLater = (of: ImagingProgram) => (failure: ImagingLinkResult) =>
 
 /** A double click opens a patient once. */
 const DOUBLE_CLICK_MS = 2000;
-const openedAt = new Map<ImagingProgram, number>();
+const lastOpened = new Map<ImagingProgram, { patient: ImagingPatient['id']; at: number }>();
 
 /** They concern the programs beside this window, also on a client. */
 export const programOperations = {
@@ -51,10 +51,12 @@ export const programOperations = {
     needs: 'patients.profile',
     input: { program, patient: patientField },
     async run({ program, patient }): Promise<ImagingLinkResult> {
-      const now = Date.now();
-      if (now - (openedAt.get(program) ?? 0) < DOUBLE_CLICK_MS) return { ok: true };
-      openedAt.set(program, now);
-      return openers[program](patient);
+      const last = lastOpened.get(program);
+      if (last?.patient === patient.id && Date.now() - last.at < DOUBLE_CLICK_MS) return { ok: true };
+      lastOpened.set(program, { patient: patient.id, at: Date.now() });
+      const result = await openers[program](patient);
+      if (!result.ok) lastOpened.delete(program);
+      return result;
     },
   }),
 
@@ -77,18 +79,6 @@ export const programOperations = {
   'get-dswin-button': operation('desktop', { needs, reads: 'installation', run: readButtonStatus }),
   'register-dswin-button': operation('desktop', { needs, run: registerButton }),
   'remove-dswin-button': operation('desktop', { needs, run: removeButton }),
-
-  'choose-imaging-program': operation('desktop', {
-    needs,
-    async run() {
-      const filters = [
-        { name: 'Programmes', extensions: ['exe'] },
-        { name: '*', extensions: ['*'] },
-      ];
-      const [path] = await desktop().dialogs.open({ filters });
-      return path ?? null;
-    },
-  }),
 
   'show-imaging-file': operation('desktop', {
     needs,

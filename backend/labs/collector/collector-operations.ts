@@ -68,18 +68,6 @@ export const collectorOperations = {
     },
   }),
 
-  'choose-regibox-program': operation('desktop', {
-    needs,
-    async run() {
-      const filters = [
-        { name: 'Regibox', extensions: ['exe'] },
-        { name: '*', extensions: ['*'] },
-      ];
-      const [path] = await desktop().dialogs.open({ filters });
-      return path ?? null;
-    },
-  }),
-
   'get-regibox-exchange': operation('desktop', { needs: 'start-page', run: getLabExchange }),
   'open-regibox-exchange-form': operation('desktop', { needs: 'start-page', run: openExchangeForm }),
 };

@@ -59,7 +59,7 @@ function Program({ program, settings, probe }: Props) {
   const { t } = useTranslation();
   const save = useAction('set-imaging-program');
   const change = (changes: Partial<typeof settings>) => save.mutate({ program, ...changes });
-  const browse = useAction('choose-imaging-program', {
+  const browse = useAction('choose-program', {
     onSuccess: (exePath) => exePath && change({ exePath }),
   });
   const show = useAction('show-imaging-file');
@@ -91,7 +91,11 @@ function Program({ program, settings, probe }: Props) {
             value={settings.exePath}
             onSave={(exePath) => change({ exePath })}
           />
-          <Button variant="default" loading={browse.isPending} onClick={() => browse.mutate({})}>
+          <Button
+            variant="default"
+            loading={browse.isPending}
+            onClick={() => browse.mutate({ title: label })}
+          >
             {t('regiboxPage.browse', 'Parcourir…')}
           </Button>
         </Group>
