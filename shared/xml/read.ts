@@ -1,5 +1,4 @@
 import { DOMParser, type Element, type Node } from '@xmldom/xmldom';
-import { groupBy } from '../group-by.ts';
 
 export type XmlElement = Element;
 
@@ -48,10 +47,15 @@ export const findText = (within: XmlElement, name: string): string | undefined =
 
 /** An element as JSON would carry it: its text, or its children by local name, repeated ones as a list. */
 export function toData(parent: XmlElement): unknown {
-  const children = childrenOf(parent);
-  if (!children.length) return parent.textContent?.trim() ?? '';
-  const groups = groupBy(children, (child) => child.localName ?? child.tagName);
-  return Object.fromEntries(
-    [...groups].map(([name, all]) => [name, all.length === 1 ? toData(all[0]) : all.map(toData)]),
-  );
+  const children = new Map<string, unknown[]>();
+  for (let node = parent.firstChild; node; node = node.nextSibling) {
+    if (node.nodeType !== node.ELEMENT_NODE) continue;
+    const name = node.localName ?? node.nodeName;
+    const data = toData(node as Element);
+    const same = children.get(name);
+    if (same) same.push(data);
+    else children.set(name, [data]);
+  }
+  if (!children.size) return parent.textContent?.trim() ?? '';
+  return Object.fromEntries([...children].map(([name, all]) => [name, all.length === 1 ? all[0] : all]));
 }

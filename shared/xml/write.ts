@@ -12,12 +12,13 @@ export type Content = Xml | string | number | boolean | null | undefined | reado
 export type Attributes = Readonly<Record<string, string | undefined>>;
 
 /** An element that is written even when it is empty. */
-export function element(name: string, content?: Content, attributes: Attributes = {}): Xml {
-  const written = Object.entries(attributes)
+export const element = (name: string, content?: Content, attributes?: Attributes): Xml =>
+  new Xml(`<${name}${attributes ? written(attributes) : ''}>${markupOf(content)}</${name}>`);
+
+const written = (attributes: Attributes): string =>
+  Object.entries(attributes)
     .flatMap(([key, value]) => (value === undefined ? [] : ` ${key}="${escapeXml(value, /[&<>"\t\n\r]/g)}"`))
     .join('');
-  return new Xml(`<${name}${written}>${markupOf(content)}</${name}>`);
-}
 
 /** An element that is left out when it has no content. */
 export function optional(name: string, content: Content, attributes?: Attributes): Xml | null {
