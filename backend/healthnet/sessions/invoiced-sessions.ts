@@ -34,8 +34,10 @@ export function takeSessionsBack(db: Database, { invoiceIds }: Hooks['invoices-r
     SELECT session.id, invoice_id AS invoiceId, (${isLiveInvoice} OR ${isOnMemo}) AS isBilled
     FROM invoice_sources JOIN cns_sessions AS session ON session.id = source_id
     WHERE kind = ${KIND} AND invoice_id IN ${sql.list(invoiceIds)}`;
-  for (const { id, invoiceId, isBilled } of sessions) {
-    if (isBilled) refuseHealthNet('memoSessions');
+  // Two deleted invoices may both have billed a session, one after the other.
+  const isDouble = new Set(sessions.map(({ id }) => id)).size < sessions.length;
+  if (isDouble || sessions.some(({ isBilled }) => isBilled)) refuseHealthNet('memoSessions');
+  for (const { id, invoiceId } of sessions) {
     db.run`UPDATE cns_sessions SET private_invoice_id = ${invoiceId} WHERE id = ${id}`;
   }
 }
