@@ -80,6 +80,14 @@ test('an indemnity is the patient’s alone, and a payment is never overwritten'
   await expect(pay(daysAgo(1))).rejects.toMatchObject({ code: 'healthnet:memoPaid' });
 });
 
+test('what a child’s parents pay themselves is owed, though the CNS would cover all of it', async () => {
+  const { ask, db, ordonnanceId, sessionIds } = await heldCourse();
+  db.run`UPDATE cns_ordonnances SET reply = json_set(reply, '$.taux', 100)`;
+  const { id } = await ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode: 'PD' });
+  const { memos } = await ask('find-healthnet-memos', { segment: 'unpaid' });
+  expect(memos.map((memo) => memo.id)).toEqual([id]);
+});
+
 test('a visit joins the session of its day or brings one, which goes with it until it is billed', async () => {
   const { ask, ordonnanceId } = await heldCourse();
   const visit = async (date: string) => {
@@ -124,6 +132,12 @@ test('a session on a classic invoice is billed nowhere else, until the invoice i
     code: 'healthnet:locked',
   });
   await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  const second = await ask('add-facture-classique', { ...invoice, requestKey: 'second' });
+  const ids = [invoiceId, second.invoiceId];
+  await ask('mark-invoices-as-deleted', { ids: [second.invoiceId] });
+  await expect(ask('remove-deleted-at-from-invoices', { ids })).rejects.toMatchObject({
+    code: 'healthnet:memoSessions',
+  });
   const { id } = await bill();
   const restore = () => ask('remove-deleted-at-from-invoices', { ids: [invoiceId] });
   await expect(restore()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });

@@ -191,6 +191,14 @@ export function unpayMemo(here: DoctorData, id: number): HealthNetMemo {
   return changeMemo(here, id, { paid_at: null, payment_method: null });
 }
 
+/** Files a memo away, or takes it out again. One that waits in a billing file leaves it. */
+export function classMemo(here: DoctorData, id: number, classed: boolean): HealthNetMemo {
+  return here.db.transaction(() => {
+    const { isEditable } = requireMemo(here.db, id).now;
+    return changeMemo(here, id, { classed, file_id: classed && isEditable ? null : undefined });
+  });
+}
+
 /** Its sessions can be billed again, and a memo that it had replaced is open again. */
 export function deleteMemo(here: DoctorData, id: number): void {
   here.db.transaction(() => {

@@ -6,13 +6,12 @@ import { editMemo } from './edit-memo.ts';
 import { findMemos, listPatientMemos, memoSegments, readAlerts } from './find-memos.ts';
 import {
   billPatient,
-  changeMemo,
+  classMemo,
   createMemoFromSessions,
   deleteMemo,
   markDunning,
   payMemo,
   rebillMemo,
-  requireMemo,
   unpayMemo,
 } from './memos.ts';
 
@@ -84,7 +83,7 @@ export const memoOperations = {
   }),
   'class-healthnet-memo': healthNetOperation('memo-class', {
     input: { id: rowId, classed: flag },
-    run: ({ id, classed }, call) => changeMemo(call, requireMemo(call.db, id).id, { classed }),
+    run: ({ id, classed }, call) => classMemo(call, id, classed),
   }),
 
   'pay-healthnet-memo': healthNetOperation('memo-pay', {
