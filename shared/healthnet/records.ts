@@ -200,7 +200,7 @@ export interface HealthNetExtras extends Record<ExtraKind, { reference: string; 
   sentDate?: string | null;
   /** All that the CNS has paid for the file. */
   paid?: number;
-  /** The numbers of memos that were sent again in another file before this reply came. */
+  /** The numbers of memos that were sent again, changed or deleted before this reply came. */
   sentTwice?: number[];
 }
 export type ExtraKind = 'ajouts' | 'stornos' | 'acomptes' | 'recouvrements';

@@ -2,9 +2,8 @@ import type { HealthNetConnection } from '#shared/healthnet/records.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { heldDoctors } from '../../core/installation.ts';
 import { hasSecret, seal } from '../../core/sealed.ts';
-import { databaseOf } from '../../db/doctor-databases.ts';
+import { otherDoctors } from '../../db/doctor-databases.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
 import { providerCode } from '../records/people.ts';
 import { parseHealthNetServer } from './address.ts';
@@ -90,9 +89,7 @@ function hostOf(server: string | null | undefined): string {
  */
 export function isAssociationShared(doctor: DoctorCode, associationCode: string | null): boolean {
   if (!associationCode) return false;
-  return heldDoctors().some(
-    (other) => other !== doctor && connectionRow(databaseOf(other))?.association_code === associationCode,
-  );
+  return otherDoctors(doctor).some(({ db }) => connectionRow(db)?.association_code === associationCode);
 }
 
 /** The code under which this practice's files are sent. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { billingPeriod } from '#shared/healthnet/billing-month.ts';
+import { element } from '#shared/xml/write.ts';
 import { addDoctor } from '../../app/testing.ts';
 import { healthNetConfig } from '../config.ts';
 import { exchangePractice } from '../testing-exchange.ts';
@@ -60,10 +61,23 @@ test('a deleted re-billing opens the contested memo again', async () => {
 
 test('a reference that somebody else has used stops the file, until the user takes the next one', async () => {
   const { ask, cns, billed } = await exchangePractice();
-  await billed(1);
+  const { number } = await billed(1);
   const month = billingPeriod(localDay(), healthNetConfig());
-  const foreign = (letter: string) => `F39000012202601_DIE_RETFAC_01_20260101_${month}${letter}.XML`;
-  writeFileSync(join(cns.folder, foreign('A')), 'not ours');
+  // The answer to a file that left after the backup that was restored since: it knows the memo's number too.
+  const foreign = element('retourFacturation', [
+    element('fichierFacturation', [
+      element('referenceFichierFacturation', `${month}A`),
+      element('facture', [
+        element('referenceFacture', number),
+        element('prestation', [
+          element('referencePrestation', `${number}-1`),
+          element('montantNetPaye', '7.00'),
+        ]),
+      ]),
+    ]),
+  ]);
+  const name = `F39000012202601_DIE_RETFAC_01_20260101_${month}A.XML`;
+  writeFileSync(join(cns.folder, name), String(foreign));
   const { fileId } = await ask('send-healthnet-billing');
   const { file } = await ask('get-healthnet-file', { fileId });
   expect(file).toMatchObject({ state: 'queued', upload: 'stopped', rejectReason: 'referenceTaken' });
@@ -73,6 +87,10 @@ test('a reference that somebody else has used stops the file, until the user tak
     state: 'sent',
     reference: `${month}B`,
   });
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  const { memos } = await ask('get-healthnet-file', next);
+  expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
 });
 
 test('two doctors of a practice can’t send under one association', async () => {

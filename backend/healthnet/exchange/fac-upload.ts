@@ -27,10 +27,10 @@ export function facUpload({ db, doctor }: DoctorData, id: number): Sendable<null
 }
 
 interface FacRow {
-  id: number;
   name: string;
   reference: string;
-  content: Uint8Array;
+  /** In bytes. The content itself is large. */
+  size: number;
   send: string | null;
   final_at: string | null;
   last_piece_at: string | null;
@@ -38,5 +38,5 @@ interface FacRow {
 
 export const facRow = (db: Database, id: number): FacRow | undefined =>
   db.get<FacRow>`
-    SELECT id, name, reference, content, send, final_at, last_piece_at FROM cns_files
+    SELECT name, reference, length(content) AS size, send, final_at, last_piece_at FROM cns_files
     WHERE id = ${id} AND kind = 'FAC' AND direction = 'up' AND content IS NOT NULL`;

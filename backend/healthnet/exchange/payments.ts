@@ -4,50 +4,64 @@ import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { queryCnsMemos } from '../records/memos.ts';
+import { hasLeft } from './file-memos.ts';
 
 /** Brings what the CNS has paid for these memos in line with all its stored replies. */
 export function settlePayments({ db, doctor }: DoctorData, numbers: readonly number[]): void {
   const memos = queryCnsMemos(db, sql`number IN ${sql.list(numbers)}`);
-  const replies = repliesTo({ db, doctor }, numbers);
-  if (memos.length) announce('invoices', doctor);
-  for (const memo of memos) {
+  if (!memos.length) return;
+  const replies = repliesTo(db, numbers);
+  const changed = memos.flatMap((memo) => {
     const paid = paidLines(cnsLines(memo), replies.get(memo.number) ?? []);
-    for (const line of cnsLines(memo)) {
+    return cnsLines(memo).flatMap((line) => {
       const now = paid.get(line.id)!;
       const anomalies = JSON.stringify(now.anomalies);
-      if (now.paid === line.paid && anomalies === JSON.stringify(line.anomalies)) continue;
-      db.run`UPDATE cns_memo_lines SET paid = ${now.paid}, anomalies = ${anomalies} WHERE id = ${line.id}`;
-    }
-    db.run`UPDATE cns_memos SET updated_at = datetime('now') WHERE id = ${memo.id}`;
-    announce('healthnet', doctor, { patientId: memo.patientId });
+      const isSame = now.paid === line.paid && anomalies === JSON.stringify(line.anomalies);
+      return isSame ? [] : [[line.id, now.paid, anomalies]];
+    });
+  });
+  db.run`
+    UPDATE cns_memo_lines SET paid = now.value ->> 1, anomalies = now.value ->> 2
+    FROM json_each(${JSON.stringify(changed)}) AS now WHERE cns_memo_lines.id = now.value ->> 0`;
+  db.run`
+    UPDATE cns_memos SET updated_at = datetime('now') WHERE id IN ${sql.list(memos.map(({ id }) => id))}`;
+  announce('invoices', doctor);
+  for (const patientId of new Set(memos.map((memo) => memo.patientId))) {
+    announce('healthnet', doctor, { patientId });
   }
 }
 
-/** An answer counts only for the memos that its billing file carried; corrections name memos of any file. */
-function repliesTo({ db }: DoctorData, numbers: readonly number[]) {
+/** An answer counts only for the memos that its billing file carried; corrections, for those of any file. */
+function repliesTo(db: Database, numbers: readonly number[]) {
   const rows = db.all<Row>`
-    SELECT named.number, named.results, reply.id, reply.name, reply.reference,
-      ${sentDate(sql`reply`)} AS sentDate,
-      EXISTS (
-        SELECT 1 FROM cns_files AS fac JOIN cns_file_memos AS carried ON carried.file_id = fac.id
-        WHERE fac.kind = 'FAC' AND fac.reference = reply.reference AND carried.number = named.number) AS isCarried
+    SELECT named.number, named.results, reply.id, reply.name, reply.reference, ${sentDate(sql`reply`)} AS sentDate
     FROM cns_file_memos AS named JOIN cns_files AS reply ON reply.id = named.file_id
     WHERE reply.kind = 'RETFAC' AND reply.state <> 'error' AND named.number IN ${sql.list(numbers)}`;
+  const carried = groupBy(
+    db.all<{ number: number; reference: string }>`
+      SELECT number, reference FROM cns_file_memos JOIN cns_files AS fac ON fac.id = file_id
+      WHERE kind = 'FAC' AND ${hasLeft} AND number IN ${sql.list(numbers)}`,
+    ({ number }) => number,
+  );
   const replaced = replacedReplies(
     db,
     rows.map(({ id }) => id),
   );
   return groupBy(
-    rows.map((row): MemoReply & { number: number } => ({
-      number: row.number,
-      fileReference: row.reference,
-      sentDate: row.sentDate,
-      name: row.name,
-      isReplaced: replaced.has(row.id),
-      results: (JSON.parse(row.results) as InvoiceResult[]).filter(
-        ({ kind }) => kind !== 'result' || row.isCarried === 1,
-      ),
-    })),
+    rows.map((row): MemoReply & { number: number } => {
+      const files = carried.get(row.number) ?? [];
+      const isAnswered = files.some(({ reference }) => reference === row.reference);
+      return {
+        number: row.number,
+        fileReference: row.reference,
+        sentDate: row.sentDate,
+        name: row.name,
+        isReplaced: replaced.has(row.id),
+        results: (JSON.parse(row.results) as InvoiceResult[]).filter(({ kind }) =>
+          kind === 'result' ? isAnswered : files.length,
+        ),
+      };
+    }),
     ({ number }) => number,
   );
 }
@@ -74,5 +88,4 @@ interface Row {
   name: string;
   reference: string;
   sentDate: string | null;
-  isCarried: number;
 }

@@ -59,6 +59,31 @@ test('a reply to a file that was marked as rejected takes its memos back from th
   expect(cns.problems).toEqual([]);
 });
 
+test('a late reply names the memos that have lost a session since their file was marked as rejected', async () => {
+  const { ask, cns, billed } = await exchangePractice();
+  const { id, number, lines } = await billed(1);
+  await billed(2);
+  const { fileId } = await ask('send-healthnet-billing');
+  await ask('reject-healthnet-billing', { id: fileId });
+  await ask('edit-healthnet-memo', { id, keepLineIds: [lines[0]!.id] });
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  const { file, memos } = await ask('get-healthnet-file', { fileId });
+  expect([file.extras?.sentTwice, memos.length]).toEqual([[number], 2]);
+});
+
+test('a memo that is filed away leaves the billing file that waits', async () => {
+  const { ask, db, server, cns, billed } = await exchangePractice();
+  const [filed] = [await billed(1), await billed(2)];
+  db.run`UPDATE healthnet_connections SET trusted_key = 'other'`;
+  await ask('send-healthnet-billing');
+  await ask('class-healthnet-memo', { id: filed.id, classed: true });
+  await ask('test-healthnet-connection', { trustedKey: server.key });
+  await ask('run-healthnet-exchange');
+  cns.answerAll();
+  expect([...cns.paid.keys()]).toEqual(['2-1', '2-2']);
+});
+
 test('replies to others and files that are no replies are left alone, and hold up no reply', async () => {
   const { ask, cns, billed, db } = await exchangePractice();
   const memo = await billed(1);

@@ -123,11 +123,11 @@ async function settleEarlierUpload(here: DoctorData, id: number, onServer: reado
   const fac = facRow(here.db, id);
   if (!fac?.send) return 'open';
   const found = onServer.find(({ name }) => name === fac.name);
-  if (found?.size === fac.content.length) {
+  if (found?.size === fac.size) {
     await settleSend(here, facUpload(here, id), true);
     return 'arrived';
   }
-  const isIncomplete = found ? found.size < fac.content.length : !fac.last_piece_at;
+  const isIncomplete = found ? found.size < fac.size : !fac.last_piece_at;
   if (!isIncomplete) return 'unknown';
   await settleSend(here, facUpload(here, id), false);
   return 'open';
@@ -168,7 +168,8 @@ function isReferenceTaken(db: Database, reference: string, onServer: readonly Se
 
 async function uploadFac(here: DoctorData, transport: HealthNetTransport, id: number): Promise<void> {
   const { db } = here;
-  const { name, content } = facRow(db, id)!;
+  const { name, content } = db.get<{ name: string; content: Uint8Array }>`
+    SELECT name, content FROM cns_files WHERE id = ${id}`!;
   const { outcome, ...rest } = await sendOnce(here, facUpload(here, id), {
     requestId: randomUUID(),
     payload: null,

@@ -29,7 +29,7 @@ export function FileCorrections({ file: { extras } }: { file: HealthNetFile }) {
         <Alert color="yellow">
           {t(
             'healthNet.files.sentTwice',
-            'Ces mémoires avaient déjà été renvoyés dans un autre décompte avant cette réponse : {{numbers}}. Voyez avec la CNS lequel elle garde.',
+            'Ces mémoires ont été renvoyés, modifiés ou supprimés avant cette réponse : {{numbers}}. Voyez avec la CNS quelles séances elle a payées avant de les facturer à nouveau.',
             { numbers: extras.sentTwice.join(', ') },
           )}
         </Alert>
