@@ -72,13 +72,13 @@ export const fillControls = extensionPoint<Slot<FillControlProps>>();
 
 export interface FillControlProps {
   target: FillTarget;
-  /** In the block's corner, in a row of buttons, or beside a row of fields. */
-  placement: 'corner' | 'row' | 'side';
   /** The button's title. */
   title: string;
+  /** Shows the title on the button, where there is room. */
+  isLabelled?: boolean;
 }
 
-/** A block that can be filled. It writes through its own store, as if the doctor had typed. */
+/** A block that can be filled. It writes through its own store, as if the doctor had typed, also while it is hidden. */
 export interface FillTarget {
   patientId: number;
   /** Names the block within the patient's record, such as "field:4" or "medicines". */
@@ -86,6 +86,11 @@ export interface FillTarget {
   slot: FillSlot;
   /** The doctor's instruction that applies: "medicines", "antecedents", or the id of a consultation type. */
   place: string;
+  /**
+   * What the block belongs to: a value that changes once the visit or prescription is saved, or the form closed. An
+   * answer to what was asked before must not land in the next one.
+   */
+  owner(): unknown;
   /** The content as the model reads it, and a copy for `apply` to compare with. */
   read(): { text: string; snapshot: unknown };
   apply(answer: FillAnswer, snapshot: unknown): FillOutcome;
@@ -100,6 +105,8 @@ export interface FillOutcome {
   applied?: unknown;
   /** Takes back only what the fill wrote. */
   undo?(): void;
+  /** False once the user has changed what the fill wrote. The note then goes. */
+  holds?(): boolean;
 }
 
 export interface HistoryAction {

@@ -5,6 +5,12 @@ export const CHRONIC_TREATMENT_TYPE = 2;
 
 export const ALLERGIES_TYPE = 3;
 
+/** The types that a dictation can fill, each with the name of its place in the doctor's instructions. */
+export const fillPlaces: Readonly<Record<number, 'allergies' | 'antecedents'>> = {
+  [ALLERGIES_TYPE]: 'allergies',
+  4: 'antecedents',
+};
+
 export interface FixedDataType {
   id: number;
   name: string;

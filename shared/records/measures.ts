@@ -9,20 +9,22 @@ interface Measure {
   /** The name by which a layout item chooses the measure. */
   layoutKey: MeasurementKey;
   unit: string;
+  /** For a language model. */
+  meaning: string;
 }
 
 /** The ten measures of a visit, in the order in which they are stored and listed. */
 export const measures = [
-  { key: 'sys', layoutKey: 'bloodPressureSystolic', unit: 'mmHg' },
-  { key: 'dia', layoutKey: 'bloodPressureDiastolic', unit: 'mmHg' },
-  { key: 'pou', layoutKey: 'pulse', unit: '/min' },
-  { key: 'temp', layoutKey: 'temperature', unit: '°C' },
-  { key: 'spo2', layoutKey: 'oxygenSaturation', unit: '%' },
-  { key: 'waist', layoutKey: 'waistCircumference', unit: 'cm' },
-  { key: 'tai', layoutKey: 'height', unit: 'cm' },
-  { key: 'head', layoutKey: 'headCircumference', unit: 'cm' },
-  { key: 'poi', layoutKey: 'weight', unit: 'kg' },
-  { key: 'imc', layoutKey: 'bmi', unit: 'kg/m²' },
+  { key: 'sys', layoutKey: 'bloodPressureSystolic', unit: 'mmHg', meaning: 'systolic blood pressure' },
+  { key: 'dia', layoutKey: 'bloodPressureDiastolic', unit: 'mmHg', meaning: 'diastolic blood pressure' },
+  { key: 'pou', layoutKey: 'pulse', unit: '/min', meaning: 'pulse' },
+  { key: 'temp', layoutKey: 'temperature', unit: '°C', meaning: 'body temperature' },
+  { key: 'spo2', layoutKey: 'oxygenSaturation', unit: '%', meaning: 'oxygen saturation' },
+  { key: 'waist', layoutKey: 'waistCircumference', unit: 'cm', meaning: 'waist circumference' },
+  { key: 'tai', layoutKey: 'height', unit: 'cm', meaning: 'height' },
+  { key: 'head', layoutKey: 'headCircumference', unit: 'cm', meaning: 'head circumference' },
+  { key: 'poi', layoutKey: 'weight', unit: 'kg', meaning: 'weight' },
+  { key: 'imc', layoutKey: 'bmi', unit: 'kg/m²', meaning: 'body mass index' },
 ] as const satisfies readonly Measure[];
 
 export type MeasureKey = (typeof measures)[number]['key'];

@@ -1,4 +1,4 @@
-import { Alert, Badge, Button, Text } from '@mantine/core';
+import { Alert, Badge, Button, Group, Text } from '@mantine/core';
 import { useDebouncedValue, useElementSize } from '@mantine/hooks';
 import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -13,7 +13,9 @@ import { loadPage } from '#shared/documents/pages/render.ts';
 import type { RowOf } from '#shared/documents/pages/row-of.ts';
 import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { fillControls } from '../../record/extension-points.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { Form } from '../../ui/form.tsx';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed, Loading } from '../../ui/states.tsx';
@@ -24,6 +26,7 @@ import { useRendered } from '../print/use-rendered.ts';
 import { ActChoice } from './act-choice.tsx';
 import { useActs } from './acts.ts';
 import { FieldList } from './field-list.tsx';
+import { formTarget } from './fill.ts';
 import classes from './form.module.css';
 import { SectionMenu } from './section-menu.tsx';
 import { useRecordForm } from './use-record-form.ts';
@@ -107,6 +110,9 @@ function DocumentForm({ form, page, context, props }: Props) {
   }, [attempts]);
 
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
+  const { label } = screenOf[form.kind];
+  const title = form.title ?? t(label.key, label.french);
+  const target = formTarget(form, draft.live, { patientId: props.patientId, title });
   const notice = form.notice?.(context.patient);
   const cutNames = useMemo(() => page.identityTooLong?.(context) ?? [], [page, context]);
   const warning = form.warning?.(state, context);
@@ -160,6 +166,18 @@ function DocumentForm({ form, page, context, props }: Props) {
             <Alert color="orange">{say({ text: warning })}</Alert>
           </div>
         )}
+        {hasFields && !ticked && target && (
+          <Group justify="end" mb="md">
+            <Slots
+              point={fillControls}
+              props={{
+                target,
+                title: t('aiDictation.fill.title', 'Remplir d’après la dictée'),
+                isLabelled: true,
+              }}
+            />
+          </Group>
+        )}
         {isReading && <Loading />}
         {hasFields && acts && listed && ticked && (
           <ActChoice list={acts} {...{ listed, cards, ticked, setTicked }} onCancel={props.cancel} />
@@ -182,7 +200,11 @@ function DocumentForm({ form, page, context, props }: Props) {
             }
           >
             <UnmatchedTexts value={draft.unmatched}>
-              <FieldList fields={form.fields} {...{ state, change, problems, tooLong }} />
+              <FieldList
+                fields={form.fields}
+                {...{ state, change, problems, tooLong }}
+                filled={draft.filled}
+              />
             </UnmatchedTexts>
             {missing.length > 0 && (
               <Text size="xs" c={attempts ? 'var(--mantine-color-error)' : 'dimmed'} role="status">

@@ -16,6 +16,8 @@ interface Props {
   problems: readonly Problem[];
   /** The fields whose text doesn't fit on the page, by their names in the body. */
   tooLong: readonly string[];
+  /** The fields that hold what was dictated, which the user should check. */
+  filled?: readonly string[];
   /** Inside a list, the path of the item: "medicaments.0.". */
   path?: string;
 }
@@ -23,7 +25,7 @@ interface Props {
 /** Draws a form's fields in a grid. */
 export function FieldList({ fields, ...props }: Props & { fields: readonly Field[] }) {
   const { t } = useTranslation();
-  const { state, problems, tooLong, path = '' } = props;
+  const { state, problems, tooLong, filled, path = '' } = props;
   const change = useCallbackRef(props.change);
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const shown = fields.filter(({ type, shownIf }) => type !== 'hidden' && (!shownIf || shownIf(state)));
@@ -32,7 +34,10 @@ export function FieldList({ fields, ...props }: Props & { fields: readonly Field
       {shown.map((field, index) => {
         const { name, sentAs = name, type } = field;
         const note = field.note?.(state);
-        const place = { field, path, followsHalf: !!shown[index - 1]?.isHalf, note: note && say(note) };
+        const place = {
+          ...{ field, path, followsHalf: !!shown[index - 1]?.isHalf, note: note && say(note) },
+          isFilled: filled?.includes(name),
+        };
         if (field.item) {
           return (
             <Cell key={name} {...place}>
@@ -65,6 +70,7 @@ interface Place {
   path: string;
   followsHalf: boolean;
   note: string | undefined;
+  isFilled: boolean | undefined;
 }
 
 /** Memoised, so that a key redraws one field and not the hundreds of a long form. */
@@ -77,7 +83,7 @@ const ControlCell = memo(function ControlCell(props: Place & ComponentProps<type
 });
 
 /** A field's place in the grid, with its heading and its note. */
-function Cell({ field, path, followsHalf, note, children }: Place & { children: ReactNode }) {
+function Cell({ field, path, followsHalf, note, isFilled, children }: Place & { children: ReactNode }) {
   const { t } = useTranslation();
   const { name, type, heading } = field;
   return (
@@ -87,6 +93,7 @@ function Cell({ field, path, followsHalf, note, children }: Place & { children: 
         data-type={type}
         data-half={field.isHalf || followsHalf || undefined}
         data-share={field.share}
+        data-ai-filled={isFilled || undefined}
         data-nested={(field.isNested && !followsHalf) || undefined}
       >
         {children}

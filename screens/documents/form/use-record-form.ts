@@ -14,6 +14,8 @@ import { operationNames } from '../operation-names.ts';
 
 interface Draft {
   state: FormState;
+  /** What the last fill has put in. */
+  filled?: FormState;
   /** In a form of acts: the codes that are ticked, while the user chooses among the acts. */
   ticked?: string[];
   /** What search fields hold without having found it. */
@@ -50,7 +52,8 @@ export function useRecordForm(
     }
   }, [form, context, now, source, isUpdate]);
 
-  const draft = (props.draft as Draft | undefined) ?? { state: opened.state };
+  const draftOf = (typed: unknown): Draft => (typed as Draft | undefined) ?? { state: opened.state };
+  const draft = draftOf(props.draft);
   const { state } = draft;
   const moment = isUpdate ? lastRead?.created_at : undefined;
   const written = useMemo(
@@ -113,6 +116,11 @@ export function useRecordForm(
     );
   }
 
+  const change = (changes: FormState, { state, ...draft }: Draft) => {
+    const next = { ...state, ...changes };
+    setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
+  };
+
   const error = loadError();
   return {
     state,
@@ -123,9 +131,16 @@ export function useRecordForm(
     loadError: error,
     reload: stored.error ? stored.refetch : undefined,
     canSave: form.fields.length > 0 && (!isUpdate || (!!source && !error)),
-    change(changes: FormState) {
-      const next = { ...state, ...changes };
-      setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
+    change: (changes: FormState) => change(changes, draft),
+    /** The fields that still hold what the last fill has put in. */
+    filled: Object.keys(draft.filled ?? {}).filter((name) => draft.filled![name] === state[name]),
+    /** For a fill, which may come while the form is off the screen. */
+    live: {
+      empty: opened.state,
+      owner: () => props.entry()?.instance,
+      read: () => draftOf(props.entry()?.draft).state,
+      fill: (changes: FormState, filled: FormState = {}) =>
+        change(changes, { ...draftOf(props.entry()?.draft), filled }),
     },
     unmatched: {
       texts: draft.unmatched ?? {},

@@ -7,9 +7,12 @@ import { fold } from '#shared/text.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useComposer } from '../../prescriptions/composer/store.ts';
+import { fillControls } from '../../record/extension-points.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import classes from './analyses-picker.module.css';
-import { becomesRequest, type Category, catalogue, type Entry, type GroupKey, groups } from './catalogue.ts';
+import { type Category, catalogue, type Entry, type GroupKey, groups } from './catalogue.ts';
+import { analysesTarget, isTicked, tick, untick } from './ticks.ts';
 
 const NARROW_BELOW = 620;
 
@@ -41,6 +44,17 @@ export function AnalysesPicker({ patientId }: RecordFormProps) {
     setExpanded(!(isNarrow && isOpen(category)));
     choose(category.key);
     setSearch('');
+  }
+  function showFirst(textLines: readonly string[]) {
+    const isAdded = ({ textLine }: Entry) => textLines.includes(textLine);
+    const category = catalogue.find(({ entries }) => entries.some(isAdded));
+    if (!category) return;
+    setGroup('all');
+    setExpanded(true);
+    choose(category.key);
+    setSearch('');
+    const first = category.entries.find(isAdded)!;
+    requestAnimationFrame(() => document.getElementById(first.id)?.scrollIntoView({ block: 'nearest' }));
   }
   function onSearchKey(event: KeyboardEvent) {
     const [first] = entriesIn(group);
@@ -118,17 +132,28 @@ export function AnalysesPicker({ patientId }: RecordFormProps) {
   const searchLabel = t('analysesPicker.search', 'Chercher une analyse');
   return (
     <div ref={ref} className={classes.picker}>
-      <TextInput
-        autoFocus
-        data-autofocus
-        data-mantine-stop-propagation={search ? true : undefined}
-        aria-label={searchLabel}
-        placeholder={searchLabel}
-        leftSection={<IconSearch size={16} />}
-        value={search}
-        onChange={(event) => setSearch(event.currentTarget.value)}
-        onKeyDown={onSearchKey}
-      />
+      <Group gap="xs" wrap="nowrap">
+        <TextInput
+          flex={1}
+          autoFocus
+          data-autofocus
+          data-mantine-stop-propagation={search ? true : undefined}
+          aria-label={searchLabel}
+          placeholder={searchLabel}
+          leftSection={<IconSearch size={16} />}
+          value={search}
+          onChange={(event) => setSearch(event.currentTarget.value)}
+          onKeyDown={onSearchKey}
+        />
+        <Slots
+          point={fillControls}
+          props={{
+            target: ticks.target(showFirst),
+            title: t('aiDictation.fill.labsTitle', 'Cocher d’après la dictée'),
+            isLabelled: true,
+          }}
+        />
+      </Group>
       {isNarrow ? (
         <div className={classes.scroller}>
           {groupButtons}
@@ -160,19 +185,23 @@ export function AnalysesPicker({ patientId }: RecordFormProps) {
 
 function useTicks(patientId: number) {
   const composer = useComposer(patientId);
-  const lines = useSlice(composer, ({ textLines }) => textLines).map(({ line_text }) => line_text);
-  const has = ({ textLine }: Entry) => lines.some((line) => line.trim() === textLine);
+  useSlice(composer, ({ textLines }) => textLines);
+  const [filled, setFilled] = useState<readonly string[]>([]);
   return {
-    has,
-    set(entry: Entry, isTicked: boolean) {
-      if (isTicked === has(entry)) return;
-      const text = isTicked
-        ? [composer.text.trimEnd(), entry.textLine].filter(Boolean).join('\n')
-        : lines.filter((line) => line.trim() !== entry.textLine).join('\n');
-      const isRequest = isTicked && becomesRequest(lines, composer.state.isLetter);
-      composer.setText(text);
-      composer.set({ tab: 'text', ...(isRequest && { isAnalys: true }) });
+    has: (entry: Entry) => isTicked(composer, entry),
+    isFilled: ({ textLine }: Entry) => filled.includes(textLine),
+    set(entry: Entry, isOn: boolean) {
+      if (isOn === isTicked(composer, entry)) return;
+      (isOn ? tick : untick)(composer, [entry.textLine]);
+      composer.set({ tab: 'text' });
+      setFilled(filled.filter((line) => line !== entry.textLine));
     },
+    /** The dictation ticks through it. `show` gets the lines that it has added. */
+    target: (show: (textLines: string[]) => void) =>
+      analysesTarget(composer, (added) => {
+        setFilled([...filled, ...added]);
+        show(added);
+      }),
   };
 }
 
@@ -212,6 +241,8 @@ function Entries({ category, ticks }: { category: Category; ticks: ReturnType<ty
       {category.entries.map((entry) => (
         <Checkbox
           key={entry.id}
+          id={entry.id}
+          data-ai-filled={(ticks.has(entry) && ticks.isFilled(entry)) || undefined}
           py={5}
           styles={{ labelWrapper: { flex: 1 } }}
           checked={ticks.has(entry)}

@@ -7,13 +7,15 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { shownComposerTabs } from '#shared/records/layout/history-actions.ts';
 import { useSlice } from '../../data/observable.ts';
-import { type BlockProps, historyActions } from '../../record/extension-points.ts';
+import { type BlockProps, fillControls, historyActions } from '../../record/extension-points.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
-import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
+import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
 import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { type ComposerTab, composerTabs } from '../extension-points.ts';
+import { useDrugSearch } from '../lines/use-search.ts';
 import classes from './composer.module.css';
+import { medicinesTarget, textTarget } from './fill.ts';
 import { type Composer, useComposer } from './store.ts';
 
 /** Where prescriptions are written. F8 goes there, and again to the next tab; Ctrl+P prints. */
@@ -100,6 +102,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
             labelOf(current)
           )}
         </h2>
+        <ComposerFill composer={composer} tab={current.key} />
         <Button
           variant="default"
           size="compact-sm"
@@ -131,6 +134,21 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
       )}
     </div>
   );
+}
+
+/** Fills the medicines or the text from what was dictated. Analyses are ticked in their own picker. */
+function ComposerFill({ composer, tab }: { composer: Composer; tab: ComposerTab['key'] }) {
+  const { t } = useTranslation();
+  const drugs = useDrugSearch();
+  if (tab === 'analyses') return null;
+  const [target, title] =
+    tab === 'text'
+      ? [textTarget(composer), t('aiDictation.fill.textTitle', 'Continuer le texte d’après la dictée')]
+      : [
+          medicinesTarget(composer, drugs),
+          t('aiDictation.fill.medicinesTitle', 'Ajouter les médicaments d’après la dictée'),
+        ];
+  return <Slots key={target.key} point={fillControls} props={{ target, title }} />;
 }
 
 /** Reads the drafts when the record opens and after each change of it, and stores them on every way out. */

@@ -13,7 +13,11 @@ import { isRetryable } from '../../record/store/record-store.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
 
 /** `tmp` marks the line that is being typed, which is the last one. */
-export type EditedBlock = MedicationBlock & { tmp?: boolean };
+export type EditedBlock = MedicationBlock & {
+  tmp?: boolean;
+  /** The products that a dictated medicine can be. */
+  aiAlternatives?: readonly MedicationBlock[];
+};
 
 const tabs = ['medications', 'text', 'analyses'] as const;
 type Tab = (typeof tabs)[number];
@@ -81,6 +85,11 @@ export class Composer extends Observable<ComposerState> {
     const now = draftsOf(this.state);
     for (const tab of tabs)
       if (before[draftTypes[tab]] && !now[draftTypes[tab]]) this.#keys[tab] = new RequestKey();
+  }
+
+  /** Another object for each prescription that the tab holds. */
+  keyOf(tab: Tab): object {
+    return this.#keys[tab];
   }
 
   get text(): string {

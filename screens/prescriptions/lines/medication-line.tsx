@@ -1,7 +1,9 @@
-import { ActionIcon, CloseButton, Combobox, useCombobox } from '@mantine/core';
+import { ActionIcon, Anchor, CloseButton, Combobox, Menu, useCombobox } from '@mantine/core';
+import { IconCheck } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
 import type { EditedBlock } from '../composer/store.ts';
@@ -135,6 +137,9 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           }}
         />
       )}
+      {block.aiAlternatives?.some(({ line1 }) => line1 !== name) && (
+        <Alternatives block={block} onPick={(product) => onChange({ ...block, ...product })} />
+      )}
       {wasInInstructions && block.medicationId && (
         <PinnedInstructionButton
           key={block.medicationId}
@@ -159,5 +164,35 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
         />
       )}
     </div>
+  );
+}
+
+/** The products that a dictated medicine can be. */
+function Alternatives({ block, onPick }: { block: EditedBlock; onPick(product: MedicationBlock): void }) {
+  const { t } = useTranslation();
+  const products = block.aiAlternatives ?? [];
+  return (
+    <Menu position="bottom-start">
+      <Menu.Target>
+        <Anchor component="button" type="button" size="xs" className={classes.alternatives}>
+          {t('aiDictation.composer.products', {
+            count: products.length,
+            defaultValue_one: '{{count}} produit possible',
+            defaultValue_other: '{{count}} produits possibles',
+          })}
+        </Anchor>
+      </Menu.Target>
+      <Menu.Dropdown mah="16rem" style={{ overflowY: 'auto' }}>
+        {products.map((product) => (
+          <Menu.Item
+            key={product.line1}
+            rightSection={product.line1 === block.line1 && <IconCheck size={14} />}
+            onClick={() => onPick(product)}
+          >
+            {product.line1}
+          </Menu.Item>
+        ))}
+      </Menu.Dropdown>
+    </Menu>
   );
 }

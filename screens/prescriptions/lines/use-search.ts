@@ -25,5 +25,5 @@ export function useDrugSearch() {
     indexes.set(data, index);
     return (name: string) => index(name, threshold);
   }, [data, threshold]);
-  return { search, error: drugs.error, retry: drugs.refetch };
+  return { drugs: data, search, error: drugs.error, retry: drugs.refetch };
 }

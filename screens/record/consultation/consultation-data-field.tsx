@@ -1,8 +1,12 @@
 import { useEffect, useId } from 'react';
+import { useTranslation } from 'react-i18next';
 import type { ConsultationDataType } from '#shared/records/consultations.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useRequest } from '../../data/operations.ts';
-import type { BlockProps } from '../extension-points.ts';
+import { Slots } from '../../shell/extensions.tsx';
+import { type BlockProps, fillControls } from '../extension-points.ts';
+import { fillMeasures, measureFields } from '../fill/fill-measures.ts';
+import { fillText } from '../fill/fill-text.ts';
 import { Block } from '../page/block.tsx';
 import { consultationTypeOf } from '../page/item-types.ts';
 import { useBmiFormula, useRecordData, useRecordStore } from '../store/record.ts';
@@ -20,6 +24,7 @@ export function ConsultationBlock(props: BlockProps) {
 }
 
 function ConsultationDataField({ patientId, item, type }: BlockProps & { type: ConsultationDataType }) {
+  const { t } = useTranslation();
   const id = useId();
   const request = useRequest();
   const bmiFormula = useBmiFormula();
@@ -36,9 +41,23 @@ function ConsultationDataField({ patientId, item, type }: BlockProps & { type: C
   }, [id]);
 
   const look = { title: type.name, titleColor: item.titleColor };
+  const read = () => visit.state.texts[type.id] ?? '';
+  const target = {
+    ...{ patientId, key: `field:${type.id}`, place: String(type.id), owner: () => visit.key },
+    ...(type.is_health_parameters
+      ? {
+          slot: { kind: 'measurements' as const, name: type.name, fields: measureFields() },
+          ...fillMeasures(read, events.onChange, bmiFormula),
+        }
+      : { slot: { kind: 'text' as const, name: type.name }, ...fillText(read, events.onChange) }),
+  };
+  const title = type.is_health_parameters
+    ? t('aiDictation.fill.measuresTitle', 'Remplir les mesures d’après la dictée')
+    : t('aiDictation.fill.title', 'Remplir d’après la dictée');
+  const fill = !type.is_icd10 && <Slots point={fillControls} props={{ target, title }} />;
   if (type.is_health_parameters) {
     return (
-      <Block {...look}>
+      <Block {...look} actions={fill}>
         <MeasuresField
           text={text}
           measurementKeys={item.measurementKeys}
@@ -50,7 +69,7 @@ function ConsultationDataField({ patientId, item, type }: BlockProps & { type: C
   }
   const loadTemplates = () => request('get-consultation-data-templates-by-type', { typeId: type.id });
   return (
-    <Block {...look} inputId={id}>
+    <Block {...look} inputId={id} actions={fill}>
       {type.is_icd10 ? (
         <Icd10Combobox id={id} value={text} {...events} />
       ) : (

@@ -3,10 +3,17 @@ import { IconCheck, IconHistory, IconPlus } from '@tabler/icons-react';
 import { type ReactNode, useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
-import { ALLERGIES_TYPE, CHRONIC_TREATMENT_TYPE, type FixedDataType } from '#shared/records/fixed-data.ts';
+import {
+  ALLERGIES_TYPE,
+  CHRONIC_TREATMENT_TYPE,
+  type FixedDataType,
+  fillPlaces,
+} from '#shared/records/fixed-data.ts';
 import { useSlice } from '../../data/observable.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { ConsultationTextField } from '../consultation/text-field.tsx';
-import type { BlockProps } from '../extension-points.ts';
+import { type BlockProps, fillControls } from '../extension-points.ts';
+import { fillText } from '../fill/fill-text.ts';
 import { Block } from '../page/block.tsx';
 import { fixedDataTypeOf } from '../page/item-types.ts';
 import { ReadFailure } from '../page/read-failure.tsx';
@@ -48,8 +55,27 @@ function FixedDataField(props: BlockProps & { type: FixedDataType; record: Patie
   // A failure shows in the field's status.
   const save = () => fixed.save(type.id).catch(() => {});
 
+  const place = fillPlaces[type.id];
+  const fill = (filled: string) => {
+    fixed.setText(type.id, filled);
+    // Otherwise it is saved when it is left.
+    if (document.activeElement?.id !== id) void save();
+  };
+  const target = place && {
+    ...{ patientId, key: `fixed:${type.id}`, place, owner: () => null },
+    ...{
+      slot: { kind: 'text' as const, name: type.name },
+      ...fillText(() => fixed.field(type.id).text, fill),
+    },
+  };
   const actions = (
     <>
+      {target && (
+        <Slots
+          point={fillControls}
+          props={{ target, title: t('aiDictation.fill.title', 'Remplir d’après la dictée') }}
+        />
+      )}
       {status === 'saving' && <Loader size={14} />}
       {status === 'saved' && (
         <IconCheck

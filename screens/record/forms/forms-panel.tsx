@@ -52,7 +52,10 @@ function FormHost({ patientId, form, entry }: Props & { entry: PatientFormEntry 
   const cancel = async () => (!forms.hasDraft(form) || (await askToGiveUp())) && close();
   const setDraft = (typed: unknown) => forms.setDraft(form, instance, typed);
   const content = (
-    <SlotContent slot={form} props={{ ...opening, patientId, draft, setDraft, close, cancel }} />
+    <SlotContent
+      slot={form}
+      props={{ ...opening, patientId, draft, setDraft, close, cancel, entry: () => forms.entryOf(form) }}
+    />
   );
   const title = t(form.label.key, form.label.french);
   const toggle = !form.isAlwaysPanel && <ModeToggle {...{ form, config, save }} />;

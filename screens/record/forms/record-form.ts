@@ -30,6 +30,8 @@ export interface RecordFormProps extends FormOpening {
   draft: unknown;
   /** Takes JSON, or undefined while nothing is unsaved. */
   setDraft(draft: unknown): void;
+  /** Reads the draft and the opening that it belongs to, also while the form is off the screen. Undefined once closed. */
+  entry(): { instance: string; draft?: unknown } | undefined;
   /** Closes without a question, after a save. */
   close(): void;
   /** Closes, and asks first if there is a draft. */

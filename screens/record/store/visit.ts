@@ -20,6 +20,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   /** The fields that were typed in since the record was opened in this window. */
   readonly #typed = new Set<number>();
   #saving: Promise<boolean> | null = null;
+  #key = {};
 
   constructor(services: VisitServices) {
     super({ texts: {}, isSaving: false });
@@ -40,6 +41,11 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return this.#typed.size > 0 && hasText(this.state.texts);
   }
 
+  /** Another object for each visit. */
+  get key(): object {
+    return this.#key;
+  }
+
   /**
    * Takes the drafts that were just read. All workstations share them: one may have written on, or saved them as a
    * visit. What is not stored yet stays.
@@ -47,7 +53,10 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   receive(stored: Texts): void {
     const news = this.drafts.receive(stored);
     for (const typeId of typeIdsOf(news)) this.#typed.delete(typeId);
-    this.update({ texts: { ...this.state.texts, ...news } });
+    const texts = { ...this.state.texts, ...news };
+    // It was saved at another workstation.
+    if (hasText(this.state.texts) && !hasText(texts)) this.#key = {};
+    this.update({ texts });
   }
 
   /** The page was left. The drafts are stored, and any workstation may carry on with them. */
@@ -90,6 +99,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     if (hasText(saved)) {
       await this.#services.addConsultation(saved);
       this.drafts.setStored(rest(this.drafts.state.stored));
+      this.#key = {};
     }
     // What was typed while the request ran, here or elsewhere, is not part of that consultation.
     this.update({ texts: rest(this.state.texts) });

@@ -20,8 +20,6 @@ export interface FormDef {
   write?(state: FormState): Record<string, unknown>;
   /** Returns further changes that follow from the user's change. */
   derive?(next: FormState, previous: FormState): FormState;
-  /** Returns further changes that follow from a fill through the field schema. */
-  afterFill?(state: FormState): FormState;
   /** What keeps the form from being printed, besides empty required fields and the fields' formats. */
   problems?(state: FormState): Problem[];
   /** A warning above the fields. It blocks nothing. */

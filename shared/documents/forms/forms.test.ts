@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
+import { fillSlot } from '../../ai/fill.ts';
 import { missingNursingActFields } from '../kinds/acts/form.ts';
-import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
+import { type DocumentKind, documentKinds, typesOf } from '../kinds/kinds.ts';
 import { layoutOf, rowOf } from '../pages/row-of.ts';
 import { formFieldSchema } from './field-schema.ts';
 import { activeState, emptyState, problemsOf } from './field-values.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
 import { readState, writeBody } from './form-state.ts';
-import { loadForm } from './load-form.ts';
+import { formOfType, loadForm } from './load-form.ts';
 
 const context = { now: new Date(2026, 2, 4, 23, 50) };
 const kinds = Object.keys(documentKinds) as DocumentKind[];
@@ -195,20 +196,53 @@ test('the Schengen validity follows the journey, up to its limit, until it is se
   expect(form.derive!({ ...byHand, voyageFin: '2026-03-20' }, byHand)).toEqual({});
 });
 
-test.each<[DocumentKind, Record<string, unknown>, FormState]>([
-  ['certTravail', { incident_date: '2026-03-01' }, { accidentDate: '2026-03-01', isAccident: true }],
-  ['certScolaire', { other: 'Piscine' }, { other: 'Piscine', isOtherActive: true }],
-  [
-    'certDriving',
-    { categorie_permis_c: 1, restriction_aucune: 0 },
-    { categoriePermisC: true, restrictionAucune: false },
-  ],
-  ['certForeigner', { stay_purpose_health: 'not_exempt' }, { stayPurposeHealth: 'not_exempt' }],
-  ['certCureMondorf', { cureRhumatismes: true }, { cureRhumatismes: true }],
-])('a fill of %s through its schema changes only what it names', async (kind, record, changes) => {
-  const { form, state } = await open(kind);
+test('each field of each form can be filled alone, with what reveals it, unless several ways lead there', async () => {
+  const hidden: string[] = [];
+  for (const kind of kinds) {
+    for (const type of typesOf(kind)?.keys ?? ['']) {
+      const form = formOfType(await loadForm(kind), type);
+      const schema = formFieldSchema(form);
+      const empty = emptyState(form.fields, context);
+      if (schema.fields.length) fillSlot.parse({ kind: 'form', name: kind, fields: schema.fields });
+      for (const { key, type, values = [] } of schema.fields) {
+        const before = schema.toRecord(empty)[key];
+        const samples = {
+          date: '2026-01-03',
+          boolean: !before,
+          enum: values.find((each) => each !== before),
+        };
+        const value = { ...samples, text: 'Zoé', number: 1 }[type];
+        const { changes } = schema.fill({ [key]: value }, empty, empty);
+        const filled = { ...empty, ...changes };
+        const after = schema.toRecord({ ...filled, ...form.derive?.(filled, empty) });
+        if (after[key] !== value) hidden.push(`${kind} ${key}`);
+      }
+    }
+  }
+  expect(hidden).toEqual([
+    'certScolaire from_date',
+    'certScolaire to_date',
+    'declarationsSoinsPalliatifs lieuNom',
+    'declarationsSoinsPalliatifs lieuAdresse',
+  ]);
+});
+
+test('a fill keeps what the user has set, and says what it had to leave out', async () => {
+  const { form, state: empty } = await open('certDriving');
   const schema = formFieldSchema(form);
-  const next = schema.fromRecord(record, state);
-  expect(next).toEqual({ ...state, ...changes });
-  expect(schema.toRecord(next)).toMatchObject(record);
+  const typed = { ...empty, profession: 'Chauffeur', poids: '80' };
+  const said = {
+    profession: 'Maçon',
+    poids: '80',
+    diabete_traitement: 'Metformine',
+    restriction_aucune: false,
+  };
+  expect(schema.fill(said, typed, empty)).toEqual({
+    changes: { diabete: true, diabeteTraitement: 'Metformine', restrictionAucune: false },
+    kept: 1,
+    hidden: [],
+  });
+  const school = await open('certScolaire');
+  const filled = formFieldSchema(school.form).fill({ from_date: '2026-03-01' }, school.state, school.state);
+  expect(filled).toMatchObject({ changes: {}, hidden: [{ french: expect.any(String) }] });
 });

@@ -2,7 +2,7 @@ import { type Text, text } from '../../../screen-text.ts';
 import { nested } from '../../forms/field-values.ts';
 import { expiry, flag, line } from '../../forms/fields.ts';
 import type { Field, FormDef } from '../../forms/form-def.ts';
-import { accident, prescribedOn, remarks, tickAccident } from '../../forms/prescription-fields.ts';
+import { accident, prescribedOn, remarks } from '../../forms/prescription-fields.ts';
 import { objectOf } from '../../pages/values.ts';
 
 const values = Object.entries({
@@ -53,5 +53,4 @@ export const form: FormDef = {
   ],
   unpack: (row) => objectOf(row.data),
   write: ({ dateExpiration: _, ...content }) => ({ data: JSON.stringify(nested(content)) }),
-  afterFill: tickAccident,
 };

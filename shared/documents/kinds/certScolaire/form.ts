@@ -95,13 +95,5 @@ export const form: FormDef = {
     isOtherActive: isFilled(row.other),
     isConsultationActive: isFilled(row.consultation_date),
   }),
-  afterFill: (state) => ({
-    isOtherActive: !!state.isOtherActive || isFilled(state.other),
-    isConsultationActive: !!(
-      state.isConsultationActive ||
-      state.consultationFromHour ||
-      state.consultationToHour
-    ),
-  }),
   problems: (state) => periodProblems(state, 'fromDate', 'toDate'),
 };

@@ -89,7 +89,6 @@ export const form: FormDef = {
   ],
   read: (_, state) => ({ isAccident: !!(state.accidentNumber || state.accidentDate) }),
   write: (state) => ({ incidentNumber: normalizeAccidentNumber(state.accidentNumber) || null }),
-  afterFill: (state) => ({ isAccident: !!(state.isAccident || state.accidentDate) }),
   problems: (state) => [
     ...periodProblems(state, 'dateDebutIncap', 'dateFinIncap'),
     ...(state.isAccident && !state.accidentNumber && !state.accidentDate

@@ -82,5 +82,4 @@ export const form: FormDef = {
   ],
   unpack: (row) => ({ lines: garmentLinesOf(row) }),
   read: (_, state) => tickAccident(state),
-  afterFill: tickAccident,
 };

@@ -61,5 +61,4 @@ export const form: FormDef = {
   }),
   read: (_, state) => tickAccident(state),
   derive: ticksOfDetails,
-  afterFill: (state) => ({ ...tickAccident(state), ...ticksOfDetails(state) }),
 };

@@ -82,7 +82,6 @@ export const form: FormDef = {
         .filter(Boolean),
     ),
   }),
-  afterFill: tickAccident,
   // The assessment is both a type of prescription and an act, so each follows the other.
   derive(next, previous): FormState {
     const [isType, isAct] = [next.typeOrdonnance === 'zb10', next.treatmentType === 'ZB10'];

@@ -1,0 +1,105 @@
+import type { FuzzySearch } from '../fuzzy-search.ts';
+import type { DrugEntry } from '../reference/entries.ts';
+import { fold } from '../text.ts';
+
+/** A medicine as it was said. */
+export interface SpokenMedicine {
+  name: string;
+  strength: string;
+  form: string;
+}
+
+const MAX_CHOICES = 6;
+
+/**
+ * Finds the products that a spoken medicine can be, the likeliest first. One is picked only if its strength was said:
+ * otherwise the doctor chooses.
+ */
+export function matchAiMedicine(
+  drugs: readonly DrugEntry[],
+  { name, strength, form }: SpokenMedicine,
+  search: (query: string) => ReturnType<FuzzySearch<DrugEntry>>,
+): { picked: DrugEntry | null; choices: DrugEntry[] } {
+  const words = wordsOf(name);
+  if (!words.length) return { picked: null, choices: [] };
+  const asked = strengthsOf(strength);
+  const candidates = drugs
+    .filter(({ full_name }) => {
+      const own = wordsOf(full_name);
+      return words.every((word) => own.includes(word));
+    })
+    .sort((one, other) => one.full_name.length - other.full_name.length || compare(one, other));
+  const strong = candidates.filter(({ full_name }) => asked.length && hasStrengths(full_name, asked));
+  if (strong.length) {
+    const choices = byRank(strong, ({ full_name }) => (isOfForm(full_name, form) ? 0 : 1)).slice(
+      0,
+      MAX_CHOICES,
+    );
+    return { picked: choices[0]!, choices };
+  }
+  const numbers = numbersIn(strength);
+  const near = byRank(candidates, ({ full_name }) =>
+    numbersIn(full_name).some((number) => numbers.includes(number)) ? 0 : 1,
+  );
+  const similar = () =>
+    search(`${name} ${strength}`.trim()).filter(({ full_name }) => fold(full_name).includes(words[0]!));
+  return { picked: null, choices: (near.length ? near : similar()).slice(0, MAX_CHOICES) };
+}
+
+const wordsOf = (name: string): string[] =>
+  fold(name)
+    .split(/[\s/,()+-]+/)
+    .filter(Boolean);
+
+const compare = (one: DrugEntry, other: DrugEntry) => one.full_name.localeCompare(other.full_name);
+
+const byRank = <Item>(items: readonly Item[], rankOf: (item: Item) => number): Item[] =>
+  items.toSorted((one, other) => rankOf(one) - rankOf(other));
+
+const milligrams: Record<string, number> = { g: 1000, mg: 1, µg: 0.001, μg: 0.001, mcg: 0.001, ug: 0.001 };
+
+const numbersIn = (text: string): number[] =>
+  [...text.matchAll(/\d+(?:[.,]\d+)?/g)].map(([number]) => Number(number.replace(',', '.')));
+
+/** "1 g" and "1000 mg" are the same strength. Other units, such as "%" and "UI", stay as they are. */
+function strengthsOf(text: string): string[] {
+  const found = fold(text)
+    .replace(/(?<=\d)[ \u00a0\u202f](?=\d{3}\b)/g, '')
+    .matchAll(/(\d+(?:[.,]\d+)?)\s*([a-zµμ]+|%)?/g);
+  return [...found].map(([, number = '', unit = '']) => {
+    const value = Number(number.replace(',', '.'));
+    return unit in milligrams
+      ? `${Number((value * milligrams[unit]!).toPrecision(6))} mg`
+      : `${value} ${unit}`.trim();
+  });
+}
+
+/** A strength that was said without its unit fits any. */
+function hasStrengths(product: string, asked: readonly string[]): boolean {
+  const own = strengthsOf(product);
+  const plain = numbersIn(product);
+  return asked.every((strength) => own.includes(strength) || plain.includes(Number(strength)));
+}
+
+/** How the forms begin on the lists of medicines and in the languages of the model. */
+const forms = [
+  ['comp', 'cpr', 'tabl'],
+  ['gel', 'caps', 'kaps'],
+  ['sirop', 'syrup', 'saft'],
+  ['gouttes', 'drops', 'tropfen', 'collyre'],
+  ['suppo', 'zapf'],
+  ['creme', 'cream'],
+  ['pommade', 'ointment', 'salbe'],
+  ['sachet', 'beutel', 'poudre', 'powder', 'pulver'],
+  ['inhal', 'aerosol', 'spray'],
+  ['patch', 'pflaster', 'dispositif trans'],
+  ['inj', 'amp', 'sering', 'syring', 'spritz'],
+  ['susp', 'solut', 'losung'],
+];
+
+const isOfForm = (product: string, form: string): boolean => {
+  const [own, asked] = [` ${fold(product)}`, ` ${fold(form)}`];
+  return forms.some((starts) =>
+    [own, asked].every((text) => starts.some((start) => text.includes(` ${start}`))),
+  );
+};
