@@ -99,11 +99,18 @@ export function sessionRefusal(
 export const sessionsOn = (courses: readonly OrdonnanceRecord[], day: string): HealthNetSession[] =>
   courses.flatMap(actSessionsOf).filter(({ date }) => date === day);
 
-/** The acts of a course in the order in which they must be held, with how many the CNS, or the doctor, allows. */
-function planOf(course: OrdonnanceRecord, { acts }: HealthNetConfig) {
-  const allowed = hasTitle(course)
+/** How many of each act the CNS allows, or else the doctor. */
+const allowedActs = (course: OrdonnanceRecord) =>
+  hasTitle(course)
     ? course.reply!.lines.map(({ code, authorized }) => ({ code, count: authorized }))
     : course.actes;
+
+export const allowedSessions = (course: OrdonnanceRecord): number =>
+  allowedActs(course).reduce((sum, { count }) => sum + count, 0);
+
+/** The acts of a course in the order in which they must be held, with how many are allowed. */
+function planOf(course: OrdonnanceRecord, { acts }: HealthNetConfig) {
+  const allowed = allowedActs(course);
   return acts.flatMap((code) => {
     const count = allowed.filter((act) => act.code === code).reduce((sum, act) => sum + act.count, 0);
     return count > 0 ? [{ code, count }] : [];

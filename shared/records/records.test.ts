@@ -54,5 +54,5 @@ test('a treatment is numbered within its course', () => {
     { acte: 'ZK10', consultationId: null },
     { acte: 'ZK11', consultationId: 5 },
   ];
-  expect([...healthnetSessionLabels({ ordonnances: [{ sessions }] })]).toEqual([[5, 'ZK11 2 / 2']]);
+  expect([...healthnetSessionLabels({ ordonnances: [{ sessions, total: 8 }] })]).toEqual([[5, 'ZK11 2 / 8']]);
 });

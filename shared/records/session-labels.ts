@@ -1,4 +1,6 @@
 interface PrescribedCourse {
+  /** How many sessions it allows. */
+  total: number;
   sessions: readonly { acte: string; consultationId: number | null }[];
 }
 
@@ -9,9 +11,9 @@ export function healthnetSessionLabels({
   ordonnances: readonly PrescribedCourse[];
 }): Map<number, string> {
   const labels = new Map<number, string>();
-  for (const { sessions } of ordonnances) {
+  for (const { sessions, total } of ordonnances) {
     for (const [index, { acte, consultationId }] of sessions.entries()) {
-      if (consultationId) labels.set(consultationId, `${acte} ${index + 1} / ${sessions.length}`);
+      if (consultationId) labels.set(consultationId, `${acte} ${index + 1} / ${total}`);
     }
   }
   return labels;

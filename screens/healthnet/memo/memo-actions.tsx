@@ -95,6 +95,7 @@ export function MemoActions({ memo, data, onClose }: Props) {
           () => openHealthNetModal('file', { fileId: file.id }),
         )}
       {memo.paidAt &&
+        due > 0 &&
         !memo.deletedAt &&
         button(t('healthNet.invoices.cancelPayment', 'Annuler le paiement'), askToUnpay)}
       {isEditable && mayDelete && button(t('commonButtons.delete', 'Supprimer'), askToRemove, true)}

@@ -1,4 +1,4 @@
-import { hasTitle } from '#shared/healthnet/course-state.ts';
+import { actSessionsOf, allowedSessions, hasTitle } from '#shared/healthnet/course-state.ts';
 import type { HistoryEntry, HistoryRows } from '../../record/history/history-kind.ts';
 import { type CourseTab, openHealthNetModal } from '../modals.ts';
 
@@ -31,11 +31,11 @@ export const courseRows: HistoryRows<Place> = {
         const title = t('healthNet.ordonnance.titreSheet', 'Titre de prise en charge');
         rows.push(row(`t-${id}`, reply.decisionDate, title, reply.titre, 'reponse'));
       }
-      const acts = sessions.filter(({ isIndemnity }) => !isIndemnity);
+      const acts = actSessionsOf(course);
       for (const session of sessions) {
         // The visit's own row names its session.
         if (session.consultationId && !session.isIndemnity) continue;
-        const place = session.isIndemnity ? '' : `${acts.indexOf(session) + 1} / ${acts.length}`;
+        const place = session.isIndemnity ? '' : `${acts.indexOf(session) + 1} / ${allowedSessions(course)}`;
         rows.push(row(`s-${session.id}`, session.date, session.acte, place, 'seances'));
       }
       return rows;

@@ -1,5 +1,6 @@
 import { CloseButton, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
+import { actSessionsOf, allowedSessions } from '#shared/healthnet/course-state.ts';
 import { healthnetSessionLabels } from '#shared/records/session-labels.ts';
 import { useAction } from '../../data/operations.ts';
 import type { RowHost } from '../../record/history/history-kind.ts';
@@ -13,8 +14,9 @@ export function SessionLabel({ consultationId, host }: { consultationId: number;
   const { t } = useTranslation();
   const remove = useAction('delete-healthnet-session');
   const courses = usePatientCourses(host.patientId).data?.courses ?? [];
-  const ordonnances = courses.map(({ sessions }) => ({
-    sessions: sessions.filter(({ isIndemnity }) => !isIndemnity),
+  const ordonnances = courses.map((course) => ({
+    sessions: actSessionsOf(course),
+    total: allowedSessions(course),
   }));
   const label = healthnetSessionLabels({ ordonnances }).get(consultationId);
   if (!label) return null;
