@@ -7,6 +7,7 @@ import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { MemoBadge } from '../memo/memo-badge.tsx';
@@ -57,6 +58,8 @@ function Rejected({ file, memos }: Detail) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const contact = useAnswer('get-healthnet-config', {}).data?.addresses.billingContact;
+  // The agenda of the whole practice has no such page.
+  const hasPage = useInstallation().doctor;
   return (
     <Stack gap="lg">
       {file.rejectReason && <Alert color="red">{file.rejectReason}</Alert>}
@@ -66,15 +69,17 @@ function Rejected({ file, memos }: Detail) {
         <Fact label={t('healthNet.tabs.memoires', 'Mémoires')}>{memos.length}</Fact>
         <Fact label={t('healthNet.files.netAsked', 'Demandé')}>{shownAmount(total(memos, asked))} €</Fact>
       </Group>
-      <Button
-        style={{ alignSelf: 'end' }}
-        onClick={() => {
-          openModals.close(() => true);
-          void navigate('/healthnet?tab=memoires&segment=send');
-        }}
-      >
-        {t('healthNet.files.toSend', 'Voir les mémoires à renvoyer')}
-      </Button>
+      {hasPage && (
+        <Button
+          style={{ alignSelf: 'end' }}
+          onClick={() => {
+            openModals.close(() => true);
+            void navigate('/healthnet?tab=memoires&segment=send');
+          }}
+        >
+          {t('healthNet.files.toSend', 'Voir les mémoires à renvoyer')}
+        </Button>
+      )}
     </Stack>
   );
 }

@@ -28,6 +28,7 @@ export function MemoActions({ memo, data, onClose }: Props) {
   const { t } = useTranslation();
   const [open, setOpen] = useState<'pay' | 'rebill' | 'patient' | 'edit' | null>(null);
   const file = data.files.find(({ id }) => id === memo.fileId);
+  const lastFile = file ?? data.files.find(({ id }) => id === memo.rejectedFileId);
   const course = data.ordonnances.find(({ id }) => id === memo.ordonnanceId);
   const { state, due, isCollectable, payableFrom, isEditable } = memoState(memo, file);
   const mayDelete = usePermission('invoice.delete');
@@ -89,10 +90,10 @@ export function MemoActions({ memo, data, onClose }: Props) {
         course &&
         memo.lines.some(({ sessionId }) => sessionId) &&
         button(t('commonButtons.edit', 'Modifier'), () => setOpen('edit'))}
-      {file?.period &&
+      {lastFile?.period &&
         button(
-          t('healthNet.files.decompte', 'Décompte de {{month}}', { month: monthName(file.period) }),
-          () => openHealthNetModal('file', { fileId: file.id }),
+          t('healthNet.files.decompte', 'Décompte de {{month}}', { month: monthName(lastFile.period) }),
+          () => openHealthNetModal('file', { fileId: lastFile.id }),
         )}
       {memo.paidAt &&
         due > 0 &&

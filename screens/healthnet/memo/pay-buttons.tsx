@@ -29,6 +29,8 @@ export function PayButtons({ onPay, withUnpaid, isBusy }: Props) {
             key={`${choice.method} ${choice.bankAccountId}`}
             variant="default"
             size="lg"
+            // The buttons may come after the dialog has taken the focus.
+            autoFocus={index === 0}
             data-autofocus={index === 0 || undefined}
             disabled={isBusy}
             onClick={() => onPay({ label, choice })}
