@@ -37,6 +37,7 @@ export const tasks = defineFeature({
       icon: IconLayoutKanban,
       group: hubGroups.practice,
       under: '/practice',
+      atStart: { hasData: true },
       order: 145,
       load: async () => (await import('./settings/settings-page.tsx')).BoardSettingsPage,
     },

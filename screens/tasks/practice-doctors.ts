@@ -1,11 +1,13 @@
+import { useMemo } from 'react';
 import { useInstallation } from '../shell/context.ts';
 import { openDoctorOf } from '../shell/page.ts';
 
-/** The codes of the doctors who share the task board. The demo's have their own. */
+/** The codes of the doctors who share the task board. The demo's have their own, which shows while it stands alone. */
 export function usePracticeDoctors(): string[] {
   const installation = useInstallation();
-  const isDemo = openDoctorOf(installation)?.isDemo;
-  return installation.doctors.flatMap((doctor) =>
-    doctor.archived || doctor.isDemo !== isDemo ? [] : doctor.codePrestataire,
-  );
+  return useMemo(() => {
+    const doctors = installation.doctors.filter(({ archived }) => !archived);
+    const isDemo = openDoctorOf(installation)?.isDemo ?? doctors.every((doctor) => doctor.isDemo);
+    return doctors.filter((doctor) => doctor.isDemo === isDemo).map(({ codePrestataire }) => codePrestataire);
+  }, [installation]);
 }

@@ -1,6 +1,9 @@
 import { Button, Group } from '@mantine/core';
 import { notifications } from '@mantine/notifications';
 
+/** How long such a notice stands. */
+export const NOTICE_MS = 7000;
+
 let last = 0;
 
 /** Tells what happened, with a button for what can be done about it. It replaces the last notice of its group. */
@@ -13,7 +16,7 @@ export function notifyWithAction(
   notifications.show({
     id,
     color,
-    autoClose: 7000,
+    autoClose: NOTICE_MS,
     message: (
       <Group gap="md" wrap="nowrap">
         {message}

@@ -29,9 +29,10 @@ import { fullName, joined, type PrintedDoctor } from '#shared/documents/people.t
 import { printable } from '#shared/documents/print.ts';
 import { dateInWords } from '../../data/date-words.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
+import { usePatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
+import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
@@ -189,7 +190,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
 
 function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onInvoice(): void }) {
   const { t } = useTranslation();
-  const openPatient = useOpenPatient();
+  const openVisit = useOpenVisit();
   const { patient, consultations, invoices, courseSessions } = row;
   // A course is billed as a whole, on its own fee note.
   const toInvoice = row.toInvoice && !courseSessions;
@@ -210,7 +211,12 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
       <Table.Td>
         <HoverCard position="bottom-start" openDelay={300}>
           <HoverCard.Target>
-            <Anchor component="button" type="button" ta="start" onClick={() => openPatient(patient.id)}>
+            <Anchor
+              component="button"
+              type="button"
+              ta="start"
+              onClick={() => openVisit(patient.id, consultations[0]?.id)}
+            >
               <PatientName surname={patient.surname} fullName={fullName(patient)} />
             </Anchor>
           </HoverCard.Target>

@@ -1,10 +1,11 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, type ReactNode, useCallback, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import classes from './history.module.css';
 import type { HistoryItem, RowHost } from './history-kind.ts';
 import { HistoryRow } from './history-row.tsx';
+import { useWantedVisit, wantedVisit } from './open-visit.ts';
 
 interface Props {
   patientId: number;
@@ -32,6 +33,17 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     ),
     overscan: 2,
   });
+  const visit = useWantedVisit();
+  useEffect(() => {
+    if (visit?.patientId !== patientId) return;
+    const index = items.findIndex(({ key }) => key === `:consultation-${visit.consultationId}`);
+    if (index >= 0) {
+      setChosen(index);
+      rows.scrollToIndex(index, { align: 'start' });
+    }
+    // Another history on the page scrolls too.
+    queueMicrotask(() => wantedVisit.want(null));
+  }, [visit]);
   const host = useMemo<RowHost>(
     () => ({ patientId, openDialog: (render) => openDialog(render(() => openDialog(null))) }),
     [patientId, openDialog],

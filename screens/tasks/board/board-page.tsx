@@ -1,4 +1,4 @@
-import { Alert, Button, Group, Tabs } from '@mantine/core';
+import { Button, Group, Tabs } from '@mantine/core';
 import { useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
 import { useMemo, useRef, useState } from 'react';
@@ -9,7 +9,6 @@ import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { upload } from '../../data/operations.ts';
-import { errorText } from '../../data/refusals.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered, Loading } from '../../ui/states.tsx';
@@ -24,6 +23,7 @@ import { BoardColumns } from './board-columns.tsx';
 import { BoardToolbar } from './board-toolbar.tsx';
 import { BulkBar } from './bulk-bar.tsx';
 import { filterTasks, isFiltered, noFilters } from './filters.ts';
+import { MissingDoctors } from './missing-doctors.tsx';
 import type { CardHandlers } from './task-card.tsx';
 import { useTaskNotices } from './task-notices.ts';
 import { DoneList, MineList, PlannedList } from './views.tsx';
@@ -130,6 +130,17 @@ function LoadedBoard({ board }: { board: Board }) {
           run: async () => tellFailed((await board.change(done, { kind: 'reopen' })).failed),
         },
       );
+    } else if (what.kind === 'assignee' && what.assignee && 'person' in what.assignee) {
+      const { person } = what.assignee;
+      const who = board.people.find(({ uuid }) => uuid === person)?.name;
+      notifySuccess(
+        t('tasks.board.toastBulkAssigned', {
+          count: done.length,
+          who,
+          defaultValue_one: 'Tâche confiée à {{who}}',
+          defaultValue_other: '{{count}} tâches confiées à {{who}}',
+        }),
+      );
     } else if (what.kind !== 'column') {
       notifySuccess(
         t('tasks.board.toastChanged', {
@@ -190,21 +201,14 @@ function LoadedBoard({ board }: { board: Board }) {
             taskKey={openKey}
             onOpen={openTask}
             onClose={() => setParam('task', null)}
+            onShowBoard={
+              list && ((task) => setQuery({ view: task.boardUuid, task: keyOf(task) }, { replace: true }))
+            }
           />
         )
       }
     >
-      {board.missing.map(({ doctor, name, error, refetch }) => (
-        <Alert key={doctor} color="yellow" mb="sm">
-          {t('tasks.board.missingDoctor', 'Les tâches de {{name}} manquent : {{why}}', {
-            name,
-            why: errorText(error),
-          })}{' '}
-          <Button size="compact-sm" variant="subtle" onClick={() => void refetch()}>
-            {t('ui.retry', 'Réessayer')}
-          </Button>
-        </Alert>
-      ))}
+      <MissingDoctors board={board} />
       {list === 'mine' && <MineList {...view} />}
       {list === 'planned' && <PlannedList {...view} tasks={filterTasks(planned, filters)} now={now} />}
       {list === 'done' && <DoneList {...{ board, filters, cardOf }} />}

@@ -5,6 +5,7 @@ import { AI_TASKS, UNASSIGNED_TASKS } from '#shared/tasks/task.ts';
 import type { Board } from '../data/board.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
 import { nameOf } from '../names.ts';
+import { ManageLabels } from '../pickers/label-picker.tsx';
 import { PickList } from '../pickers/pick-list.tsx';
 import { isFiltered, noFilters, type TaskFilters } from './filters.ts';
 import { type AvatarKind, avatarLabel, TaskAvatar } from './task-pieces.tsx';
@@ -23,7 +24,8 @@ export function BoardToolbar({
   onFilters(filters: TaskFilters): void;
 }) {
   const { t } = useTranslation();
-  const { labels } = board.settings.data!.settings;
+  const { settings } = board.settings.data!;
+  const { labels } = settings;
   const people: { value: string; avatar: AvatarKind }[] = board.people.length
     ? [
         ...board.people.map(({ uuid, name }) => ({ value: uuid, avatar: { kind: 'person', name } as const })),
@@ -90,6 +92,7 @@ export function BoardToolbar({
           if (kind === 'label') toggleLabel(value);
           else togglePerson(value);
         }}
+        footer={<ManageLabels settings={settings} />}
       />
       {labels
         .filter(({ uuid }) => filters.labels.includes(uuid))

@@ -56,7 +56,7 @@ export const TaskCard = memo(function TaskCard(props: CardProps) {
       <div className={classes.cardHead}>
         {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
         {doctorName && (
-          <Badge size="sm" color="gray">
+          <Badge size="sm" color="gray" flex="none">
             {doctorName}
           </Badge>
         )}
@@ -89,7 +89,7 @@ export const TaskRowCard = memo(function TaskRowCard(props: CardProps) {
             {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
             <TaskCounters task={task} />
             {doctorName && (
-              <Badge size="sm" color="gray">
+              <Badge size="sm" color="gray" flex="none">
                 {doctorName}
               </Badge>
             )}
@@ -131,7 +131,7 @@ export const TaskListRow = memo(function TaskListRow({
           <div className={classes.cardHead}>
             {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
             {doctorName && (
-              <Badge size="sm" color="gray">
+              <Badge size="sm" color="gray" flex="none">
                 {doctorName}
               </Badge>
             )}

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { NOTICE_MS, notifyWithAction } from '../../ui/notify-with-action.tsx';
 import type { Board } from '../data/board.ts';
 import { onTaskDelta, type TaskDelta } from '../data/open-tasks.ts';
 import { displayName, personOf } from './task-pieces.tsx';
@@ -12,6 +12,8 @@ const NEWS_MS = 10 * 60_000;
 /** Tells what others have done while the board is open: a task for oneself, a complete result, new results. */
 export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): void {
   const { t } = useTranslation();
+  /** By doctor, how many new results the notice on screen counts. */
+  const counted = useRef(new Map<string, { count: number; at: number }>()).current;
   const tell = ({ doctorCode, isFirst, changed }: TaskDelta) => {
     const doctor = board.doctorOf(doctorCode);
     if (isFirst || !doctor) return;
@@ -49,9 +51,13 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
     const [first] = results;
     if (!first) return;
     const { doctorShortName: d } = doctor;
+    const before = counted.get(doctorCode);
+    const isShown = before && Date.now() - before.at < NOTICE_MS;
+    const count = results.length + (isShown ? before.count : 0);
+    counted.set(doctorCode, { count, at: Date.now() });
     notify(
       t('tasks.board.toastRegibox', {
-        count: results.length,
+        count,
         p: personOf(first)?.name || first.title,
         d,
         defaultValue_one: 'Nouveau résultat pour {{d}} : {{p}}',

@@ -1,10 +1,11 @@
-import { Button, Loader } from '@mantine/core';
+import { Alert, Button, Loader } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { useInfiniteQuery } from '@tanstack/react-query';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskRecord } from '#shared/tasks/task.ts';
 import { type AnswerOf, makeRequest } from '../../data/operations.ts';
+import { errorText } from '../../data/refusals.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
 import { type Board, keyOf } from '../data/board.ts';
@@ -75,7 +76,17 @@ function GrowingList({
   );
 }
 
-type Page = Record<string, AnswerOf<'list-done-tasks'>>;
+type Done = AnswerOf<'list-done-tasks'>;
+interface Asked {
+  doctor: string;
+  /** Where his next page begins. */
+  after: Done['next'];
+}
+/** What the doctors who were asked for a page have answered. */
+interface Page {
+  answers: { doctor: string; answer: Done }[];
+  failed: { doctor: string; error: unknown }[];
+}
 
 /** The done tasks of all doctors, the last one first. The back end searches them, a page at a time. */
 export function DoneList({
@@ -90,39 +101,88 @@ export function DoneList({
   const found = useInfiniteQuery({
     // Named like the operation, so that it is refetched after the same changes.
     queryKey: ['list-done-tasks', { search, doctors }, null],
-    initialPageParam: null as Page | null,
-    queryFn: async ({ pageParam: last }): Promise<Page> => {
-      const asked = doctors.filter((doctor) => !last || last[doctor]?.next);
-      const answers = await Promise.all(
-        asked.map((doctor) =>
-          makeRequest('list-done-tasks', { ...search, after: last?.[doctor]?.next ?? null }, doctor),
-        ),
+    initialPageParam: doctors.map((doctor): Asked => ({ doctor, after: null })),
+    async queryFn({ pageParam: asked }) {
+      const page: Page = { answers: [], failed: [] };
+      await Promise.all(
+        asked.map(async ({ doctor, after }) => {
+          try {
+            const answer = await makeRequest('list-done-tasks', { ...search, after }, doctor);
+            page.answers.push({ doctor, answer });
+          } catch (error) {
+            page.failed.push({ doctor, error });
+          }
+        }),
       );
-      return Object.fromEntries(asked.map((doctor, index) => [doctor, answers[index]!]));
+      if (page.failed[0] && !page.answers.length) throw page.failed[0].error;
+      return page;
     },
-    getNextPageParam: (last) => (Object.values(last).some(({ next }) => next) ? last : undefined),
+    // Only the doctor whose tasks end first is asked for more: the others' older ones would stand before his.
+    getNextPageParam(_, pages) {
+      const next = furthest(pages);
+      return next && [next];
+    },
   });
   if (found.isPending) return <Loading />;
-  if (found.error) return <Failed error={found.error} retry={found.refetch} />;
-  const tasks = found.data.pages
-    .flatMap((page) => Object.values(page).flatMap((answer) => answer.tasks))
+  if (found.isLoadingError) return <Failed error={found.error} retry={found.refetch} />;
+  const { pages } = found.data;
+  const end = furthest(pages)?.after?.doneAt ?? '';
+  const all = pages.flatMap((page) => page.answers.flatMap(({ answer }) => answer.tasks));
+  const tasks = [...new Map(all.map((task) => [keyOf(task), task])).values()]
+    .filter(({ doneAt }) => doneAt! >= end)
     .sort((one, other) => (one.doneAt! < other.doneAt! ? 1 : -1));
-  if (!tasks.length) return <Empty>{t('tasks.board.doneEmpty', 'Aucune tâche terminée.')}</Empty>;
+  const failed = pages.flatMap((page) => page.failed);
+  const showMore = () => {
+    if (found.hasNextPage && !found.isFetching) void found.fetchNextPage();
+  };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the rows have the focus, the arrow keys move it.
-    <div className={classes.list} data-fills-page onKeyDown={(event) => moveFocus(event, '[data-task]')}>
-      {tasks.map((task) => (
-        <TaskListRow key={keyOf(task)} when="done" {...cardOf(task)} />
-      ))}
-      {found.isFetchingNextPage ? (
-        <Loader size="sm" />
-      ) : (
-        found.hasNextPage && (
-          <Button variant="subtle" onClick={() => void found.fetchNextPage()}>
-            {t('tasks.board.more', 'Plus anciennes')}
+    <>
+      {failed.map(({ doctor, error }) => (
+        <Alert key={doctor} color="yellow" mb="sm">
+          {t('tasks.board.missingDoctor', 'Les tâches de {{name}} manquent : {{why}}', {
+            name: board.doctorOf(doctor)?.doctorName ?? doctor,
+            why: errorText(error),
+          })}{' '}
+          <Button size="compact-sm" variant="subtle" onClick={() => void found.refetch()}>
+            {t('ui.retry', 'Réessayer')}
           </Button>
-        )
+        </Alert>
+      ))}
+      {tasks.length === 0 && !found.hasNextPage ? (
+        !failed.length && <Empty>{t('tasks.board.doneEmpty', 'Aucune tâche terminée.')}</Empty>
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the rows have the focus, the arrow keys move it.
+        <div
+          className={classes.list}
+          data-fills-page
+          onKeyDown={(event) => moveFocus(event, '[data-task]')}
+          onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
+            if (scrollTop + clientHeight > scrollHeight - 400) showMore();
+          }}
+        >
+          {tasks.map((task) => (
+            <TaskListRow key={keyOf(task)} when="done" {...cardOf(task)} />
+          ))}
+          {found.isFetchingNextPage ? (
+            <Loader size="sm" />
+          ) : (
+            found.hasNextPage && (
+              <Button variant="subtle" onClick={showMore}>
+                {t('tasks.board.more', 'Plus anciennes')}
+              </Button>
+            )
+          )}
+        </div>
       )}
-    </div>
+    </>
   );
+}
+
+/** Of the doctors who have more tasks, the one whose next task is the latest. Up to there, the list is complete. */
+function furthest(pages: readonly Page[]): Asked | undefined {
+  const last = new Map(
+    pages.flatMap((page) => page.answers).map(({ doctor, answer }) => [doctor, answer.next]),
+  );
+  const open = [...last].flatMap(([doctor, after]) => (after ? { doctor, after } : []));
+  return open.sort((one, other) => other.after.doneAt.localeCompare(one.after.doneAt))[0];
 }

@@ -1,7 +1,9 @@
 import { use, useMemo } from 'react';
 import type { TaskPerson, TaskRecord } from '#shared/tasks/task.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, useAnswer, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
+import { usePracticeDoctors } from '../practice-doctors.ts';
 import { changeShownTasks } from './change-tasks.ts';
 import { useOpenTasks } from './open-tasks.ts';
 
@@ -19,14 +21,18 @@ export const keyOf = ({ doctorCode, uuid }: Pick<TaskRecord, 'doctorCode' | 'uui
 export function useBoard({ isPractice = false, withTasks = true }) {
   const own = use(WindowDoctor);
   const { doctors: known } = useInstallation();
-  const codes = useMemo(
-    () => (isPractice ? known.map(({ codePrestataire }) => codePrestataire) : own ? [own] : []),
-    [isPractice, known, own],
-  );
-  const settings = useAnswer('get-task-settings', {}, { doctor: own ?? codes[0] });
+  const practice = usePracticeDoctors();
+  const codes = useMemo(() => (isPractice ? practice : own ? [own] : []), [isPractice, practice, own]);
   const contexts = useAnswers(
     'get-task-context',
     codes.map((doctor) => ({ doctor, input: {} })),
+  );
+  // Not every colleague may know the person at this screen. Any doctor who does has the practice's settings.
+  const asked = own ?? contexts.find(({ data }) => data)?.data?.doctorCode;
+  const settings = useAnswer(
+    'get-task-settings',
+    {},
+    { doctor: asked ?? codes[0], enabled: !!asked || !contexts.some(({ isPending }) => isPending) },
   );
   const open = useOpenTasks(withTasks ? codes : []);
   const answers = contexts.map(({ data }) => data);
@@ -46,7 +52,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     isLoading: open.doctors.some(({ isPending }) => isPending),
     /** The doctors whose tasks can't be shown, and why. */
     missing: open.doctors.flatMap(({ doctor, error, refetch }) =>
-      error
+      error && !(isPractice && isStranger(error))
         ? {
             doctor,
             name: known.find((each) => each.codePrestataire === doctor)?.name ?? doctor,
@@ -68,6 +74,10 @@ export function useBoard({ isPractice = false, withTasks = true }) {
       }),
   };
 }
+/** The person at this screen doesn't work with that doctor. */
+const isStranger = (error: Error) =>
+  error instanceof Refusal && ['missing_user_password', 'permission_denied'].includes(error.code);
+
 export type Board = ReturnType<typeof useBoard>;
 
 function peopleOf(doctors: readonly TaskDoctor[]): TaskPerson[] {

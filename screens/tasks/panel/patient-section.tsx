@@ -10,6 +10,7 @@ import { useOpenPatient, usePatient } from '../../patients/current-patient.ts';
 import { useHandOver } from '../../patients/open/hand-over.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
 import { CreatePatient } from './create-patient.tsx';
@@ -115,6 +116,7 @@ function KnownPatient({
 }: SectionProps & { patient: NonNullable<TaskDetail['patient']>; onChange(): void }) {
   const { t } = useTranslation();
   const openPatient = useOpenPatient();
+  const openVisit = useOpenVisit();
   const handOver = useHandOver();
   const isOwn = useIsOwn(task);
   const { contextMenuFor, menu } = usePatientTabContextMenu();
@@ -132,7 +134,9 @@ function KnownPatient({
               : t('tasks.board.inDossierOf', 'Ouvrir le dossier chez {{d}}', { d })
           }
           onClick={() =>
-            isOwn ? void openPatient(patient.id) : handOver(task.doctorCode, { patientId: patient.id })
+            isOwn
+              ? void openVisit(patient.id, task.consultationId)
+              : handOver(task.doctorCode, { patientId: patient.id })
           }
           onContextMenu={
             isOwn ? contextMenuFor(() => void openPatient(patient.id, { inNewTab: true })) : undefined

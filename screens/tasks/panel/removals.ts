@@ -2,9 +2,7 @@ import type { TaskAttachment, TaskRecord } from '#shared/tasks/task.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { Observable, useSlice } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
-
-/** How long a removed attachment can be had back: as long as the notice stands. */
-const UNDO_MS = 7000;
+import { NOTICE_MS } from '../../ui/notify-with-action.tsx';
 
 interface Removal {
   timer: ReturnType<typeof setTimeout>;
@@ -30,7 +28,7 @@ class Removals extends Observable<{ waiting: ReadonlyMap<string, Removal> }> {
         this.undo(doctorCode, id);
         notifyError(error);
       });
-    const removal = { send, timer: setTimeout(send, UNDO_MS) };
+    const removal = { send, timer: setTimeout(send, NOTICE_MS) };
     this.update({ waiting: new Map(this.state.waiting).set(key, removal) });
   }
 

@@ -40,13 +40,19 @@ export function LabelPicker({
         },
       ]}
       onPick={onToggle}
-      footer={
-        settings.canEditBoards && (
-          <Anchor component={Link} to="/practice/tasks/settings" size="sm">
-            {t('tasks.board.manageLabels', 'Gérer les étiquettes')}
-          </Anchor>
-        )
-      }
+      footer={<ManageLabels settings={settings} />}
     />
+  );
+}
+
+/** The way to the settings of the labels, for whoever may change them. */
+export function ManageLabels({ settings }: { settings: TaskSettings }) {
+  const { t } = useTranslation();
+  return (
+    settings.canEditBoards && (
+      <Anchor component={Link} to="/practice/tasks/settings" size="sm">
+        {t('tasks.board.manageLabels', 'Gérer les étiquettes')}
+      </Anchor>
+    )
   );
 }
