@@ -1,7 +1,19 @@
-/** For benches: the median time of some work, against that of its bare minimum. */
-export async function figure(name: string, work: () => unknown, bare: () => unknown) {
+/**
+ * For benches: the median time of some work, against that of its bare minimum. `prepare` runs before each of them, and
+ * isn't timed.
+ */
+export async function figure(
+  name: string,
+  work: () => unknown,
+  bare: () => unknown,
+  prepare: () => unknown = () => {},
+) {
   const rounds: [work: number, bare: number][] = [];
-  for (let round = 0; round < 51; round++) rounds.push([await timed(work), await timed(bare)]);
+  const prepared = async (run: () => unknown) => {
+    await prepare();
+    return timed(run);
+  };
+  for (let round = 0; round < 51; round++) rounds.push([await prepared(work), await prepared(bare)]);
   const [value, against] = [median(rounds.map(([work]) => work)), median(rounds.map(([, bare]) => bare))];
   return { name, value, unit: 'ms', against, ratio: value / against };
 }

@@ -16,7 +16,7 @@ import { authorOf, listPeople } from './people.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { readTaskDetail } from './store/detail.ts';
 import { countOpenTasks, listDoneTasks, listTasksSince } from './store/listings.ts';
-import { isVisible, liveTaskRow, readTask, readTasks, type TaskReader } from './store/rows.ts';
+import { isVisible, liveTaskRow, liveTaskRows, readTask, readTasks, type TaskReader } from './store/rows.ts';
 
 const needs = 'user';
 /** A card or a document shows in its task too. */
@@ -180,9 +180,11 @@ export const taskOperations = {
       const failed: { uuid: string; error: string }[] = [];
       const changeNo = changeTasks(call, authorOf(call), (changes) => {
         const known = around(call);
+        const rows = new Map(liveTaskRows(call.db, uuids).map((row) => [row.uuid, row]));
         for (const uuid of new Set(uuids)) {
           try {
-            call.db.transaction(() => changeTask(changes, requireTask(call, uuid), change, known));
+            const task = changes.hasChanged(uuid) ? requireTask(call, uuid) : rows.get(uuid);
+            call.db.transaction(() => changeTask(changes, task ?? refuse('task_gone'), change, known));
             done.push(uuid);
           } catch (error) {
             if (!(error instanceof Refusal)) throw error;

@@ -1,6 +1,6 @@
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { figure } from '../app/testing-figures.ts';
-import { type Database, sql } from '../core/database.ts';
+import type { Database } from '../core/database.ts';
 
 function seedTasks(db: Database, count: number): void {
   db.run`INSERT INTO tasks (uuid, title, labels, created_at, change_no)
@@ -28,20 +28,18 @@ export async function bench() {
     await changeAndList(many)();
 
     const uuids = Array.from({ length: 5000 }, (_, index) => `task-${index + 1}`);
-    let isDone = false;
-    const all = () => {
-      isDone = !isDone;
-      return many.ask('change-tasks', { uuids, change: { kind: isDone ? 'done' : 'reopen' } });
-    };
+    const all = () => many.ask('change-tasks', { uuids, change: { kind: 'done' } });
     const bare = () =>
       many.db.transaction(() => {
+        const now = new Date().toISOString();
         for (const uuid of uuids)
-          many.db.run`UPDATE tasks SET done_at = ${new Date().toISOString()}, ${sql.named('updated_at')} = ''
-            WHERE uuid = ${uuid}`;
+          many.db.run`UPDATE tasks SET done_at = ${now}, done_by_uuid = NULL, done_by_name = NULL,
+            updated_at = ${now}, change_no = change_no + 1 WHERE uuid = ${uuid}`;
       });
+    const reopen = () => many.db.run`UPDATE tasks SET done_at = NULL`;
     return [
       await figure('one change of 5,000 tasks, listed', changeAndList(many), changeAndList(few)),
-      await figure('5,000 tasks done at once', all, bare),
+      await figure('5,000 tasks done at once', all, bare, reopen),
     ];
   } finally {
     await close();

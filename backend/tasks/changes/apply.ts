@@ -4,7 +4,7 @@ import { applyTaskChange, type TaskChange, type TaskPatch } from '#shared/tasks/
 import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
-import { columnsOf, type TaskChanges, taskTime } from '../store/change-tasks.ts';
+import { columnsOf, type TaskChanges } from '../store/change-tasks.ts';
 import { readTask, type TaskRow } from '../store/rows.ts';
 import { finishTask, reopenTask } from './finish.ts';
 import { takeBackNote, writeNote } from './notes.ts';
@@ -84,7 +84,7 @@ function patchOf(
     settings,
     people,
     author,
-    now: taskTime(),
+    now: changes.now,
   });
   if (patch === 'ai') refuse('permission_denied');
   return typeof patch === 'string' ? refuse('task_part_gone', { part: patch }) : patch;

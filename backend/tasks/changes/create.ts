@@ -6,7 +6,7 @@ import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
 import { readRouting, resultRecipient } from '../settings/routing.ts';
-import { columnsOf, type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
+import { columnsOf, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { placeOf, readTask, type TaskRow } from '../store/rows.ts';
 import type { Surroundings } from './apply.ts';
 import { moveTaskToPatient } from './patient.ts';
@@ -93,7 +93,7 @@ export function createTask(
   const patch = applyTaskChange(
     shown,
     { kind: 'assignee', assignee },
-    { ...around, author, now: taskTime() },
+    { ...around, author, now: changes.now },
   );
   if (patch === 'ai') refuse('permission_denied');
   if (typeof patch === 'string') refuse('task_part_gone', { part: patch });

@@ -1,6 +1,6 @@
 import { sql } from '../../core/database.ts';
 import { removeFiles } from '../../files/files.ts';
-import { type TaskChanges, taskTime } from '../store/change-tasks.ts';
+import type { TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles, markTaskFiles } from '../store/documents.ts';
 import { requireSettled } from '../store/moving.ts';
 import type { TaskRow } from '../store/rows.ts';
@@ -18,7 +18,7 @@ export function deleteTask(changes: TaskChanges, task: TaskRow): { deletedDocume
     SELECT id, file_id FROM task_attachments WHERE task_id = ${task.id}`;
   for (const { id } of attached) changes.detach(task, id);
   // The task goes first: done by its notices, it would come back if it repeats.
-  changes.update(task, { deleted_at: taskTime() });
+  changes.update(task, { deleted_at: changes.now });
   markTaskFiles(data, task, true);
   removeFiles(data, [...documents, ...unfiled(attached.map(({ file_id }) => file_id))]);
   return { deletedDocument: documents.length > 0 };

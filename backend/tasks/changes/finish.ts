@@ -3,7 +3,7 @@ import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import { moveByRule } from '#shared/tasks/repeat.ts';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { changeTasks, type TaskChanges, taskTime } from '../store/change-tasks.ts';
+import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles, listTasksOfFileRoot, markTaskFiles } from '../store/documents.ts';
 import { parseRepeat, type TaskRow } from '../store/rows.ts';
 
@@ -11,7 +11,7 @@ import { parseRepeat, type TaskRow } from '../store/rows.ts';
 export function finishTask(changes: TaskChanges, task: TaskRow): TaskRow {
   if (task.done_at) return task;
   const { uuid, name } = changes.author;
-  const done = changes.update(task, { done_at: taskTime(), done_by_uuid: uuid, done_by_name: name });
+  const done = changes.update(task, { done_at: changes.now, done_by_uuid: uuid, done_by_name: name });
   markTaskFiles(changes.data, done, true);
   return insertNextOccurrence(changes, done);
 }
@@ -48,7 +48,7 @@ function insertNextOccurrence(changes: TaskChanges, task: TaskRow): TaskRow {
   if (!rule || rule.nextUuid || !task.show_at) return task;
   // A task that was done late comes back once, not once for each time that was missed.
   let steps = 1;
-  while (steps < 1000 && moveByRule(task.show_at, rule, steps) <= taskTime()) steps++;
+  while (steps < 1000 && moveByRule(task.show_at, rule, steps) <= changes.now) steps++;
   const document = task.file_id
     ? changes.db.value<string | null>`SELECT title FROM files WHERE id = ${task.file_id}`
     : null;

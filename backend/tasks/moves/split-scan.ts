@@ -13,7 +13,7 @@ import { getFileData, readDocument, storeDocument } from '../../files/files.ts';
 import { patientLabelOf } from '../../patients/patients.ts';
 import { finishTask } from '../changes/finish.ts';
 import { readRouting, resultRecipient } from '../settings/routing.ts';
-import { changeTasks, taskTime } from '../store/change-tasks.ts';
+import { changeTasks } from '../store/change-tasks.ts';
 import { requireSettled } from '../store/moving.ts';
 import { filedPages, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
 import type { pageTasks } from './pages.worker.ts';
@@ -89,7 +89,7 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
             assignee_name: person.name,
             assigned_by_uuid: author.uuid,
             assigned_by_name: author.name,
-            assigned_at: taskTime(),
+            assigned_at: changes.now,
           }),
         });
         enqueue(to, markPages, `task-split ${uuid}`, {

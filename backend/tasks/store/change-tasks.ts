@@ -36,6 +36,8 @@ const MOST_NAMED = 20;
 export class TaskChanges {
   readonly db: Database;
   readonly data: DoctorData;
+  /** The moment of all its changes. */
+  readonly now = taskTime();
   readonly #changed = new Set<string>();
   #changeNo: number | undefined;
   #moving: ReadonlySet<string> | undefined;
@@ -59,7 +61,7 @@ export class TaskChanges {
     const isOver = !!(fields.done_at || fields.deleted_at);
     const uuid = fields.uuid ?? randomUUID();
     insert(this.db, 'tasks', {
-      created_at: taskTime(),
+      created_at: this.now,
       ...fields,
       uuid,
       change_no: isOver ? 0 : this.changeNo,
@@ -67,13 +69,16 @@ export class TaskChanges {
     return this.#changedTo(null, this.db.get<TaskRow>`SELECT * FROM tasks WHERE uuid = ${uuid}`!);
   }
 
-  /** Writes the given fields, and returns the row as it is then. */
+  /** Writes the given fields, and returns the row with them. */
   update(task: TaskRow, fields: TaskFields): TaskRow {
-    const values = { updated_at: taskTime(), ...fields, change_no: this.changeNo };
-    return this.#changedTo(
-      task,
-      this.db.get<TaskRow>`UPDATE tasks SET ${sql.set(values)} WHERE id = ${task.id} RETURNING *`!,
-    );
+    const values = { updated_at: this.now, ...fields, change_no: this.changeNo };
+    this.db.run`UPDATE tasks SET ${sql.set(values)} WHERE id = ${task.id}`;
+    return this.#changedTo(task, { ...task, ...values });
+  }
+
+  /** Whether this transaction has changed the task, so that a row that was read before is out of date. */
+  hasChanged(uuid: string): boolean {
+    return this.#changed.has(uuid);
   }
 
   /** Refuses while the task is on its way to a colleague. */
@@ -89,7 +94,7 @@ export class TaskChanges {
   }
 
   /** Returns the comment's id. */
-  comment(task: TaskRow, text: string, createdAt = taskTime()): number {
+  comment(task: TaskRow, text: string, createdAt = this.now): number {
     const { kind, uuid, name } = this.author;
     const id = this.#write(task, { kind: kind === 'ai' ? 'ai' : 'person', uuid, name, text, createdAt });
     this.#count(task, 'comments_count', 1);
@@ -104,7 +109,7 @@ export class TaskChanges {
       uuid,
       name,
       text: JSON.stringify(event),
-      createdAt: taskTime(),
+      createdAt: this.now,
     });
     this.touch(task);
     return id;
@@ -118,7 +123,7 @@ export class TaskChanges {
       file_id: fileId,
       added_by_uuid: this.author.uuid,
       added_by_name: this.author.name,
-      created_at: taskTime(),
+      created_at: this.now,
     });
     this.#count(task, 'attachments_count', 1);
     return id;
@@ -163,7 +168,7 @@ export class TaskChanges {
       change_no: this.changeNo,
       reason,
       to_doctor: toDoctor,
-      created_at: taskTime(),
+      created_at: this.now,
     });
     this.#changed.add(task.uuid);
     runHooks('task-changed', this.db, { doctor: this.data.doctor, before: task, after: null });
@@ -199,7 +204,7 @@ export class TaskChanges {
   #count(task: TaskRow, column: 'comments_count' | 'attachments_count', by: number): void {
     const counter = sql.named(column);
     this.db.run`UPDATE tasks SET ${counter} = max(0, ${counter} + ${by}), change_no = ${this.changeNo},
-      updated_at = ${taskTime()} WHERE id = ${task.id}`;
+      updated_at = ${this.now} WHERE id = ${task.id}`;
     this.#changed.add(task.uuid);
   }
 
@@ -218,6 +223,10 @@ export const columnsOf = ({ title, description, ...patch }: TaskPatch): TaskFiel
   Object.fromEntries(
     Object.entries(patch).map(([field, value]) => [
       field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`),
-      typeof value === 'object' && value ? JSON.stringify(value) : value,
+      typeof value === 'boolean'
+        ? Number(value)
+        : typeof value === 'object' && value
+          ? JSON.stringify(value)
+          : value,
     ]),
   ) as TaskFields;

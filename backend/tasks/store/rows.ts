@@ -112,6 +112,9 @@ export const readTask = (reader: TaskReader, uuid: string): TaskRecord | undefin
 export const liveTaskRow = (db: Database, uuid: string): TaskRow | undefined =>
   db.get`SELECT * FROM tasks WHERE uuid = ${uuid} AND deleted_at IS NULL`;
 
+export const liveTaskRows = (db: Database, uuids: readonly string[]): TaskRow[] =>
+  db.all`SELECT * FROM tasks WHERE uuid IN ${sql.list(uuids)} AND deleted_at IS NULL`;
+
 /** The title that people see. */
 const titleOf = (row: Pick<Joined, 'title' | 'file_id' | 'file_title' | 'file_name' | 'doc_name'>): string =>
   (row.file_id
