@@ -24,8 +24,11 @@ interface Options {
   onClosed?(folder: string): void;
 }
 
-/** What happens to the next upload: no answer, or the connection breaks, after so many bytes or once all is there. */
-type Failure = { kind: 'stall' | 'cut'; afterBytes?: number };
+/**
+ * What happens to the next upload: it isn't taken, or there is no answer, or the connection breaks, after so many bytes
+ * or once all is there.
+ */
+type Failure = { kind: 'refuse' | 'stall' | 'cut'; afterBytes?: number };
 
 /** Offers folders over SFTP. */
 export async function startSftp({ folderOf, onClosed }: Options) {
@@ -126,8 +129,10 @@ function serve(sftp: SFTPWrapper, folder: string, failures: Failure[], cut: () =
   sftp.on('OPEN', (id, path, flags) => {
     const isUpload = (flags & OPEN_MODE.WRITE) !== 0;
     if (!isUpload && !existsSync(at(path))) return status(id, STATUS_CODE.NO_SUCH_FILE);
+    const failure = isUpload ? failures.shift() : undefined;
+    if (failure?.kind === 'refuse') return status(id, STATUS_CODE.PERMISSION_DENIED);
     const file = openSync(at(path), isUpload ? 'w' : 'r');
-    files.set(file, { failure: isUpload ? failures.shift() : undefined, written: 0 });
+    files.set(file, { failure, written: 0 });
     sftp.handle(id, handleOf(file));
   });
   sftp.on('WRITE', (id, handle, offset, data) => {

@@ -29,7 +29,7 @@ test('a scanned prescription is sent with its scan as PDF/A-1b, and its title co
   expect(await ask('scan-healthnet-ordonnance', { id, images })).toMatchObject({ status: 'tosend' });
   expect(await ask('send-healthnet-ordonnance', { id })).toMatchObject({
     status: 'sent',
-    reference: `D${id}-1`,
+    reference: expect.stringMatching(`^D${id}-1-`),
   });
 
   const name = readdirSync(cns.folder).find((each) => each.endsWith('.ZIP'))!;

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
@@ -6,6 +6,7 @@ import { billingPeriod } from '#shared/healthnet/billing-month.ts';
 import { element } from '#shared/xml/write.ts';
 import { addDoctor } from '../../app/testing.ts';
 import { healthNetConfig } from '../config.ts';
+import { typedOrdonnance } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 
 test('the month’s memos leave in one file, and its reply says what was paid', async () => {
@@ -138,6 +139,34 @@ test('only the reply or the user can tell whether a file arrived that the CNS ha
   expect(answered.file.state).toBe('replied');
   expect(answered.memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
   expect(readdirSync(cns.folder)).toHaveLength(2);
+});
+
+test('a file that the server refuses holds up no other, and leaves with the next run', async () => {
+  const { ask, db, cns, server, billed } = await exchangePractice();
+  const { id } = await ask('create-healthnet-ordonnance', { patientId: 1 });
+  await ask('save-healthnet-ordonnance', { ...typedOrdonnance, pathologies: ['EX1'], actes: [], id });
+  const images = [readFileSync('resources/VuzoTray.png').toString('base64')];
+  await ask('scan-healthnet-ordonnance', { id, images });
+  db.run`UPDATE cns_ordonnances SET status = 'queued' WHERE id = ${id}`;
+  await billed(2);
+  server.next({ kind: 'refuse' });
+  await ask('send-healthnet-billing');
+  expect(cns.answerAll()).toHaveLength(1);
+  expect(await ask('get-healthnet-overview')).toMatchObject({ connection: { lastError: 'refused' } });
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ sent: 1, received: 1, error: null });
+});
+
+test('on a full disk a reply waits, and the reason is told', async () => {
+  const { ask, db, cns, billed } = await exchangePractice();
+  await billed(1);
+  const { fileId } = await ask('send-healthnet-billing');
+  const [reply = ''] = cns.answerAll();
+  appendFileSync(join(cns.folder, reply), `<!--${'x'.repeat(1_000_000)}-->`);
+  db.script(`PRAGMA max_page_count = ${db.value`PRAGMA page_count`}`);
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 0, error: 'disk_full' });
+  db.script('PRAGMA max_page_count = 1000000');
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 1, error: null });
+  expect((await ask('get-healthnet-file', { fileId })).file.state).toBe('replied');
 });
 
 test('a wrong password and a changed key are told apart', async () => {

@@ -4,6 +4,7 @@ import { announce } from '../../core/events.ts';
 import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
+import { refusalDuringCall } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { connect, loginOf } from './connect.ts';
@@ -15,7 +16,7 @@ export interface HealthNetExchangeResult {
   /** How many files were sent, and how many replies applied, also if the run broke off. */
   sent: number;
   received: number;
-  /** Why the run broke off. */
+  /** Why the run broke off, or what it left undone. */
   error: string | null;
 }
 
@@ -51,9 +52,13 @@ async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
     const onServer = await transport.list();
     // The replies first: one of them may make a file that waits superfluous.
     for await (const _ of downloadReplies(here, transport, onServer)) result.received++;
-    for await (const _ of uploadQueuedDemauts(here, transport)) result.sent++;
-    for await (const _ of uploadQueuedFacs(here, transport, onServer)) result.sent++;
-    record(here, null);
+    const count = (hasArrived: boolean) => {
+      if (hasArrived) result.sent++;
+      else result.error = 'refused';
+    };
+    for await (const hasArrived of uploadQueuedDemauts(here, transport)) count(hasArrived);
+    for await (const hasArrived of uploadQueuedFacs(here, transport, onServer)) count(hasArrived);
+    record(here, result.error);
   } catch (error) {
     result.error = problemOf(error);
     console.error('[healthnet] exchange failed', result.error, error instanceof TransportError ? '' : error);
@@ -66,7 +71,8 @@ async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
 
 /** The code of a failure that has one. */
 export function problemOf(error: unknown): string {
-  if (error instanceof Refusal) return error.code.replace('healthnet:', '');
+  const refusal = error instanceof Refusal ? error : refusalDuringCall(error);
+  if (refusal) return refusal.code.replace('healthnet:', '');
   return error instanceof TransportError ? error.problem : 'unreachable';
 }
 

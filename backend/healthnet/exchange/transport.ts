@@ -34,6 +34,8 @@ export type ExchangeProblem =
   | 'keyUnknown'
   | 'keyChanged'
   | 'directory'
+  /** The server didn't take a file. */
+  | 'refused'
   /** The stored password is for another computer. */
   | 'passwordLost';
 

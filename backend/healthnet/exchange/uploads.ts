@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { localDay } from '#shared/dates.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
@@ -16,14 +16,22 @@ import { queryCnsOrdonnances } from '../records/ordonnances.ts';
 import { refreshFacBeforeSending } from './billing-file.ts';
 import { billerCodeOf } from './connection.ts';
 import { facRow, facUpload } from './fac-upload.ts';
-import { type HealthNetTransport, type ServerFile, TransportError } from './transport.ts';
+import type { HealthNetTransport, ServerFile } from './transport.ts';
 
-/** Sends the requests for titles. One that can't be built goes back to the user; the others leave. */
+/**
+ * Sends the requests for titles. One that can't be built goes back to the user; the others leave. Like the billing
+ * files, each yields whether it has arrived.
+ */
 export async function* uploadQueuedDemauts(here: DoctorData, transport: HealthNetTransport) {
   for (const course of queryCnsOrdonnances(here.db, sql`status = 'queued'`)) {
     const built = await buildDemaut(here, course);
     if (!built) continue;
-    await transport.upload(built.name, built.zip);
+    try {
+      await transport.upload(built.name, built.zip);
+    } catch (error) {
+      yield await refusedBy(transport, error);
+      continue;
+    }
     here.db.transaction(() => {
       markSent(here, course.id, built);
       insert(here.db, 'cns_files', {
@@ -37,8 +45,16 @@ export async function* uploadQueuedDemauts(here: DoctorData, transport: HealthNe
         content: Buffer.from(built.xml),
       });
     });
-    yield;
+    yield true;
   }
+}
+
+/** A file that the server doesn't take is sent again by the next run, and holds up no other. */
+async function refusedBy(transport: HealthNetTransport, error: unknown): Promise<false> {
+  // Throws if the connection itself is broken, which ends the run.
+  await transport.list();
+  console.error('[healthnet] the server has refused a file', error);
+  return false;
 }
 
 /** The reference is stored before anything leaves, so that an answer finds its prescription even after a crash. */
@@ -47,7 +63,8 @@ async function buildDemaut(here: DoctorData, { id }: OrdonnanceRecord) {
   const [course] = queryCnsOrdonnances(db, sql`course.id = ${id} AND status = 'queued'`);
   if (!course) return null;
   const used = referencesOf(db, id);
-  const reference = `D${id}-${used.length + 1}`;
+  // The ids alone come again after a restored backup, and at other members of the association.
+  const reference = `D${id}-${used.length + 1}-${randomBytes(2).toString('hex').toUpperCase()}`;
   try {
     const scanPdf = await readScan(here, course);
     const built = buildDemautPackage(
@@ -108,10 +125,9 @@ export async function* uploadQueuedFacs(
     SELECT id FROM cns_files WHERE kind = 'FAC' AND direction = 'up' AND state = 'queued' ORDER BY id`;
   for (const { id } of queued) {
     const outcome = await settleEarlierUpload(here, id, onServer);
-    if (outcome === 'arrived') yield;
+    if (outcome === 'arrived') yield true;
     if (outcome !== 'open' || !makeFinal(here, id, onServer)) continue;
-    await uploadFac(here, transport, id);
-    yield;
+    yield await uploadFac(here, transport, id);
   }
 }
 
@@ -166,7 +182,7 @@ function isReferenceTaken(db: Database, reference: string, onServer: readonly Se
   return !!hasReply || onServer.some(isForeign);
 }
 
-async function uploadFac(here: DoctorData, transport: HealthNetTransport, id: number): Promise<void> {
+async function uploadFac(here: DoctorData, transport: HealthNetTransport, id: number): Promise<boolean> {
   const { db } = here;
   const { name, content } = db.get<{ name: string; content: Uint8Array }>`
     SELECT name, content FROM cns_files WHERE id = ${id}`!;
@@ -183,6 +199,6 @@ async function uploadFac(here: DoctorData, transport: HealthNetTransport, id: nu
     judge: () => 'accepted',
   });
   if (outcome === 'accepted') throw (rest as { error: unknown }).error;
-  // The next run looks at the server. This connection is of no more use.
-  if (outcome !== 'complete') throw new TransportError('unreachable');
+  // The next run looks at the server.
+  return outcome === 'complete' || refusedBy(transport, 'failure' in rest && rest.failure);
 }

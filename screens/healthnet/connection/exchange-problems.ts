@@ -31,6 +31,10 @@ const problems: Record<string, Text> = {
     'healthNet.connection.passwordLost',
     'Le mot de passe a été enregistré sur un autre ordinateur. Saisissez-le à nouveau.',
   ),
+  refused: text(
+    'healthNet.connection.fileRefused',
+    'Le serveur de la CNS n’a pas pris un fichier. Il sera renvoyé automatiquement.',
+  ),
   disk_full: text('healthNet.connection.diskFull', 'Le disque de cet ordinateur est plein.'),
 };
 const unreachable = text(
