@@ -42,7 +42,7 @@ export function changeCourse({ db, doctor }: DoctorData, id: number, columns: Co
 
 /** A new prescription begins like the patient's last one. */
 export function createOrdonnance(here: DoctorData, patientId: number): OrdonnanceRecord {
-  if (!loadPatientsById(here.db, [patientId])[patientId]) refuseHealthNet('notFound');
+  if (!here.db.value`SELECT 1 FROM patients WHERE id = ${patientId}`) refuseHealthNet('notFound');
   const ofPatient = ordonnancesOfPatient(here.db, patientId);
   return insertDraft(here, patientId, null, buildOrdonnanceDraft(ofPatient[0], ofPatient, healthNetConfig()));
 }

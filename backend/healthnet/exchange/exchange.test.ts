@@ -141,6 +141,15 @@ test('only the reply or the user can tell whether a file arrived that the CNS ha
   expect(readdirSync(cns.folder)).toHaveLength(2);
 });
 
+test('the sessions of a patient whose card was deleted are still billed', async () => {
+  const { ask, cns, billed } = await exchangePractice();
+  await billed(1);
+  await ask('delete-patient', { id: 1 });
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  expect([cns.problems, cns.billed.size]).toEqual([[], 2]);
+});
+
 test('a file that the server refuses holds up no other, and leaves with the next run', async () => {
   const { ask, db, cns, server, billed } = await exchangePractice();
   const { id } = await ask('create-healthnet-ordonnance', { patientId: 1 });
