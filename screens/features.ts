@@ -5,6 +5,7 @@ import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
+import { dictation } from './dictation/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
@@ -54,6 +55,7 @@ export const features = [
   invitations,
   mail,
   healthnet,
+  dictation,
   esante,
   tasks,
   backup,

@@ -3,6 +3,8 @@ export const demoAccess = {
   onlineDoctorId: (doctorCode: string): number => Number(doctorCode),
   activationCode: 'demo',
   signatureCode: '123456',
+  /** The key for the language models and the speech service. */
+  aiKey: 'demo-0123456789',
   /** A patient who uses the patient app, under this account. */
   appPatient: { account: 95, surname: 'Exemple', name: 'Lena', birthDate: '1988-04-12' },
 };

@@ -1,3 +1,16 @@
 import { defineFeature } from '../core/feature.ts';
+import { dictationOperations } from './operations.ts';
 
-export const dictation = defineFeature({});
+export const dictation = defineFeature({ operations: dictationOperations });
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    dictation:
+      | 'ai_failed'
+      | 'ai_no_key'
+      | 'fill_stopped'
+      | 'speech_key_refused'
+      | 'speech_offline'
+      | 'speech_refused';
+  }
+}

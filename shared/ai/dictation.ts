@@ -45,6 +45,30 @@ export const speechLanguages: readonly { code: string; isMedical: boolean }[] = 
 /** The places at which the speech service listens. */
 export const speechAddresses = ['wss://eu2.rt.speechmatics.com/v2', 'wss://neu.rt.speechmatics.com/v2'];
 
+/** The longest instruction that is kept and sent. */
+export const LONGEST_INSTRUCTION = 4000;
+
+/** The places with an instruction of their own, besides one for each type of visit text, named by its id. */
+export const instructionPlaces = [
+  'general',
+  'antecedents',
+  'allergies',
+  'medicines',
+  'labs',
+  'forms',
+  'text',
+];
+
+/** What a speech session is logged with. */
+export interface SpeechLog {
+  id: string;
+  startedAt: string;
+  model: SpeechModel;
+  language: string;
+  /** Their ids. */
+  patients: number[];
+}
+
 /** A patient of the recording. The labels are P1, P2 and so on, in its order. */
 export interface FillPatient {
   label: string;

@@ -19,8 +19,6 @@ export const KEEP_DAYS = 30;
 const root = () => userDataFile('ai-dictation-log');
 const folderOf = (doctor: DoctorCode) => join(root(), doctor.replace(/[^\w-]/g, '_'));
 const endings: Record<LogFile, string> = { entries: '.jsonl', index: '.index.jsonl' };
-const fileOf = (doctor: DoctorCode, day: string, file: LogFile) =>
-  join(folderOf(doctor), `${day}${endings[file]}`);
 
 const writes = new SerialQueue();
 
@@ -30,11 +28,14 @@ export function appendLogLines(
   day: string,
   lines: Partial<Record<LogFile, object>>,
 ): Promise<void> {
-  return writes.run(`${doctor}/${day}`, async () => {
+  const folder = folderOf(doctor);
+  return writes.run(`${folder}/${day}`, async () => {
     try {
-      await mkdir(folderOf(doctor), { recursive: true, mode: 0o700 });
+      await mkdir(folder, { recursive: true, mode: 0o700 });
       for (const [file, line] of Object.entries(lines))
-        await appendFile(fileOf(doctor, day, file as LogFile), `${JSON.stringify(line)}\n`, { mode: 0o600 });
+        await appendFile(join(folder, `${day}${endings[file as LogFile]}`), `${JSON.stringify(line)}\n`, {
+          mode: 0o600,
+        });
     } catch (error) {
       console.error('[ai dictation log] not written:', (error as Error).message);
     }
@@ -46,7 +47,7 @@ export const flushUsageLog = (): Promise<void> => writes.settled();
 
 /** The lines of a file, one after the other: a day of long dictations is too large to hold. */
 export async function* linesOf(doctor: DoctorCode, day: string, file: LogFile): AsyncGenerator<string> {
-  const stream = createReadStream(fileOf(doctor, day, file), 'utf8');
+  const stream = createReadStream(join(folderOf(doctor), `${day}${endings[file]}`), 'utf8');
   try {
     yield* createInterface({ input: stream, crlfDelay: Number.POSITIVE_INFINITY });
   } catch (error) {

@@ -1,0 +1,43 @@
+import type { AiDictationState } from '#shared/ai/dictation.ts';
+import { type AiProvider, aiProviders } from '#shared/ai/providers.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import { filled } from '../core/fields.ts';
+import { refuse } from '../core/refusal.ts';
+import { isKeyringSilent } from '../core/sealed.ts';
+import { sealedSetting } from '../db/sealed-setting.ts';
+
+export type KeyOwner = 'speech' | AiProvider;
+
+const owners: readonly KeyOwner[] = ['speech', ...aiProviders];
+
+/** Printable characters without a space, as they go into a header. */
+export const serviceKey = filled.regex(/^[!-~]{10,500}$/);
+
+const settingOf = (owner: KeyOwner) => sealedSetting(`aiDictationKey-${owner}`);
+
+/** The doctor's key for a service. Refuses if he has none that can be read on this computer. */
+export function keyFor(db: Database, owner: KeyOwner): string {
+  return readKey(db, owner) ?? refuse('ai_no_key', { provider: owner });
+}
+
+/** A key that must be entered again, as after a restore on another computer, counts as missing. */
+export const readKey = (db: Database, owner: KeyOwner): string | null =>
+  settingOf(owner).state(db) === 'sealed_elsewhere' ? null : settingOf(owner).read(db);
+
+export const storeKey = ({ db, doctor }: DoctorData, owner: KeyOwner, key: string): void =>
+  settingOf(owner).write(db, doctor, key);
+
+/** The stored keys, each by its first and last characters. */
+export function keyHints(db: Database): AiDictationState['keys'] {
+  return Object.fromEntries(
+    owners.flatMap((owner) => {
+      try {
+        const key = readKey(db, owner);
+        return key ? [[owner, `${key.slice(0, 3)}…${key.slice(-4)}`]] : [];
+      } catch (error) {
+        if (isKeyringSilent(error)) return [[owner, '…']];
+        throw error;
+      }
+    }),
+  );
+}
