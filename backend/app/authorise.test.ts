@@ -114,8 +114,18 @@ test('an AI executor reaches only what is open to it, and from a workstation onl
   expect(wrong).toEqual([]);
   expect(allowed.sort()).toMatchInlineSnapshot(`
     [
+      "claim-task",
+      "comment-task",
+      "create-task",
       "get-fixed-data-by-patient-id",
+      "get-task",
+      "get-task-context",
+      "get-task-settings",
+      "list-waiting-ai-tasks",
+      "note-ai-step",
       "read-record-part",
+      "split-scan",
+      "update-task",
     ]
   `);
 });

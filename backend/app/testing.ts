@@ -84,9 +84,10 @@ export function addDoctor(code = '20000002'): TestDoctor {
   };
 }
 
-export function askAs(doctor: DoctorCode | null, password: string | null): Ask {
+/** With an `executor`, it asks as that AI. */
+export function askAs(doctor: DoctorCode | null, password: string | null, executor?: string): Ask {
   return async (name, input) => {
-    const answer = await dispatch(name, input, { window: 'test', address: null, doctor, password });
+    const answer = await dispatch(name, input, { window: 'test', address: null, doctor, password, executor });
     return answer instanceof RawJson ? JSON.parse(new TextDecoder().decode(answer.json)) : answer;
   };
 }

@@ -1941,6 +1941,13 @@ CREATE TABLE task_ai_runs (
 CREATE INDEX idx_task_ai_runs_executor ON task_ai_runs (executor_uuid, started_at);
 CREATE INDEX idx_task_ai_runs_task ON task_ai_runs (task_uuid, started_at DESC);
 
+CREATE TABLE task_ai_steps (
+  id INTEGER PRIMARY KEY,
+  run_id INTEGER NOT NULL,
+  step TEXT NOT NULL
+);
+CREATE INDEX idx_task_ai_steps_run ON task_ai_steps (run_id);
+
 CREATE TABLE task_attachments (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   task_id INTEGER NOT NULL REFERENCES tasks (id),

@@ -2,7 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { defaultTaskSettings } from '#shared/tasks/default-settings.ts';
 import { type PracticeTaskSettings, practiceTaskSettings } from '#shared/tasks/settings.ts';
-import { computePracticeSettingsOp, type PracticeSettingsOp } from '#shared/tasks/settings-ops.ts';
+import {
+  computePracticeSettingsOp,
+  type PracticeSettingsOp,
+  type SettingsAuthor,
+} from '#shared/tasks/settings-ops.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { runHooks } from '../core/hooks.ts';
 import { type RefusalCode, refuse } from '../core/refusal.ts';
@@ -43,10 +47,11 @@ export function changeTaskSettings(
   data: DoctorData,
   op: PracticeSettingsOp,
   refusal: RefusalCode,
+  author?: SettingsAuthor,
 ): { settings: PracticeTaskSettings; created?: string } {
   let created: string | undefined;
   const settings = record.write(data, (present) => {
-    const outcome = computePracticeSettingsOp(present, op) ?? refuse(refusal);
+    const outcome = computePracticeSettingsOp(present, op, author) ?? refuse(refusal);
     created = outcome.created;
     return outcome.next;
   });

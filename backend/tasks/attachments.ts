@@ -8,22 +8,22 @@ import { rowId, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readDocument, removeFiles, type StoredPart, storeDocument } from '../files/files.ts';
+import { requireTask } from './ai/access.ts';
 import { authorOf } from './people.ts';
 import { changeTasks, type TaskChanges } from './store/change-tasks.ts';
 import { listAttachments, listComments } from './store/detail.ts';
 import { requireSettled } from './store/moving.ts';
-import { liveTaskRow, type TaskRow } from './store/rows.ts';
+import type { TaskRow } from './store/rows.ts';
 
 const needs = 'user';
 const byTask = { uuid: shortText };
 const byAttachment = { ...byTask, attachmentId: rowId };
 const upload = { maxBytes: 200 * 1024 ** 2 };
 
-const requireTask = ({ db }: Call, uuid: string) => liveTaskRow(db, uuid) ?? refuse('task_gone');
-
 export const attachmentOperations = {
   'comment-task': operation('POST tasks/comment-add', {
     needs,
+    executors: true,
     once: true,
     upload: { ...upload, isOptional: true },
     input: {

@@ -3,6 +3,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
+import { aiOperations } from './ai/operations.ts';
 import { receiveSoon, repeatArrival, resumeArrivals } from './arrivals/arrivals.ts';
 import { attachmentOperations } from './attachments.ts';
 import { followNotices } from './changes/finish.ts';
@@ -26,7 +27,13 @@ import { rewriteRecipient } from './settings/routing.ts';
 import type { TaskRow } from './store/rows.ts';
 
 export const tasks = defineFeature({
-  operations: { ...taskOperations, ...settingsOperations, ...attachmentOperations, ...moveOperations },
+  operations: {
+    ...taskOperations,
+    ...aiOperations,
+    ...settingsOperations,
+    ...attachmentOperations,
+    ...moveOperations,
+  },
   changes: ['tasks'],
   outbox: [repeatArrival, finishMove, markPages, forwardResult],
   demo: { step: 'tasks', weight: 1, seed: seedDemo },
@@ -87,6 +94,7 @@ declare module '../core/refusal.ts' {
       | 'scan_unreadable'
       | 'task_gone'
       | 'task_moving'
+      | 'task_not_claimable'
       | 'task_part_gone'
       | 'task_scan_partly_filed'
       | 'task_settings_changed'

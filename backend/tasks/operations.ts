@@ -8,6 +8,7 @@ import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readTaskSettings } from '../files/files.ts';
 import { hasUsers } from '../users/users.ts';
+import { requireClaim, requireTask } from './ai/access.ts';
 import { changeTask, type Surroundings } from './changes/apply.ts';
 import { createTask, newTask } from './changes/create.ts';
 import { deleteTask } from './changes/delete.ts';
@@ -16,26 +17,18 @@ import { authorOf, listPeople } from './people.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { readTaskDetail } from './store/detail.ts';
 import { countOpenTasks, listDoneTasks, listTasksSince } from './store/listings.ts';
-import { isVisible, liveTaskRow, liveTaskRows, readTask, readTasks, type TaskReader } from './store/rows.ts';
+import { isVisible, liveTaskRows, readTask, readTasks } from './store/rows.ts';
+import { readerOf } from './task-reader.ts';
 
 const needs = 'user';
 /** A card or a document shows in its task too. */
 const reads = ['tasks', 'patients', 'files'] as const;
 export const byTask = { uuid: shortText };
 
-export const readerOf = ({ db, doctor, user }: Call): TaskReader => ({
-  db,
-  doctor,
-  boards: readTaskSettings({ db, doctor }).boards,
-  mayReadRecords: decidePermission('patients.profile', user),
-});
-
 const around = (call: Call): Surroundings => ({
   settings: readTaskSettings(call),
   people: listPeople(call.db),
 });
-
-export const requireTask = ({ db }: Call, uuid: string) => liveTaskRow(db, uuid) ?? refuse('task_gone');
 
 const shown = (call: Call, uuid: string) => readTask(readerOf(call), uuid) ?? refuse('task_gone');
 
@@ -43,6 +36,7 @@ export const taskOperations = {
   /** Who works with this doctor, and what the person who asks may do on his board. */
   'get-task-context': operation('POST tasks/context', {
     needs,
+    executors: true,
     reads: ['tasks', 'users', 'settings'],
     run(_, call) {
       const { db, doctor, user } = call;
@@ -131,13 +125,18 @@ export const taskOperations = {
 
   'get-task': operation('POST tasks/get', {
     needs,
+    executors: true,
     reads,
     input: byTask,
-    run: ({ uuid }, call) => readTaskDetail(readerOf(call), uuid) ?? refuse('task_gone'),
+    run({ uuid }, call) {
+      requireTask(call, uuid);
+      return readTaskDetail(readerOf(call), uuid) ?? refuse('task_gone');
+    },
   }),
 
   'create-task': operation('POST tasks/create', {
     needs,
+    executors: true,
     once: true,
     input: newTask,
     run: (given, call) =>
@@ -152,9 +151,16 @@ export const taskOperations = {
   /** All of the changes, or none. */
   'update-task': operation('POST tasks/update', {
     needs,
-    input: { ...byTask, changes: z.array(taskChange).min(1).max(50) },
-    run({ uuid, changes: asked }, call) {
+    executors: true,
+    input: {
+      ...byTask,
+      changes: z.array(taskChange).min(1).max(50),
+      /** When the AI took the task. It has lost it if that has changed. */
+      claimedAt: z.string().max(40).optional(),
+    },
+    run({ uuid, changes: asked, claimedAt }, call) {
       const before = requireTask(call, uuid);
+      requireClaim(call, before, claimedAt);
       const wasEdited = isNoteEdited(call.db, before);
       const after = changeTasks(call, authorOf(call), (changes) => {
         const known = around(call);

@@ -8,11 +8,11 @@ import type { TaskRow } from './store/rows.ts';
 export const listPeople = (db: Database): TaskPerson[] =>
   listUsers(db).flatMap(({ id, name, practiceUserUuid: uuid }) => (uuid ? { uuid, userId: id, name } : []));
 
-export const authorOf = ({ user }: Pick<Call, 'user'>): TaskAuthor => ({
-  kind: 'person',
-  uuid: user?.userUuid ?? null,
-  name: user?.userName ?? null,
-});
+/** An AI works in nobody's name. From a workstation, its calls carry the password of whoever works there. */
+export const authorOf = ({ user, executor }: Pick<Call, 'user' | 'executor'>): TaskAuthor =>
+  executor
+    ? { kind: 'ai', uuid: null, name: null }
+    : { kind: 'person', uuid: user?.userUuid ?? null, name: user?.userName ?? null };
 
 /** The open tasks of somebody who left the practice wait for anybody. */
 export function unassignTasksOfUser(data: DoctorData, person: string): void {

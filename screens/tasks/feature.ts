@@ -76,6 +76,10 @@ export const tasks = defineFeature({
       'tasks.moving',
       'Cette tâche est en train de passer à un autre médecin. Réessayez dans un instant.',
     ),
+    task_not_claimable: text(
+      'tasks.notClaimable',
+      'L’IA ne peut pas prendre cette tâche : elle est terminée, prévue pour plus tard, ou déjà en cours.',
+    ),
     task_part_gone: text(
       'tasks.partGone',
       'Ce tableau, cette colonne ou cette personne n’existe plus. Choisissez de nouveau.',

@@ -1,4 +1,6 @@
+import { mainExecutor } from './main-executor.ts';
 import type { FileType, PracticeTaskSettings, TaskLabel } from './settings.ts';
+import { shippedInstructions } from './shipped.ts';
 
 /** Where a task stands whose own board is gone, and where new tasks begin. */
 export const DEFAULT_BOARD = '598e740e-380b-436c-b5a0-62b6d5b01691';
@@ -8,9 +10,6 @@ const PRACTICE_BOARD = '7b896b7c-5ace-4bd4-9f72-a0d81e824ebd';
 const PRACTICE_TO_DO = '7ba9e734-50ea-4f41-ab72-8ed265838f99';
 const PRACTICE_IN_WORK = 'd18fcb71-f4c2-49ba-ad37-24662a286bff';
 const PRACTICE_WAITING = '3511e96d-ad2d-4313-aedd-e716c4b4339f';
-
-/** The executor that works under every instruction that names no other. */
-export const MAIN_EXECUTOR = '92f2ba3b-2127-435d-9180-5f22c02dd6fd';
 
 /** A result carries this label until the laboratory has finished it. */
 export const PARTIAL_RESULT_LABEL = 'l_partial';
@@ -61,8 +60,9 @@ export const defaultTaskSettings = (
     label('l_cmcm', 'cmcm', { text: 'CMCM', color: 'orange' }),
     label(PARTIAL_RESULT_LABEL, 'partial', { icon: 'hourglass', color: 'yellow', system: 'partial' }),
   ],
-  instructions: [],
-  executors: [{ kind: 'mcp', uuid: MAIN_EXECUTOR, name: null, nameKey: 'tasks.defaults.executors.main' }],
+  instructions: [...shippedInstructions],
+  shippedInstructions: shippedInstructions.length,
+  executors: [mainExecutor],
   fileTypes: [...builtInFileTypes],
   nextFileTypeId: 4,
   regiboxTypeRules: [],

@@ -1,13 +1,21 @@
 import { z } from 'zod';
+import { aiProviders } from '../ai/providers.ts';
 import { isBuiltInLabel } from '../files/labels.ts';
 import { isRuleWord, LONGEST_RULE_WORD } from '../labs/type-words.ts';
 import type { Permission } from '../permissions.ts';
 import { labelColors, labelIcons } from './label-looks.ts';
+import { MAIN_EXECUTOR } from './main-executor.ts';
 import {
+  type AiExecutor,
+  type AiInstruction,
+  type AiLimit,
+  aiLimits,
   type FileType,
+  LONGEST_INSTRUCTION,
   LONGEST_LABEL_TEXT,
   LONGEST_NAME,
   type PracticeTaskSettings,
+  TASK_AI_HELPER_LIMITS,
   type TaskColumn,
   type TaskLabel,
 } from './settings.ts';
@@ -20,12 +28,19 @@ interface Kind<Shape extends z.ZodRawShape> {
   apply(
     settings: PracticeTaskSettings,
     op: z.output<z.ZodObject<Shape>>,
+    author: SettingsAuthor,
   ): Partial<PracticeTaskSettings> & { created?: string };
+}
+export interface SettingsAuthor {
+  uuid: string | null;
+  name: string | null;
 }
 const kind = <Shape extends z.ZodRawShape>(declared: Kind<Shape>) => declared;
 
 const id = z.string().min(1).max(100);
 const name = z.string().trim().min(1).max(LONGEST_NAME);
+const instructionText = z.string().trim().max(LONGEST_INSTRUCTION);
+const limitOf = (limit: AiLimit) => z.number().int().min(1).max(aiLimits[limit].most);
 /** 1 moves towards the end of the list, anything else towards its start. */
 const direction = z.number().int();
 const look = {
@@ -122,6 +137,98 @@ const settingsOpKinds = {
     }),
   }),
 
+  'instruction-add': kind({
+    needs: 'tasks.ai_instructions',
+    input: { name, text: instructionText.default('') },
+    apply({ instructions }, { name, text }, author) {
+      const added: AiInstruction = {
+        ...{ uuid: newId(), kind: 'generic', name, text, shipped: false },
+        ...{ authorUuid: author.uuid, authorName: author.name },
+      };
+      return { instructions: [...instructions, added], created: added.uuid };
+    },
+  }),
+  'instruction-update': kind({
+    needs: 'tasks.ai_instructions',
+    input: {
+      instructionUuid: id,
+      name: name.optional(),
+      text: instructionText.optional(),
+      executorUuid: id.optional(),
+    },
+    apply({ instructions, executors }, { instructionUuid, name, text, executorUuid }) {
+      if (executorUuid) find(executors, executorUuid);
+      return {
+        instructions: edit(instructions, instructionUuid, (present) => {
+          const named = name === undefined ? present : renameTo(name)(present);
+          const { textKey, executorUuid: former, ...rest } = named;
+          const worker = executorUuid ?? former;
+          return {
+            ...rest,
+            ...(text === undefined ? textKey && { textKey } : { text }),
+            ...(worker && worker !== MAIN_EXECUTOR && { executorUuid: worker }),
+          };
+        }),
+      };
+    },
+  }),
+  'instruction-delete': kind({
+    needs: 'tasks.ai_instructions',
+    input: { instructionUuid: id },
+    apply: ({ instructions }, op) => ({ instructions: remove(instructions, op.instructionUuid) }),
+  }),
+
+  'executor-add': kind({
+    needs: 'tasks.ai_instructions',
+    input: { name, provider: z.enum(aiProviders).optional() },
+    apply({ executors }, { name, provider }) {
+      const uuid = newId();
+      const added: AiExecutor = provider
+        ? { kind: 'api', uuid, name, provider, model: '', mode: 'manual', limits: TASK_AI_HELPER_LIMITS }
+        : { kind: 'mcp', uuid, name };
+      return { executors: [...executors, added], created: uuid };
+    },
+  }),
+  'executor-update': kind({
+    needs: 'tasks.ai_instructions',
+    input: {
+      executorUuid: id,
+      model: z.string().trim().max(200).optional(),
+      mode: z.enum(['auto', 'manual']).optional(),
+      limits: z
+        .object({ steps: limitOf('steps'), minutes: limitOf('minutes'), perDay: limitOf('perDay') })
+        .partial()
+        .optional(),
+    },
+    apply: ({ executors }, { executorUuid, limits, ...changes }) => ({
+      executors: edit(executors, executorUuid, (executor) =>
+        executor.kind === 'api'
+          ? { ...executor, ...changes, limits: { ...executor.limits, ...limits } }
+          : impossible(),
+      ),
+    }),
+  }),
+  'executor-rename': kind({
+    needs: 'tasks.ai_instructions',
+    input: { executorUuid: id, name },
+    apply: ({ executors }, { executorUuid, name }) => ({
+      executors:
+        executorUuid === MAIN_EXECUTOR ? impossible() : edit(executors, executorUuid, renameTo(name)),
+    }),
+  }),
+  /** The main executor takes over the instructions of one that is deleted. */
+  'executor-delete': kind({
+    needs: 'tasks.ai_instructions',
+    input: { executorUuid: id },
+    apply: ({ executors, instructions }, { executorUuid }) => ({
+      executors: executorUuid === MAIN_EXECUTOR ? impossible() : remove(executors, executorUuid),
+      instructions: instructions.map(({ executorUuid: worker, ...instruction }) => ({
+        ...instruction,
+        ...(worker && worker !== executorUuid && { executorUuid: worker }),
+      })),
+    }),
+  }),
+
   /** A board can't be switched off: its tasks would be out of sight. */
   enabled: kind({ input: { enabled: z.literal(true) }, apply: () => ({ enabled: true }) }),
 
@@ -210,9 +317,10 @@ const impossible = (): never => {
 export function computePracticeSettingsOp(
   settings: PracticeTaskSettings,
   op: PracticeSettingsOp,
+  author: SettingsAuthor = { uuid: null, name: null },
 ): { next: PracticeTaskSettings; created?: string } | undefined {
   try {
-    const { created, ...changed } = settingsOpKinds[op.kind].apply(settings, op as never);
+    const { created, ...changed } = settingsOpKinds[op.kind].apply(settings, op as never, author);
     return { next: { ...settings, ...changed }, created };
   } catch (error) {
     if (error instanceof Impossible) return undefined;

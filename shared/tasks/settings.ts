@@ -1,5 +1,8 @@
 import { z } from 'zod';
+import { aiProviders } from '../ai/providers.ts';
 import { labelColors, labelIcons } from './label-looks.ts';
+import { MAIN_EXECUTOR, mainExecutor } from './main-executor.ts';
+import { shippedInstructions } from './shipped.ts';
 
 export const LONGEST_NAME = 100;
 export const LONGEST_LABEL_TEXT = 5;
@@ -63,16 +66,33 @@ const instruction = z.object({
   executorUuid: id.optional().catch(undefined),
 });
 
+/** What an executor may use for one task, and how many tasks it may take in a day. A claim lasts a quarter of an hour. */
+export const aiLimits = {
+  steps: { usual: 40, most: 200 },
+  minutes: { usual: 10, most: 14 },
+  perDay: { usual: 100, most: 1000 },
+} as const;
+export type AiLimit = keyof typeof aiLimits;
+export const TASK_AI_HELPER_LIMITS: Record<AiLimit, number> = {
+  steps: aiLimits.steps.usual,
+  minutes: aiLimits.minutes.usual,
+  perDay: aiLimits.perDay.usual,
+};
+
+const limit = (name: AiLimit) => z.number().int().min(1).max(aiLimits[name].most).catch(aiLimits[name].usual);
+
 const executor = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('mcp'), uuid: id, ...naming }),
   z.object({
     kind: z.literal('api'),
     uuid: id,
     ...naming,
-    provider: z.string(),
+    provider: z.enum(aiProviders),
     model: z.string().catch(''),
     mode: z.enum(['auto', 'manual']).catch('manual'),
-    limits: z.object({ steps: z.number(), minutes: z.number(), perDay: z.number() }),
+    limits: z
+      .object({ steps: limit('steps'), minutes: limit('minutes'), perDay: limit('perDay') })
+      .catch(TASK_AI_HELPER_LIMITS),
   }),
 ]);
 
@@ -104,22 +124,36 @@ export const practiceTaskSettings = z
     nextFileTypeId: z.number().int().catch(0),
     /** The first word that is found in the path of a delivery gives its type. */
     regiboxTypeRules: readable(typeRule).default([]),
+    /** How many of the instructions that come with the application the practice has had. */
+    shippedInstructions: z.number().int().min(0).catch(0),
     aiSeenAt: z.iso.datetime().nullable().catch(null),
   })
   .transform((settings) => {
     const typeIds = settings.fileTypes.map((type) => type.id);
-    const helpers = settings.executors.slice(1).map(({ uuid }) => uuid);
+    const others = settings.executors.filter(({ uuid }) => uuid !== MAIN_EXECUTOR);
+    const helpers = others.map(({ uuid }) => uuid);
+    const instructions = [
+      ...settings.instructions,
+      // One that the practice has deleted doesn't come back.
+      ...shippedInstructions.slice(settings.shippedInstructions),
+    ];
     return {
       ...settings,
-      instructions: settings.instructions.map(({ executorUuid, ...each }) =>
-        executorUuid && helpers.includes(executorUuid) ? { ...each, executorUuid } : each,
-      ),
+      executors: [mainExecutor, ...others],
+      shippedInstructions: shippedInstructions.length,
+      instructions: instructions.map(({ executorUuid, ...each }) => ({
+        ...each,
+        ...(executorUuid && helpers.includes(executorUuid) && { executorUuid }),
+      })),
       nextFileTypeId: Math.max(settings.nextFileTypeId, 4, ...typeIds.map((typeId) => typeId + 1)),
       regiboxTypeRules: settings.regiboxTypeRules.filter(({ fileTypeId }) => typeIds.includes(fileTypeId)),
     };
   });
 
 export type PracticeTaskSettings = z.output<typeof practiceTaskSettings>;
+export type AiInstruction = z.output<typeof instruction>;
+export type AiExecutor = PracticeTaskSettings['executors'][number];
+export type ApiExecutor = Extract<AiExecutor, { kind: 'api' }>;
 export type TaskBoard = PracticeTaskSettings['boards'][number];
 export type TaskColumn = TaskBoard['columns'][number];
 export type TaskLabel = PracticeTaskSettings['labels'][number];

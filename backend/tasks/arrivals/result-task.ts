@@ -5,7 +5,7 @@ import { moveFile } from '../../files/files.ts';
 import { taskPatientChangedByPerson } from '../../patients/patients.ts';
 import { setTaskPatient } from '../changes/patient.ts';
 import { listPeople } from '../people.ts';
-import { type ResultsRouting, resultRecipient } from '../settings/routing.ts';
+import { type ResultsRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
 import { type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
 import { isMoving } from '../store/moving.ts';
 import { isPartial, placeOf, type TaskRow } from '../store/rows.ts';
@@ -70,7 +70,12 @@ export function updateResultTask(
     ...(present.source === 'regibox' &&
       document.status === 'Complet' && { created_at: asTaskTime(document.createdAt) ?? present.created_at }),
     ...(isReopened && reopening(db, present, receiving)),
-    ...(isCompleted && present.ai_state === 'running' && { ai_state: 'queued', ai_claimed_at: null }),
+    // The AI has seen only a part of the result.
+    ...(isCompleted &&
+      !isReopened &&
+      !present.done_at &&
+      ['running', 'done'].includes(present.ai_state ?? '') &&
+      toAi(present.instruction_uuid, receiving)),
   });
   linkRoots(db, updated, exam);
   if (isCompleted) changes.note(updated, { key: 'resultCompleted' });
@@ -81,9 +86,8 @@ export function updateResultTask(
 function reopening(db: Database, task: TaskRow, receiving: Receiving): TaskFields {
   const place = placeOf(receiving.settings.boards, task.board_uuid);
   const people = listPeople(db);
-  const before = [task.done_by_uuid, task.assignee_uuid].flatMap(
-    (uuid) => people.find((person) => person.uuid === uuid) ?? [],
-  )[0];
+  const personOf = (uuid: string | null) => people.find((person) => person.uuid === uuid);
+  const before = personOf(task.done_by_uuid) ?? (task.ai_state ? undefined : personOf(task.assignee_uuid));
   return {
     done_at: null,
     done_by_uuid: null,
@@ -92,11 +96,23 @@ function reopening(db: Database, task: TaskRow, receiving: Receiving): TaskField
     column_uuid: place.columnUuid,
     ...(before
       ? { assignee_uuid: before.uuid, assignee_name: before.name, assignee_ai: 0, assigned_at: taskTime() }
-      : assignment(db, receiving)),
+      : (toAi(task.ai_state && task.instruction_uuid, receiving) ?? assignment(db, receiving))),
   };
 }
 
-function assignment(db: Database, { routing }: Receiving): TaskFields {
+/** Gives a result to the AI, unless the instruction is gone. */
+const toAi = (instruction: string | null, { settings }: Receiving): TaskFields | undefined =>
+  settings.instructions.some(({ uuid }) => uuid === instruction)
+    ? {
+        ...{ assignee_uuid: null, assignee_name: null, assignee_ai: 1, instruction_uuid: instruction },
+        ...{ ai_state: 'queued', ai_claimed_at: null, assigned_at: taskTime() },
+      }
+    : undefined;
+
+function assignment(db: Database, receiving: Receiving): TaskFields {
+  const { routing, settings } = receiving;
+  const instruction = resultInstruction(routing, settings);
+  if (instruction) return toAi(instruction.uuid, receiving)!;
   const person = resultRecipient(db, routing);
   return person ? { assignee_uuid: person.uuid, assignee_name: person.name, assigned_at: taskTime() } : {};
 }

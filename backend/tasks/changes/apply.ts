@@ -4,6 +4,7 @@ import { applyTaskChange, type TaskChange, type TaskPatch } from '#shared/tasks/
 import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
+import { receiverOfReturned } from '../settings/routing.ts';
 import { columnsOf, type TaskChanges } from '../store/change-tasks.ts';
 import { readTask, type TaskRow } from '../store/rows.ts';
 import { finishTask, reopenTask } from './finish.ts';
@@ -58,6 +59,18 @@ const effects: Effects = {
     const text = edit.description || null;
     if (file) updateFileData(changes.data, file.id, { description: text });
     return changes.update(task, file ? {} : { description: text });
+  },
+
+  /** An AI that knows nobody to hand a task to gives it back. */
+  assignee(changes, task, change, around) {
+    const { assignee } = change;
+    if (changes.author.kind !== 'ai' || (assignee && 'ai' in assignee))
+      return changes.update(task, columnsOf(patchOf(changes, task, change, around)));
+    const finished =
+      assignee && task.ai_state === 'running' ? changes.update(task, { ai_state: 'done' }) : task;
+    const person = assignee?.person ?? receiverOfReturned(changes.db, task.assigned_by_uuid);
+    const handed = { kind: 'assignee', assignee: person ? { person } : null } as const;
+    return changes.update(finished, columnsOf(patchOf(changes, finished, handed, around)));
   },
 
   done: finishTask,

@@ -5,7 +5,7 @@ import { type Assignee, applyTaskChange, assignee } from '#shared/tasks/task-cha
 import type { Database } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
-import { readRouting, resultRecipient } from '../settings/routing.ts';
+import { readRouting, receiverOfReturned, resultRecipient } from '../settings/routing.ts';
 import { columnsOf, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { placeOf, readTask, type TaskRow } from '../store/rows.ts';
 import type { Surroundings } from './apply.ts';
@@ -31,6 +31,8 @@ export const newTask = {
   linkedFromUuid: uuid.nullish(),
   scanFiledPages: z.array(z.number().int().min(1).max(10_000)).max(10_000).optional(),
   assignee: assignee.optional(),
+  /** For a task that an AI makes from a colleague's: who gave it that one. */
+  giverUuid: uuid.nullish(),
   /** What the task was made from outside, such as a mail. It is made into a task once. */
   sourceRef: z.string().trim().max(200).nullish(),
 };
@@ -87,7 +89,13 @@ export function createTask(
     });
   if (patientId !== task.patient_id) task = moveTaskToPatient(changes, task, patientId);
   const isAssigned = task.assignee_uuid !== null || task.assignee_ai === 1;
-  const { assignee = source === 'scan' && !isAssigned ? receiverOfScans(db) : undefined } = given;
+  const assignee =
+    given.assignee ??
+    (author.kind === 'ai'
+      ? giverOf(db, given)
+      : given.assignee === undefined && source === 'scan' && !isAssigned
+        ? receiverOfScans(db)
+        : given.assignee);
   if (assignee === undefined) return { task };
   const shown = readTask({ ...changes.data, boards: [], mayReadRecords: true }, task.uuid)!;
   const patch = applyTaskChange(
@@ -98,6 +106,13 @@ export function createTask(
   if (patch === 'ai') refuse('permission_denied');
   if (typeof patch === 'string') refuse('task_part_gone', { part: patch });
   return { task: changes.update(task, columnsOf(patch)) };
+}
+
+/** What an AI makes goes to the person for whom it works, unless it names somebody. */
+function giverOf(db: Database, { linkedFromUuid, giverUuid }: NewTask): Assignee {
+  const giver = db.value<string | null>`SELECT assigned_by_uuid FROM tasks WHERE uuid = ${linkedFromUuid}`;
+  const person = receiverOfReturned(db, giver ?? giverUuid);
+  return person ? { person } : null;
 }
 
 /** Unless somebody is chosen, a scan goes where the doctor's new results go. */

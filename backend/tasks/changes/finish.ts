@@ -11,7 +11,12 @@ import { parseRepeat, type TaskRow } from '../store/rows.ts';
 export function finishTask(changes: TaskChanges, task: TaskRow): TaskRow {
   if (task.done_at) return task;
   const { uuid, name } = changes.author;
-  const done = changes.update(task, { done_at: changes.now, done_by_uuid: uuid, done_by_name: name });
+  const done = changes.update(task, {
+    done_at: changes.now,
+    done_by_uuid: uuid,
+    done_by_name: name,
+    ...(changes.author.kind === 'ai' && task.assignee_ai && { ai_state: 'done' }),
+  });
   markTaskFiles(changes.data, done, true);
   return insertNextOccurrence(changes, done);
 }

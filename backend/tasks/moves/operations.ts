@@ -6,6 +6,7 @@ import { type Call, operation } from '../../core/operation.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
+import { requireTask } from '../ai/access.ts';
 import { isNoteEdited } from '../changes/notes.ts';
 import { taskOperations } from '../operations.ts';
 import { authorOf } from '../people.ts';
@@ -44,6 +45,7 @@ export const moveOperations = {
 
   'split-scan': operation('POST tasks/scan-split', {
     needs,
+    executors: true,
     others: true,
     seconds: 120,
     input: {
@@ -52,6 +54,7 @@ export const moveOperations = {
       title: shortText.optional(),
     },
     async run({ uuid, toDoctor, ...split }, call) {
+      requireTask(call, uuid);
       const to = await receiverOf(call, toDoctor);
       const { language } = call;
       const added = await oneByOne.run(uuid, () =>

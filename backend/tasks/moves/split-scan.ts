@@ -67,7 +67,11 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
     parts: [{ name, bytes: await pdf.takePages(path, pages) }],
     patient: toPatientId,
     notify: 'unread',
-    details: { title, description: notes[language](sourceTitle, range), createdAt: row.created_at },
+    details: {
+      title,
+      description: (author.kind === 'ai' ? aiNotes : notes)[language](sourceTitle, range),
+      createdAt: row.created_at,
+    },
     place: (_, insertRow) => {
       // Somebody may have filed the same pages while they were being copied.
       const present = splittable(from, uuid);
@@ -193,4 +197,11 @@ const notes: Record<Language, (title: string, pages: string) => string> = {
   de: (title, pages) => `Abgelegt aus „${title}“, S. ${pages}`,
   en: (title, pages) => `Filed from “${title}”, p. ${pages}`,
   lb: (title, pages) => `Ofgeluecht aus „${title}“, S. ${pages}`,
+};
+
+const aiNotes: Record<Language, (title: string, pages: string) => string> = {
+  fr: (title, pages) => `Classé par l’IA depuis « ${title} », p. ${pages}`,
+  de: (title, pages) => `Von der KI abgelegt aus „${title}“, S. ${pages}`,
+  en: (title, pages) => `Filed by the AI from “${title}”, p. ${pages}`,
+  lb: (title, pages) => `Vun der KI ofgeluecht aus „${title}“, S. ${pages}`,
 };

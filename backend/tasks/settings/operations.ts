@@ -3,6 +3,7 @@ import { permissionOf, practiceSettingsOp } from '#shared/tasks/settings-ops.ts'
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { changeTaskSettings, countNewNotifications, readTaskSettings } from '../../files/files.ts';
+import { authorOf } from '../people.ts';
 import { changeRouting, routingChange, shownRouting } from './routing.ts';
 import { countTaskUsage } from './usage.ts';
 
@@ -18,6 +19,7 @@ const shownSettings = (call: Call) => ({
 export const settingsOperations = {
   'get-task-settings': operation('POST tasks/settings-get', {
     needs,
+    executors: true,
     reads: ['settings', 'users'],
     run: (_, call) => ({ settings: shownSettings(call) }),
   }),
@@ -27,7 +29,7 @@ export const settingsOperations = {
     input: { op: practiceSettingsOp },
     run({ op }, call) {
       if (!decidePermission(permissionOf(op), call.user)) refuse('permission_denied');
-      const { created } = changeTaskSettings(call, op, 'task_settings_changed');
+      const { created } = changeTaskSettings(call, op, 'task_settings_changed', authorOf(call));
       return { settings: shownSettings(call), created };
     },
   }),
@@ -43,7 +45,7 @@ export const settingsOperations = {
   'get-results-routing': operation('POST tasks/routing-get', {
     needs,
     reads: ['settings', 'users'],
-    run: (_, { db }) => shownRouting(db),
+    run: (_, call) => shownRouting(call),
   }),
 
   'set-results-routing': operation('POST tasks/routing-set', {
@@ -51,7 +53,7 @@ export const settingsOperations = {
     input: routingChange.shape,
     run(change, call) {
       changeRouting(call, change);
-      return shownRouting(call.db);
+      return shownRouting(call);
     },
   }),
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { AiInstruction, PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { TaskPerson } from '#shared/tasks/task.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -9,7 +10,7 @@ import { listPeople } from '../people.ts';
 
 const ROUTING_KEY = 'task-results-routing';
 
-/** Where a doctor's new results go. A person who has left, or the AI, isn't followed: see `resultRecipient`. */
+/** Where a doctor's new results go. A person who has left isn't followed: see `resultRecipient`. */
 export const resultsRouting = z.object({
   boardUuid: z.string().nullable().catch(null),
   recipient: z
@@ -36,6 +37,17 @@ export function resultRecipient(db: Database, { recipient }: ResultsRouting): Ta
     users[0];
   return user?.practiceUserUuid ? { uuid: user.practiceUserUuid, userId: user.id, name: user.name } : null;
 }
+
+/** Who gets a task from the AI: the person who gave it, while he works here, else the one who receives results. */
+export const receiverOfReturned = (db: Database, giver: string | null | undefined): string | null =>
+  (listPeople(db).find(({ uuid }) => uuid === giver) ?? resultRecipient(db, readRouting(db)))?.uuid ?? null;
+
+/** The instruction under which the AI gets a doctor's new results, if it does. */
+export const resultInstruction = (
+  { recipient }: ResultsRouting,
+  { instructions }: Pick<PracticeTaskSettings, 'instructions'>,
+): AiInstruction | undefined =>
+  recipient?.kind === 'ai' ? instructions.find(({ uuid }) => uuid === recipient.instructionUuid) : undefined;
 
 export const writeRouting = ({ db, doctor }: DoctorData, routing: ResultsRouting): void =>
   writeSetting(db, doctor, ROUTING_KEY, JSON.stringify(routing));
@@ -78,9 +90,11 @@ export function changeRouting(data: DoctorData, change: z.output<typeof routingC
   writeRouting(data, { boardUuid, recipient, labels: [...wanted].filter((label) => has(known, label)) });
 }
 
-/** The routing with the person who gets the results by it. */
-export function shownRouting(db: Database) {
-  const routing = readRouting(db);
-  const person = resultRecipient(db, routing);
+/** The routing, and who gets the results by it. */
+export function shownRouting(data: DoctorData) {
+  const routing = readRouting(data.db);
+  const instruction = resultInstruction(routing, readTaskSettings(data));
+  if (instruction) return { routing, effective: { kind: 'ai' as const, instructionUuid: instruction.uuid } };
+  const person = resultRecipient(data.db, routing);
   return { routing, effective: person && { kind: 'person' as const, uuid: person.uuid, name: person.name } };
 }

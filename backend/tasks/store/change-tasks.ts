@@ -5,6 +5,7 @@ import { type Database, type DoctorData, insert, sql } from '../../core/database
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
+import { endAiRuns } from './ai-runs.ts';
 import { listMoving } from './moving.ts';
 import type { TaskRow } from './rows.ts';
 
@@ -163,6 +164,7 @@ export class TaskChanges {
     this.db.run`DELETE FROM task_comments WHERE task_id = ${task.id}`;
     this.db.run`DELETE FROM task_roots WHERE task_id = ${task.id}`;
     this.db.run`DELETE FROM tasks WHERE id = ${task.id}`;
+    endAiRuns(this.db, task.uuid, 'released');
     insert(this.db, 'task_tombstones', {
       uuid: task.uuid,
       change_no: this.changeNo,
@@ -210,10 +212,15 @@ export class TaskChanges {
 
   #changedTo(before: TaskRow | null, after: TaskRow): TaskRow {
     this.#changed.add(after.uuid);
+    if (before && isInAiHands(before) && !isInAiHands(after))
+      endAiRuns(this.db, after.uuid, this.author.kind === 'ai' ? 'done' : 'released');
     runHooks('task-changed', this.db, { doctor: this.data.doctor, before, after });
     return after;
   }
 }
+
+const isInAiHands = (task: TaskRow) =>
+  task.assignee_ai === 1 && task.ai_state === 'running' && !task.done_at && !task.deleted_at;
 
 /** The form in which tasks keep their times, which compare as texts. */
 export const taskTime = (date = new Date()): string => date.toISOString();

@@ -117,7 +117,7 @@ function BoardColumn({
     const others = [...selected].filter((key) => !keys.includes(key));
     onSelect(new Set(isAll ? others : [...others, ...keys]));
   };
-  const name = nameOf(column, t);
+  const name = nameOf(column);
   return (
     <section id={column.uuid} className={classes.column} data-over={isOver || undefined} aria-label={name}>
       <div className={classes.columnHead}>

@@ -178,7 +178,7 @@ function LoadedBoard({ board }: { board: Board }) {
           <Tabs.List>
             {settings.boards.map((each) => (
               <Tabs.Tab key={each.uuid} value={each.uuid}>
-                {nameOf(each, t)} {open.filter(({ boardUuid }) => boardUuid === each.uuid).length || ''}
+                {nameOf(each)} {open.filter(({ boardUuid }) => boardUuid === each.uuid).length || ''}
               </Tabs.Tab>
             ))}
             {board.people.length > 0 && (

@@ -67,7 +67,7 @@ export function BoardToolbar({
             label: t('tasks.board.fLabels', 'Étiquettes'),
             options: labels.map((label) => ({
               value: `label ${label.uuid}`,
-              name: nameOf(label, t),
+              name: nameOf(label),
               isOn: filters.labels.includes(label.uuid),
               show: <LabelChip label={label} />,
             })),

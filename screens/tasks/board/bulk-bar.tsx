@@ -59,13 +59,13 @@ export function BulkBar({ board, shown, tasks, total, onSelectAll, onClear, onCh
             <Button variant="default">{t('tasks.board.moveTo', 'Déplacer')}</Button>
           </Menu.Target>
           <Menu.Dropdown>
-            {shown && <Menu.Label>{nameOf(shown, t)}</Menu.Label>}
+            {shown && <Menu.Label>{nameOf(shown)}</Menu.Label>}
             {shown?.columns.map((column) => (
               <Menu.Item
                 key={column.uuid}
                 onClick={() => onChange({ kind: 'column', boardUuid: shown.uuid, columnUuid: column.uuid })}
               >
-                {nameOf(column, t)}
+                {nameOf(column)}
               </Menu.Item>
             ))}
             {others.length > 0 && (
@@ -77,7 +77,7 @@ export function BulkBar({ board, shown, tasks, total, onSelectAll, onClear, onCh
             )}
             {others.map((other) => (
               <Menu.Item key={other.uuid} onClick={() => onChange({ kind: 'column', boardUuid: other.uuid })}>
-                {nameOf(other, t)}
+                {nameOf(other)}
               </Menu.Item>
             ))}
           </Menu.Dropdown>

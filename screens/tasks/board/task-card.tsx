@@ -115,7 +115,7 @@ export const TaskListRow = memo(function TaskListRow({
   const { task, settings, doctorName } = props;
   const { t } = useTranslation();
   const person = personOf(task);
-  const place = placeName(task, settings, (item) => nameOf(item, t));
+  const place = placeName(task, settings, (item) => nameOf(item));
   return (
     <Frame {...props} hasNoBox>
       <div className={classes.listRow}>

@@ -14,7 +14,7 @@ interface Props {
 /** A label in its colour. */
 export function LabelChip({ label, isOnCard, onRemove }: Props) {
   const { t } = useTranslation();
-  const name = nameOf(label, t);
+  const name = nameOf(label);
   const short = label.text || (label.icon ? null : name);
   const Icon = label.icon && iconsOfLabels[label.icon].Icon;
   return (

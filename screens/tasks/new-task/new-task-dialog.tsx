@@ -129,14 +129,14 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
             label={t('tasks.board.board', 'Tableau')}
             allowDeselect={false}
             value={task.boardUuid}
-            data={settings.boards.map((each) => ({ value: each.uuid, label: nameOf(each, t) }))}
+            data={settings.boards.map((each) => ({ value: each.uuid, label: nameOf(each) }))}
             onChange={(boardUuid) => change({ boardUuid: boardUuid!, columnUuid: null })}
           />
           <Select
             label={t('tasks.board.column', 'Colonne')}
             allowDeselect={false}
             value={task.columnUuid ?? columns[0]?.uuid ?? null}
-            data={columns.map((each) => ({ value: each.uuid, label: nameOf(each, t) }))}
+            data={columns.map((each) => ({ value: each.uuid, label: nameOf(each) }))}
             onChange={(columnUuid) => change({ columnUuid })}
           />
         </FormRow>

@@ -92,7 +92,7 @@ function ScanToTask({ board, boardUuid, onClose }: Props & { onClose(): void }) 
         label={t('tasks.board.board', 'Tableau')}
         allowDeselect={false}
         value={place}
-        data={boards.map((each) => ({ value: each.uuid, label: nameOf(each, t) }))}
+        data={boards.map((each) => ({ value: each.uuid, label: nameOf(each) }))}
         onChange={(uuid) => setPlace(uuid!)}
       />
       {person && (

@@ -128,7 +128,7 @@ function OpenTask({
     if (!(await change({ kind: 'reopen' })) || !onShowBoard) return;
     const b = settings.boards.find((each) => each.uuid === task.boardUuid) ?? settings.boards[0]!;
     notifyWithAction(
-      t('tasks.board.toastRestored', 'La tâche est de nouveau ouverte : {{b}}', { b: nameOf(b, t) }),
+      t('tasks.board.toastRestored', 'La tâche est de nouveau ouverte : {{b}}', { b: nameOf(b) }),
       { label: t('tasks.board.openBoard', 'Voir sur le tableau'), run: () => onShowBoard(task) },
     );
   };
@@ -157,7 +157,7 @@ function OpenTask({
     <Stack gap="md" {...fileDrop}>
       <Group justify="space-between" wrap="nowrap">
         <Text size="sm" c="dimmed" truncate>
-          {placeName(task, settings, (item) => nameOf(item, t))}
+          {placeName(task, settings, (item) => nameOf(item))}
         </Text>
         <Group gap="xs" wrap="nowrap">
           {board.doctors.length > 1 && <DoctorMenu {...section} />}

@@ -19,7 +19,6 @@ export function LabelPicker({
   checked: ReadonlySet<string>;
   onToggle(label: string): void;
 }) {
-  const { t } = useTranslation();
   return (
     <PickList
       isMultiple
@@ -29,7 +28,7 @@ export function LabelPicker({
         {
           options: settings.labels.map((label) => ({
             value: label.uuid,
-            name: nameOf(label, t),
+            name: nameOf(label),
             show: (
               <Group gap="sm" wrap="nowrap">
                 <Checkbox size="xs" checked={checked.has(label.uuid)} readOnly tabIndex={-1} aria-hidden />

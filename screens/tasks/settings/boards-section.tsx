@@ -53,7 +53,7 @@ function BoardCard({
   const { t } = useTranslation();
   const { uuid: boardUuid, columns } = board;
   const { usage, change, created } = editor;
-  const name = nameOf(board, t);
+  const name = nameOf(board);
   const newColumn = t('tasks.board.newColumnName', 'Nouvelle colonne');
 
   const deleteBoard = async () => {
@@ -66,7 +66,7 @@ function BoardCard({
             defaultValue_one: 'Sa tâche ouverte passe au tableau « {{to}} ».',
             defaultValue_other: 'Ses {{count}} tâches ouvertes passent au tableau « {{to}} ».',
             count,
-            to: nameOf(to, t),
+            to: nameOf(to),
           })
         : t('tasks.board.confirmDeleteBoardEmpty', 'Il ne contient aucune tâche ouverte.'),
       yes: t('commonButtons.delete', 'Supprimer'),
@@ -79,14 +79,14 @@ function BoardCard({
     const count = ((await editor.countAgain()) ?? usage)?.columns[column.uuid] ?? 0;
     const isSure = await confirm({
       title: t('tasks.board.confirmDeleteCol', 'Supprimer la colonne « {{col}} » ?', {
-        col: nameOf(column, t),
+        col: nameOf(column),
       }),
       message: count
         ? t('tasks.board.confirmDeleteColText', {
             defaultValue_one: 'Sa tâche ouverte passe à la colonne « {{to}} ».',
             defaultValue_other: 'Ses {{count}} tâches ouvertes passent à la colonne « {{to}} ».',
             count,
-            to: nameOf(to, t),
+            to: nameOf(to),
           })
         : t('tasks.board.confirmDeleteColEmpty', 'Elle ne contient aucune tâche ouverte.'),
       yes: t('commonButtons.delete', 'Supprimer'),
@@ -131,7 +131,7 @@ function BoardCard({
         </Group>
         <Group gap="md">
           {columns.map((column, index) => {
-            const columnName = nameOf(column, t);
+            const columnName = nameOf(column);
             const move = (direction: number) =>
               change({ kind: 'column-move', boardUuid, columnUuid: column.uuid, direction });
             return (

@@ -95,7 +95,7 @@ function LabelRow({
   const { t } = useTranslation();
   const [typed, setTyped] = useState<string | null>(null);
   const { uuid: labelUuid, top } = label;
-  const name = nameOf(label, t);
+  const name = nameOf(label);
   const change = (changes: Partial<Pick<TaskLabel, 'icon' | 'text' | 'color' | 'top'>> & { name?: string }) =>
     editor.change({ kind: 'label-update', labelUuid, label: changes });
 

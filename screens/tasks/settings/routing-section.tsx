@@ -74,7 +74,7 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
                   label={t('tasks.board.board', 'Tableau')}
                   disabled={!canEdit}
                   allowDeselect={false}
-                  data={settings.boards.map((board) => ({ value: board.uuid, label: nameOf(board, t) }))}
+                  data={settings.boards.map((board) => ({ value: board.uuid, label: nameOf(board) }))}
                   value={chosen?.boardUuid ?? routing.boardUuid ?? settings.boards[0]!.uuid}
                   onChange={(boardUuid) => change({ boardUuid })}
                 />
@@ -96,7 +96,7 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
                   hidePickedOptions
                   data={settings.labels
                     .filter(({ system }) => !system)
-                    .map((label) => ({ value: label.uuid, label: nameOf(label, t) }))}
+                    .map((label) => ({ value: label.uuid, label: nameOf(label) }))}
                   value={labels}
                   onChange={(wanted) => {
                     const added = wanted.find((uuid) => !labels.includes(uuid));

@@ -1,0 +1,118 @@
+import { readFile } from 'node:fs/promises';
+import { decode as decodeBmp } from 'bmp-ts';
+import sharp, { type Raw } from 'sharp';
+import { decodeText } from '#shared/text.ts';
+import { serveProcess } from '../../core/process.ts';
+import { readEmbeddedPictures } from './embedded-pictures.ts';
+
+/** A picture is made smaller than this square, and is given only if it then has fewer bytes. */
+export const PICTURE_SIDE = 1600;
+const MOST_PICTURE_BYTES = 4 * 1024 ** 2;
+const MOST_PIXELS = 100_000_000;
+
+export interface Picture {
+  mimeType: string;
+  data: string;
+}
+
+export interface PdfRequest {
+  mostTextPages: number;
+  /** These pages are known already. */
+  skip?: readonly number[];
+  /** The pages whose picture is wanted; "without text" for those that have nothing else. */
+  pictures: readonly number[] | 'without text' | 'all';
+  mostPictures: number;
+}
+
+export interface PdfContent {
+  /** Null if the document can't be opened. */
+  pageCount: number | null;
+  isProtected: boolean;
+  /** The pages that were read. */
+  pages: { page: number; text: string | null }[];
+  pictures: (Picture & { page: number })[];
+  /** The pages that were tried, and have no picture that can be given. */
+  withoutPicture: number[];
+}
+
+export const readerTasks = serveProcess({
+  async pdf(path: string, request: PdfRequest): Promise<PdfContent> {
+    const bytes = await readFile(path);
+    const text = await readPages(bytes, request);
+    if (text.isProtected) return { ...text, pictures: [], withoutPicture: [] };
+    const wanted = pagesToShow(text, request);
+    const pictures: PdfContent['pictures'] = [];
+    const withoutPicture: number[] = [];
+    for await (const { page, jpeg } of readEmbeddedPictures(bytes, wanted)) {
+      const picture = jpeg && (await prepare(jpeg).catch(() => null));
+      if (picture) pictures.push({ page, ...picture });
+      else withoutPicture.push(page);
+      if (pictures.length === request.mostPictures) break;
+    }
+    return { ...text, pictures, withoutPicture };
+  },
+
+  /** Null for a picture that is still too large. */
+  async picture(path: string, type: string): Promise<Picture | null> {
+    const bytes = await readFile(path);
+    if (type !== 'bmp') return prepare(bytes);
+    const { width, height, data } = decodeBmp(bytes, { toRGBA: true });
+    return prepare(data, { width, height, channels: 4 });
+  },
+
+  async html(path: string): Promise<string> {
+    const { sanitize } = await import('#shared/sanitize.ts');
+    const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', nbsp: ' ' };
+    return sanitize(decodeText(await readFile(path)), { elements: lineElements })
+      .replace(/<[^>]*>/g, '\n')
+      .replace(/&(amp|lt|gt|quot|nbsp);/g, (_, name) => entities[name]!)
+      .replace(/[ \t]*\n\s*/g, '\n')
+      .trim();
+  },
+});
+
+const lineElements = 'p div br li tr td th h1 h2 h3 h4 h5 h6 blockquote pre section article'.split(' ');
+
+type Pages = Pick<PdfContent, 'pageCount' | 'isProtected' | 'pages'>;
+
+/** A document that can't be opened has no text, and may still have pictures. */
+async function readPages(bytes: Buffer, { mostTextPages, skip = [] }: PdfRequest): Promise<Pages> {
+  const { getDocument, PasswordException } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  try {
+    const pdf = await getDocument({ data: new Uint8Array(bytes), verbosity: 0 }).promise;
+    const pages: PdfContent['pages'] = [];
+    for (let number = 1; number <= pdf.numPages && pages.length < mostTextPages; number++) {
+      if (skip.includes(number)) continue;
+      const page = await pdf.getPage(number);
+      const { items } = await page.getTextContent();
+      const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('');
+      pages.push({ page: number, text: text.trim() || null });
+      page.cleanup();
+    }
+    return { pageCount: pdf.numPages, isProtected: false, pages };
+  } catch (error) {
+    return { pageCount: null, isProtected: error instanceof PasswordException, pages: [] };
+  }
+}
+
+function pagesToShow({ pageCount, pages }: Pages, { pictures, mostPictures }: PdfRequest): number[] {
+  if (typeof pictures === 'object') return [...pictures];
+  const withText = pages.filter(({ text }) => text);
+  if (pictures === 'without text' && withText.length)
+    return pages.flatMap(({ page, text }) => (text ? [] : page));
+  const tried = Math.min(pageCount ?? mostPictures, 3 * mostPictures);
+  return Array.from({ length: tried }, (_, index) => index + 1);
+}
+
+async function prepare(bytes: Buffer, raw?: Raw): Promise<Picture | null> {
+  const image = sharp(bytes, { raw, limitInputPixels: MOST_PIXELS, failOn: 'error' });
+  // The fourth byte of a BMP's pixels is padding.
+  const hasAlpha = !raw && (await image.metadata()).hasAlpha;
+  const small = image
+    .rotate()
+    .resize({ width: PICTURE_SIDE, height: PICTURE_SIDE, fit: 'inside', withoutEnlargement: true })
+    .timeout({ seconds: 15 });
+  const data = await (hasAlpha ? small.png() : small.removeAlpha().jpeg({ quality: 85 })).toBuffer();
+  if (data.length > MOST_PICTURE_BYTES) return null;
+  return { mimeType: hasAlpha ? 'image/png' : 'image/jpeg', data: data.toString('base64') };
+}
