@@ -38,8 +38,8 @@ export function followDocument(data: DoctorData, fileId: number): void {
   if (!file) return;
   const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
   if (!tasks.length) return;
+  for (const task of tasks) requireSettled(data, task);
   const own = tasks.filter((task) => task.file_id === file.id && task.patient_id !== file.patient_id);
-  for (const task of own) requireSettled(data, task);
   if (file.patient_id !== null && own.some((task) => filedPages(task).length))
     refuse('task_scan_partly_filed');
   changeTasks(data, nobody, (changes) => {

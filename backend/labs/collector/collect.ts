@@ -49,7 +49,7 @@ const OTHER_HALF_MS = 60_000;
 /** Below this, posting a delivery that turns out to be known costs less than reading the known state. */
 const MANY = 20;
 /** These refusals concern one delivery. After any other, the doctor's remaining deliveries would fail too. */
-const ownFaults = ['too_large', 'invalid_input', 'no_delivery', 'file_empty', 'fault'];
+const ownFaults = ['too_large', 'invalid_input', 'no_delivery', 'file_empty', 'task_moving', 'fault'];
 
 /** One round of the collector: hands every new or changed delivery to the back end. It changes nothing in the folders. */
 export async function collect(round: Round, backEnd: BackEnd): Promise<Problem[]> {

@@ -5,6 +5,7 @@ import { type DoctorData, sql } from '../../core/database.ts';
 import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { SerialQueue } from '../../core/queue.ts';
+import { Refusal } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
@@ -80,12 +81,15 @@ export async function receiveArrivals(data: DoctorData): Promise<void> {
   await fillLabSummaries(data);
 }
 
-/** A result that fails holds no other back. It is repeated by itself, and shown when it is stuck. */
+/**
+ * A result that fails holds no other back. It is repeated by itself, and shown when it is stuck. One whose task is on its
+ * way to a colleague follows it that way.
+ */
 function receiveOrRepeat(data: DoctorData, fileId: number, receiving: Receiving): void {
   try {
     data.db.transaction(() => receive(data, fileId, receiving));
   } catch (error) {
-    reportError(error, 'task-arrivals', data.doctor);
+    if (!(error instanceof Refusal)) reportError(error, 'task-arrivals', data.doctor);
     enqueue(data, repeatArrival, `task-arrival ${fileId}`, { fileId });
   }
 }

@@ -7,7 +7,6 @@ import { setTaskPatient } from '../changes/patient.ts';
 import { listPeople } from '../people.ts';
 import { type ResultsRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
 import { type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
-import { isMoving } from '../store/moving.ts';
 import { isPartial, placeOf, type TaskRow } from '../store/rows.ts';
 import type { Exam } from './exam.ts';
 
@@ -45,8 +44,7 @@ export function updateResultTask(
   receiving: Receiving,
 ): TaskRow {
   const { db } = changes;
-  // On its way to another doctor: the move's end starts this again.
-  if (isMoving(changes.data, task)) return task;
+  changes.requireSettled(task);
   const { document } = exam;
   let present = task;
   if (task.patient_id !== document.patientId) {

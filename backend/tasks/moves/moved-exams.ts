@@ -1,4 +1,5 @@
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { isDoctorArchived } from '../../core/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { taskTime } from '../store/change-tasks.ts';
 
@@ -36,7 +37,10 @@ export interface Whereabouts {
   into: string;
 }
 
-/** Follows an exam to the task that holds it now, however often it went on. Null if it never left, or has come back. */
+/**
+ * Follows an exam to the task that holds it now, however often it went on. Null if it never left, has come back, or is
+ * with a doctor who has left the practice, where nobody would look.
+ */
 export function findMovedExam(
   from: DoctorData,
   exam: { ref: string | null; lab: string | null; patientId: number | null; person: string | null },
@@ -54,7 +58,7 @@ export function findMovedExam(
     const doctor = colleagues.find((each) => each.doctor === toDoctor);
     if (!doctor) return null;
     if (doctor.db.value`SELECT 1 FROM tasks WHERE uuid = ${into} AND deleted_at IS NULL`)
-      return { doctor, into };
+      return isDoctorArchived(doctor.doctor) ? null : { doctor, into };
     hop = latest(doctor.db, sql`ref = ${ref} AND task_uuid = ${into}`);
   }
   return null;

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { resultFiles } from '#stand-ins/lab-program.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { setIsDoctorArchived } from '../../core/installation.ts';
+import { retryOutbox } from '../../db/outbox.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';
 import { finishMove } from './move-task.ts';
@@ -10,11 +12,11 @@ const addPatient = ({ db }: TestDoctor, name = 'Élise') =>
   db.run`INSERT INTO patients (title, surname, name, matricule, address)
     VALUES ('', 'Müller', ${name}, ${name === 'Élise' ? ELISE.matricule : name}, '')`.id;
 
-async function deliver(here: TestDoctor, value: number) {
+async function deliver(here: TestDoctor, value: number, name = 'a') {
   const { pdf, xml } = resultFiles({ ...ELISE, value });
   await saveRegiboxFileFromClient(here, {
-    document: { name: 'a.pdf', type: 'pdf', bytes: pdf },
-    xml: { name: 'a.xml', bytes: xml },
+    document: { name: `${name}.pdf`, type: 'pdf', bytes: pdf },
+    xml: { name: `${name}.xml`, bytes: xml },
     contentType: 1,
   });
 }
@@ -58,6 +60,12 @@ test('a task goes to a colleague and back with all that hangs on it, and its exa
   expect(await openTasks(here)).toMatchObject([{ uuid, patient: { id: patient }, commentsCount: 1 }]);
   await deliver(here, 9);
   await vi.waitFor(async () => expect(await openTasks(here)).toHaveLength(1));
+
+  // Nobody looks at the tasks of a doctor who has left the practice.
+  await here.ask('move-task', move);
+  setIsDoctorArchived(true, there.doctor);
+  await deliver(here, 8);
+  await vi.waitFor(async () => expect(await openTasks(here)).toMatchObject([{ patient: { id: patient } }]));
 });
 
 test('until the removal at its former doctor has run, a moved task is locked there alone', async () => {
@@ -78,6 +86,30 @@ test('until the removal at its former doctor has run, a moved task is locked the
   await there.ask('comment-task', { uuid, text: 'Je m’en occupe' });
   expect((await here.ask('move-task', move)).task).toMatchObject({ uuid, commentsCount: 1 });
   here.db.script('DROP TRIGGER broken');
+});
+
+test('a result that arrives while its task is leaving follows it', async () => {
+  const here = testPractice();
+  const there = addDoctor();
+  addPatient(here);
+  await deliver(here, 11);
+  const [task] = await vi.waitFor(async () => {
+    const tasks = await openTasks(here);
+    expect(tasks).toHaveLength(1);
+    return tasks;
+  });
+  here.db.script(`CREATE TRIGGER broken BEFORE DELETE ON tasks BEGIN SELECT RAISE(ABORT, 'broken'); END;`);
+  await here.ask('move-task', { uuid: task!.uuid, toDoctor: there.doctor });
+  // New bytes for a document that is about to go would be lost: the collector tries again.
+  await expect(deliver(here, 10)).rejects.toMatchObject({ code: 'task_moving' });
+  await deliver(here, 10, 'b');
+  await vi.waitFor(() => expect(here.db.value`SELECT kind FROM outbox`).toBe('task-arrival'));
+  here.db.script('DROP TRIGGER broken');
+  for (const { doctor, db } of [there, here]) retryOutbox({ doctor, db });
+  await vi.waitFor(async () => {
+    expect(await openTasks(here)).toEqual([]);
+    expect(await openTasks(there)).toMatchObject([{ labSummary: { first: [{ value: '10' }] } }]);
+  });
 });
 
 test('an order to remove a moved task spares the one that has come back', async () => {
