@@ -26,7 +26,10 @@ export async function* downloadReplies(
       ({ name }) => name,
     ),
   );
-  const ours = [billerCodeOf(db), providerCode(db)].filter((code) => /^\d{8}$/.test(code));
+  // What was sent before the practice joined or left an association is answered under the code of then.
+  const sentUnder = db.all<{ code: string }>`
+    SELECT DISTINCT substr(name, 2, 8) AS code FROM cns_files WHERE direction = 'up'`.map(({ code }) => code);
+  const ours = [billerCodeOf(db), providerCode(db), ...sentUnder].filter((code) => /^\d{8}$/.test(code));
   for (const { name, size } of onServer) {
     const parsed = known.has(name) ? null : parseHealthNetFileName(name);
     if (parsed?.cadre !== healthNetConfig().cadre || !ours.includes(parsed.billerCode)) continue;

@@ -4,6 +4,7 @@ import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { queryCnsMemos } from '../records/memos.ts';
+import { providerCode } from '../records/people.ts';
 import { hasLeft } from './file-memos.ts';
 
 /** Brings what the CNS has paid for these memos in line with all its stored replies. */
@@ -31,12 +32,16 @@ export function settlePayments({ db, doctor }: DoctorData, numbers: readonly num
   }
 }
 
-/** An answer counts only for the memos that its billing file carried; corrections, for those of any file. */
+/**
+ * An answer counts only for the memos that its billing file carried; corrections, for those of any file. What the
+ * association got for another member's file names his memos, which may have the same numbers.
+ */
 function repliesTo(db: Database, numbers: readonly number[]) {
+  const isOurs = sql`(reply.state = 'replied' OR substr(reply.name, 2, 8) = ${providerCode(db)})`;
   const rows = db.all<Row>`
     SELECT named.number, named.results, reply.id, reply.name, reply.reference, ${sentDate(sql`reply`)} AS sentDate
     FROM cns_file_memos AS named JOIN cns_files AS reply ON reply.id = named.file_id
-    WHERE reply.kind = 'RETFAC' AND reply.state <> 'error' AND named.number IN ${sql.list(numbers)}`;
+    WHERE reply.kind = 'RETFAC' AND reply.state <> 'error' AND ${isOurs} AND named.number IN ${sql.list(numbers)}`;
   const carried = groupBy(
     db.all<{ number: number; reference: string }>`
       SELECT number, reference FROM cns_file_memos JOIN cns_files AS fac ON fac.id = file_id

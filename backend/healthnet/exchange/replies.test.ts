@@ -84,6 +84,26 @@ test('a memo that is filed away leaves the billing file that waits', async () =>
   expect([...cns.paid.keys()]).toEqual(['2-1', '2-2']);
 });
 
+test('in an association, only the replies to this member change what he was paid, also after he has left', async () => {
+  const { ask, cns, server, billed } = await exchangePractice();
+  const connect = (associationCode: string) =>
+    ask('save-healthnet-connection', { server: server.address, username: 'die', associationCode });
+  await connect('39999999');
+  const { patientId, number } = await billed(1);
+  await ask('send-healthnet-billing');
+  const [reply = ''] = cns.answerAll();
+  expect(reply).toContain('F39999999');
+  const foreign = `<retourFacturation><fichierFacturation>
+    <referenceFichierFacturation>2026-01A</referenceFichierFacturation></fichierFacturation>
+    <stornos><facture><referenceFacture>${number}</referenceFacture><montantNetPaye>44</montantNetPaye></facture></stornos>
+    </retourFacturation>`;
+  writeFileSync(join(cns.folder, 'F39999999202601_DIE_RETFAC_01_20260110_2026-01A.XML'), foreign);
+  await connect('');
+  expect(await ask('run-healthnet-exchange')).toMatchObject({ received: 2, error: null });
+  const { memos } = await ask('get-healthnet-patient', { patientId });
+  expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
+});
+
 test('replies to others and files that are no replies are left alone, and hold up no reply', async () => {
   const { ask, cns, billed, db } = await exchangePractice();
   const memo = await billed(1);
