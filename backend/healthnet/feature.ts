@@ -5,7 +5,7 @@ import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';
-import { exchangesSettled, runScheduledHealthNetExchange } from './exchange/run.ts';
+import { runScheduledHealthNetExchange, stopExchanges } from './exchange/run.ts';
 import { memosAsFeeNotes } from './memos/fee-notes.ts';
 import { healthNetOperations } from './operations.ts';
 import { healthNetDocuments } from './print/patient-documents.ts';
@@ -16,7 +16,7 @@ export const healthnet = defineFeature({
   operations: healthNetOperations,
   changes: ['healthnet'],
   jobs: [{ name: 'healthnet-exchange', when: '*/5 * * * *', run: runScheduledHealthNetExchange }],
-  stop: exchangesSettled,
+  stop: stopExchanges,
   demo: { step: 'healthnet', weight: 1, seed: seedDemo },
   hooks: [
     onHook('consultation-added', (db, visit) =>

@@ -61,14 +61,18 @@ export async function startSftp({ folderOf, onClosed }: Options) {
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
+  const hangUp = () => {
+    for (const connection of connections) connection.end();
+  };
   return {
     port,
     address: `sftp://127.0.0.1:${port}/`,
     /** As `ssh-keygen -l` prints it. */
     key: fingerprintOf(hostKey),
     next: (failure: Failure) => void failures.push(failure),
+    hangUp,
     async close() {
-      for (const connection of connections) connection.end();
+      hangUp();
       server.close();
       await once(server, 'close');
     },

@@ -6,6 +6,7 @@ import { billingPeriod } from '#shared/healthnet/billing-month.ts';
 import { element } from '#shared/xml/write.ts';
 import { addDoctor } from '../../app/testing.ts';
 import { healthNetConfig } from '../config.ts';
+import { healthnet } from '../feature.ts';
 import { typedOrdonnance } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 
@@ -163,6 +164,19 @@ test('a file that the server refuses holds up no other, and leaves with the next
   expect(cns.answerAll()).toHaveLength(1);
   expect(await ask('get-healthnet-overview')).toMatchObject({ connection: { lastError: 'refused' } });
   expect(await ask('run-healthnet-exchange')).toMatchObject({ sent: 1, received: 1, error: null });
+});
+
+test('a server that falls silent doesn’t keep the program from ending', async () => {
+  const { ask, cns, server, billed } = await exchangePractice();
+  await billed(1);
+  server.next({ kind: 'stall' });
+  const sending = ask('send-healthnet-billing');
+  await expect.poll(() => readdirSync(cns.folder)).toHaveLength(1);
+  const start = Date.now();
+  await healthnet.stop!();
+  expect(Date.now() - start).toBeLessThan(10_000);
+  server.hangUp();
+  await sending;
 });
 
 test('on a full disk a reply waits, and the reason is told', async () => {

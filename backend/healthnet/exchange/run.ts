@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -29,7 +30,11 @@ const runs = new SerialQueue();
 export const runHealthNetExchange = (here: DoctorData): Promise<HealthNetExchangeResult> =>
   runs.run(here.doctor, () => run(here));
 
-export const exchangesSettled = (): Promise<void> => runs.settled();
+/** How long the end of the program waits for a run, in milliseconds. The next run settles what it leaves open. */
+const PATIENCE = 3000;
+
+export const stopExchanges = (): Promise<void> =>
+  Promise.race([runs.settled(), wait(PATIENCE, undefined, { ref: false })]);
 
 async function run(here: DoctorData): Promise<HealthNetExchangeResult> {
   const { db, doctor } = here;
