@@ -29,6 +29,14 @@ test.each<[string, MemoReply[], (number | null)[]]>([
     [50, 50],
   ],
   [
+    'what a later answer leaves out as before',
+    [
+      reply('1', 'A', result('result', [50, 20])),
+      reply('2', 'A', { ...result('result', 0), lines: [{ reference: '7-1', paid: 30, anomalies: [] }] }),
+    ],
+    [30, 20],
+  ],
+  [
     'the answers to two files together',
     [reply('1', 'A', result('result', [50, 20])), reply('2', 'B', result('result', [0, 0]))],
     [50, 20],

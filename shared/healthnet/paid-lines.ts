@@ -29,15 +29,18 @@ export type Paid = Pick<HealthNetMemoLine, 'paid' | 'anomalies'>;
 
 /**
  * What the CNS has paid on each line billed to it, by the line's id, from all its replies in any order. A later answer
- * to the same billing file replaces the earlier one; answers to two files, as after a rejection, add up.
+ * to the same billing file replaces the earlier one on the lines that it names; answers to two files, as after a
+ * rejection, add up.
  */
 export function paidLines(lines: readonly PaidLine[], replies: readonly MemoReply[]): Map<number, Paid> {
   const inOrder = replies.toSorted(
     (a, b) => (a.sentDate ?? '').localeCompare(b.sentDate ?? '') || a.name.localeCompare(b.name),
   );
-  const paid = lines.map((line): Tally => ({ line, amount: null, anomalies: [] }));
-  for (const { results } of latestAnswers(inOrder)) {
-    for (const result of results) if (result.kind === 'result') addAnswer(paid, result);
+  const paid = lines.map(unanswered);
+  for (const { line, amount, anomalies } of latestAnswers(lines, inOrder)) {
+    const tally = paid.find((each) => each.line === line)!;
+    tally.amount = (tally.amount ?? 0) + (amount ?? 0);
+    tally.anomalies = merged(tally.anomalies, anomalies);
   }
   for (const { results, isReplaced } of inOrder) {
     if (isReplaced) continue;
@@ -58,9 +61,19 @@ interface Tally {
   anomalies: HealthNetAnomaly[];
 }
 
-function latestAnswers(inOrder: readonly MemoReply[]): MemoReply[] {
-  const answers = inOrder.filter(({ results }) => results.some(({ kind }) => kind === 'result'));
-  return [...new Map(answers.map((reply) => [reply.fileReference, reply])).values()];
+const unanswered = (line: PaidLine): Tally => ({ line, amount: null, anomalies: [] });
+
+/** What the last reply to each billing file that names a line says of it. */
+function latestAnswers(lines: readonly PaidLine[], inOrder: readonly MemoReply[]): Iterable<Tally> {
+  const latest = new Map<string, Tally>();
+  for (const { fileReference, results } of inOrder) {
+    const answered = lines.map(unanswered);
+    for (const result of results) if (result.kind === 'result') addAnswer(answered, result);
+    for (const tally of answered) {
+      if (tally.amount !== null) latest.set(`${fileReference} ${tally.line.id}`, tally);
+    }
+  }
+  return latest.values();
 }
 
 function addAnswer(paid: Tally[], { paidNet, lines, anomalies }: InvoiceResult): void {

@@ -71,7 +71,10 @@ function repliesTo(db: Database, numbers: readonly number[]) {
   );
 }
 
-/** The replies that a later one to the same billing file states anew, with its corrections. */
+/**
+ * The replies that a later one to the same billing file states anew, with their corrections. One that answers only some
+ * of the memos again leaves the others, and the corrections, as they were.
+ */
 function replacedReplies(db: Database, replyIds: readonly number[]): Set<number> {
   const states = (file: Sql) => sql`SELECT number FROM cns_file_memos
     WHERE file_id = ${file}.id AND instr(results, '"kind":"result"')`;
@@ -79,7 +82,7 @@ function replacedReplies(db: Database, replyIds: readonly number[]): Set<number>
     SELECT DISTINCT earlier.id FROM cns_files AS earlier JOIN cns_files AS later ON later.reference = earlier.reference
     WHERE earlier.id IN ${sql.list(replyIds)} AND later.kind = 'RETFAC' AND later.state <> 'error'
       AND (coalesce(${sentDate(sql`later`)}, ''), later.name) > (coalesce(${sentDate(sql`earlier`)}, ''), earlier.name)
-      AND EXISTS (${states(sql`earlier`)} INTERSECT ${states(sql`later`)})`;
+      AND EXISTS (${states(sql`earlier`)}) AND NOT EXISTS (${states(sql`earlier`)} EXCEPT ${states(sql`later`)})`;
   return new Set(replaced.map(({ id }) => id));
 }
 
