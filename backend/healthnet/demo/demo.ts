@@ -15,7 +15,7 @@ import { decisionOn } from './replies.ts';
 
 const prescribers = [
   { code: '90000034', name: 'Dr Kestra Dolvan', address: '12, Grand-Rue, 1661 Luxembourg' },
-  { code: '90000131', name: 'Dr Joris Vantell', address: '12, Grand-Rue, 1661 Luxembourg' },
+  { code: '90000135', name: 'Dr Joris Vantell', address: '12, Grand-Rue, 1661 Luxembourg' },
 ];
 
 /** A dietitian's courses and fee notes in every state, and a billing file that the CNS has answered. */

@@ -14,7 +14,7 @@ const problems: Record<OrdonnanceProblem, Text> = {
   future: text('healthNet.validation.future', 'Cette date est dans le futur.'),
   prescriberCode: text(
     'healthNet.validation.prescriberCode',
-    'Commencez par le code du prescripteur, de 8 chiffres.',
+    'Commencez par le code du prescripteur, et vérifiez ses 8 chiffres.',
   ),
   accidentRequired: text('healthNet.validation.accidentRequired', 'Indiquez le numéro ou la date.'),
   accidentNumber: text(

@@ -1,6 +1,6 @@
 import { ActionIcon, Anchor, Badge, Group, NumberInput, Select, Table, Text } from '@mantine/core';
 import { IconCheck, IconPencil, IconTrash } from '@tabler/icons-react';
-import { type MouseEvent, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
@@ -48,8 +48,15 @@ export function SessionRow(props: Props) {
     const isOfRow = currentTarget.contains(target as Node);
     if (isOfRow && !(target as Element).closest('button, a, input')) onEdit(!isEdited);
   };
+  const endOnEscape = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
+    if (key !== 'Escape' || !isEdited) return;
+    onEdit(false);
+    // Later, so that leaving the field doesn't store what was typed.
+    setTimeout(() => currentTarget.querySelector<HTMLElement>('[data-edit]')?.focus());
+  };
   return (
     <Table.Tr
+      onKeyDown={endOnEscape}
       bg={flags.length ? 'var(--mantine-color-red-light)' : undefined}
       style={canEdit ? { cursor: 'pointer' } : undefined}
       onClick={canEdit ? toggle : undefined}
@@ -59,6 +66,7 @@ export function SessionRow(props: Props) {
           <DateField
             aria-label={t('healthNet.sessions.date', 'Date')}
             autoFocus
+            data-mantine-stop-propagation
             past="lately"
             value={date}
             onChange={(day) => day && update.mutate({ id, date: day })}
@@ -81,6 +89,7 @@ export function SessionRow(props: Props) {
             (isEdited ? (
               <Select
                 aria-label={t('healthNet.sessions.place', 'Lieu')}
+                data-mantine-stop-propagation
                 allowDeselect={false}
                 data={config.places.map((value) => ({ value, label: config.labels.places[value] ?? value }))}
                 value={lieu}
@@ -114,6 +123,8 @@ export function SessionRow(props: Props) {
         <Group gap="xs" justify="end" wrap="nowrap">
           {canEdit && (
             <ActionIcon
+              data-edit
+              data-mantine-stop-propagation={isEdited || undefined}
               aria-label={
                 isEdited ? t('healthNet.sessions.editDone', 'Terminé') : t('commonButtons.edit', 'Modifier')
               }
@@ -178,6 +189,7 @@ function AmountInput({ amount, onSave }: { amount: number; onSave(amount: number
   return (
     <NumberInput
       aria-label={t('healthNet.memo.part', 'Part du patient')}
+      data-mantine-stop-propagation
       hideControls
       min={0}
       decimalScale={2}
