@@ -4,6 +4,7 @@ import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { type Cents, euros } from '#shared/money.ts';
 import { type Database, sql } from '../../core/database.ts';
+import { noteDebts } from '../accounts/fee-notes.ts';
 import { isCounted } from '../accounts/period.ts';
 import { candidatesAmong } from '../bank/candidates.ts';
 
@@ -13,7 +14,11 @@ export function sampleBankStatement(db: Database, bank: Bank): string {
     WHERE is_pid = 0 AND cns_amount = 0 AND paid_by_patient_at IS NULL AND mail_at < date('now', '-7 days')
       AND ${isCounted} AND id % ${banks.length} = ${banks.indexOf(bank)}
     ORDER BY id DESC LIMIT ${habits.length})`;
-  const credits = candidatesAmong(db, ids).map((invoice, index) => ({
+  const notes = noteDebts(db, localDay()).filter(
+    ({ invoiceId, paidAt }) => !paidAt && -invoiceId % banks.length === banks.indexOf(bank),
+  );
+  const owed = [...candidatesAmong(db, ids), ...notes].slice(0, habits.length);
+  const credits = owed.map((invoice, index) => ({
     payer: `${invoice.surname.toUpperCase()} ${invoice.firstName}`,
     amount: invoice.amountCents,
     ...habits[index]!(invoice),
@@ -33,13 +38,16 @@ interface Line {
 
 /** How patients fill in a transfer: most quote the invoice, one pays too little, one says nothing useful. */
 const habits: ((invoice: ReconciliationCandidate) => { message: string; amount?: Cents })[] = [
-  ({ invoiceId }) => ({ message: `Facture ${invoiceId}` }),
-  ({ invoiceId }) => ({ message: `Rechnung Nr. ${invoiceId}` }),
-  ({ invoiceId }) => ({ message: `Mémoire ${invoiceId}, avec nos remerciements` }),
-  ({ invoiceId, amountCents }) => ({ message: `Facture ${invoiceId}`, amount: amountCents - 100 }),
+  (invoice) => ({ message: `Facture ${numberOf(invoice)}` }),
+  (invoice) => ({ message: `Rechnung Nr. ${numberOf(invoice)}` }),
+  (invoice) => ({ message: `Mémoire ${numberOf(invoice)}, avec nos remerciements` }),
+  (invoice) => ({ message: `Facture ${numberOf(invoice)}`, amount: invoice.amountCents - 100 }),
   ({ matricule }) => ({ message: `Consultation ${matricule}` }),
   () => ({ message: 'Honoraires' }),
 ];
+
+/** A fee note has a negative id, and a number of its own. */
+const numberOf = ({ invoiceId, number }: ReconciliationCandidate) => (invoiceId < 0 ? number : invoiceId);
 
 const otherLines: Line[] = [
   { payer: 'Papeterie du Parc', message: 'Remboursement', amount: 1890 },

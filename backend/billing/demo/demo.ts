@@ -11,8 +11,9 @@ import { seedMonthEnds } from './month-ends.ts';
 const DAYS = 2 * 365;
 
 /** Two years of invoices up to this hour, in every state that an invoice can be in. */
-export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
+export function* seedDemo({ doctors, dietitian }: DemoPractice): Iterable<number> {
   const first = addDays(localDay(), -DAYS);
+  openAccounts(dietitian, ibans[doctors.length]!);
   const days = Array.from({ length: DAYS + 1 }, (_, day) => addDays(first, day));
   for (const [index, here] of doctors.entries()) {
     openAccounts(here, ibans[index]!);
@@ -32,6 +33,7 @@ export function* seedDemo({ doctors }: DemoPractice): Iterable<number> {
 const ibans: [forCns: string, forPatients: string][] = [
   ['LU34 0000 1234 5678 9101', 'LU07 0000 1234 5678 9102'],
   ['LU50 0000 1234 5678 9201', 'LU23 0000 1234 5678 9202'],
+  ['LU66 0000 1234 5678 9301', 'LU39 0000 1234 5678 9302'],
 ];
 
 function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string]): void {
