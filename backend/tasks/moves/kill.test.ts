@@ -18,8 +18,10 @@ test('killed at any moment, a move leaves its task at one doctor, and a split fi
   const program = await buildProcess();
   const bytes = await pdfFromTextPages([['un'], ['deux'], ['trois']]);
   const seen: Record<string, number> = {};
+  /** How long a move and a split take on this computer, in milliseconds. The first of each isn't killed. */
+  const duration: { move?: number; split?: number } = {};
 
-  for (let run = 1; run <= RUNS; run++) {
+  for (let run = 1; run <= RUNS + 2; run++) {
     const parts = [{ name: `courrier-${run}.pdf`, bytes }] as const;
     const fileId = await storeDocument(here, { source: 'scan', parts });
     const { uuid } = (await here.ask('create-task', { source: 'scan', fileId, title: `Courrier ${run}` }))
@@ -29,8 +31,12 @@ test('killed at any moment, a move leaves its task at one doctor, and a split fi
     const exit = once(backEnd, 'exit');
     const isSplit = run % 2 === 0;
     const input = { uuid, toDoctor: there.doctor, ...(isSplit && { pages: [2] }) };
+    const kind = isSplit ? 'split' : 'move';
+    const start = performance.now();
     backEnd.stdin.write(`${JSON.stringify([run, isSplit ? 'split-scan' : 'move-task', input])}\n`);
-    await wait(Math.random() * (isSplit ? 900 : 150));
+    if (duration[kind]) await wait(Math.random() * 1.2 * duration[kind]);
+    else await once(backEnd.stdout, 'data');
+    duration[kind] ??= performance.now() - start;
     backEnd.kill('SIGKILL');
     await exit;
     for (const doctor of [there, here]) retryOutbox({ doctor: doctor.doctor, db: doctor.db });
