@@ -18,6 +18,7 @@ import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { mail } from './mail/feature.ts';
+import { messaging } from './messaging/feature.ts';
 import { online } from './online/feature.ts';
 import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
@@ -61,6 +62,7 @@ export const features = [
   billing,
   cns,
   mail,
+  messaging,
   healthnet,
   charts,
   ai,

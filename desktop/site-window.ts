@@ -78,11 +78,11 @@ export class SiteWindow extends BrowserWindow implements Site {
 
   async style(css: string): Promise<void> {
     // Unlike an element, a sheet of this kind isn't subject to the page's own policy.
-    await this.run(`{
+    await this.run(`(() => {
       const sheet = new CSSStyleSheet();
       sheet.replaceSync(${JSON.stringify(css)});
       document.adoptedStyleSheets.push(sheet);
-    }`);
+    })()`);
   }
 
   async goTo(address: string): Promise<void> {

@@ -108,6 +108,11 @@ describe.skipIf(missingTools.length)('websites', () => {
     await site.reload();
     expect(await site.run('found')).toBe('renewed');
     expect(await site.run('document.title')).toBe('Marie Weber · Site');
+    await site.style('body { color: rgb(1, 2, 3) }');
+    expect(await site.run('getComputedStyle(document.body).color')).toBe('rgb(1, 2, 3)');
+    await site.zoom(125);
+    await site.reload();
+    await waitFor(async () => expect(await site.run('document.documentElement.style.zoom')).toBe('1.25'));
 
     double.mockClear();
     const onPage = vi.fn();

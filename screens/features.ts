@@ -17,6 +17,7 @@ import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
 import { mail } from './mail/feature.ts';
+import { messaging } from './messaging/feature.ts';
 import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
@@ -54,6 +55,7 @@ export const features = [
   agenda,
   invitations,
   mail,
+  messaging,
   healthnet,
   dictation,
   esante,

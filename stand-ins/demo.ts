@@ -12,6 +12,7 @@ import { type Handler, startStandIn } from './harness.ts';
 import { startDemoHealthNet } from './healthnet/demo.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
+import { Messaging } from './messaging.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
 import { bringBookingRequests, keyPair } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
@@ -89,6 +90,10 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
       rejectUnauthorized: false,
     });
     Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
+  }
+  if (!process.env.VUZO_MESSAGING) {
+    const messaging = await startStandIn(new Messaging({}, []).handler);
+    Object.assign(settings, Messaging.settings(messaging.address));
   }
   if (!process.env.VUZO_HEALTHNET)
     Object.assign(settings, await startDemoHealthNet(join(dirname(agendaFile), 'healthnet-server')));

@@ -18,6 +18,8 @@ export interface Changes {
   work: { key: string };
   /** An outbox entry got stuck, or a stuck one went through. */
   outbox: undefined;
+  /** A website that belongs to a page opened, closed, failed or loads again. */
+  'page-sites': { name: string };
 }
 export type ChangeKind = keyof Changes;
 

@@ -33,6 +33,7 @@ export interface Refusals {
     | 'sealed_elsewhere'
     | 'server_address_missing'
     | 'server_unreachable'
+    | 'site_needs_window'
     | 'target_doctor_not_on_server'
     | 'target_doctor_unauthorized'
     | 'too_large'

@@ -21,6 +21,10 @@ const addressSettings = {
   vidal: 'VUZO_VIDAL',
   vidalMonographs: 'VUZO_VIDAL_MONOGRAPHS',
   officialDistances: 'VUZO_DISTANCES',
+  /** The doctors' messaging service: its website, to which files are uploaded too, its interface and its WebSocket. */
+  messaging: 'VUZO_MESSAGING',
+  messagingApi: 'VUZO_MESSAGING_API',
+  messagingSocket: 'VUZO_MESSAGING_SOCKET',
   /** Finds an address on the map: a Nominatim search interface, with the map's raster tiles as "Z/X/Y.png". */
   geocoder: 'VUZO_GEOCODER',
   mapTiles: 'VUZO_MAP_TILES',

@@ -1,8 +1,10 @@
 import { defineFeature } from '../core/feature.ts';
+import { closePageSitesOf } from '../core/page-sites.ts';
 import { backgroundWorkOperations } from './background-work.ts';
 import { dutyOperations } from './duty.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';
 import { workstationOperations } from './operations.ts';
+import { pageSiteOperations } from './page-sites.ts';
 import { serverConnectionOperations } from './server-connection.ts';
 
 export const workstation = defineFeature({
@@ -12,7 +14,9 @@ export const workstation = defineFeature({
     ...dutyOperations,
     ...interfaceSettingsOperations,
     ...serverConnectionOperations,
+    ...pageSiteOperations,
   },
+  windowClosed: closePageSitesOf,
 });
 
 declare module '../core/refusal.ts' {

@@ -11,6 +11,10 @@ export const commonRefusals = {
   invalid_input: text('refusals.input', 'Une des valeurs saisies n’est pas valable.'),
   no_doctor: text('refusals.noDoctor', 'Choisissez d’abord un médecin.'),
   server_unreachable: text('refusals.server', 'Le serveur du cabinet ne répond pas.'),
+  site_needs_window: text(
+    'refusals.siteNeedsWindow',
+    'Ce site s’ouvre seulement dans le programme Vuzo, pas dans un navigateur.',
+  ),
   service_not_set_up: text('refusals.serviceNotSetUp', 'Ce service n’est pas configuré.'),
   service_not_sent: text('refusals.serviceNotSent', 'Le service est injoignable. Rien n’a été envoyé.'),
   service_outcome_unknown: text(

@@ -12,6 +12,8 @@ import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import type { LetterDialogProps } from '../../prescriptions/extension-points.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
+import { useExtensions } from '../../shell/extensions.tsx';
+import { letterDeliveries } from '../extension-points.ts';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
 /** Stores the composer's text or medicines as a letter, and prints it for each recipient. */
@@ -65,6 +67,9 @@ export function StoredLetterDialog({
   );
 }
 
+const never = () => false;
+const sendNothing = () => async () => [];
+
 /** What a letter adds to the prescriptions' print dialog. */
 function useLetter(text: string, initial: LetterRecipients, patientName: string) {
   const { t } = useTranslation();
@@ -74,6 +79,20 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string)
   const keep = useAction('set-printers-config');
   const isDuplex = keep.variables?.settings?.letter?.duplex ?? config.data?.settings.letter.duplex ?? false;
   const { patient_copies: copies, doctors } = recipients;
+  const { name, useIsReady = never, useSend = sendNothing } = useExtensions(letterDeliveries)[0] ?? {};
+  const delivery = useIsReady() ? name : undefined;
+  const send = useSend();
+  const [key] = useState(() => crypto.randomUUID());
+  const [sentTo, setSentTo] = useState<ReadonlySet<number>>(new Set());
+  const onPaper = doctors.filter(({ id }) => !sentTo.has(id));
+  const deliver = async (head: PrescriptionHead, context: PageContext) => {
+    const colleagues = doctors.filter(({ id }) => sentTo.has(id));
+    const letters = colleagues.map((colleague) => ({
+      colleague,
+      html: printable(renderLetter(text, head, context, [colleague])),
+    }));
+    return letters.length ? send({ key, context, text, letters }) : [];
+  };
   const isPending = manualAddressState(address).pending;
   const isForNobody = !copies && !doctors.length;
   return {
@@ -84,17 +103,26 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string)
     isPrintDisabled: isForNobody,
     render: (_: number, head: PrescriptionHead, context: PageContext) =>
       renderLetter(text, head, context, copies || isForNobody ? [null, ...doctors] : doctors),
-    jobsOf: (head: PrescriptionHead, context: PageContext) =>
-      letterJobs(recipients, isDuplex).map(({ addressees, copies }) => ({
-        html: printable(renderLetter(text, head, context, addressees)),
-        copies,
-        duplex: isDuplex,
-      })),
+    jobsOf: async (head: PrescriptionHead, context: PageContext) => {
+      const enclosed = await deliver(head, context);
+      const jobs = letterJobs({ ...recipients, doctors: onPaper }, isDuplex);
+      return [
+        ...jobs.map(({ addressees, copies }) => ({
+          html: printable(renderLetter(text, head, context, addressees)),
+          copies,
+          duplex: isDuplex,
+        })),
+        ...enclosed.map((page) => ({ ...page, copies: 1 })),
+      ];
+    },
+    enclose: async (head: PrescriptionHead, context: PageContext) =>
+      (await deliver(head, context)).map(({ html }) => html),
     children: (
       <>
         <LetterRecipientsPanel
-          {...{ patientName, recipients, address }}
+          {...{ patientName, recipients, address, delivery, sentTo }}
           onChange={setRecipients}
+          onSentToChange={setSentTo}
           onAddressChange={setAddress}
         />
         {isPending && (

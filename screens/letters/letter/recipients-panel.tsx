@@ -1,10 +1,20 @@
-import { ActionIcon, Button, CloseButton, Group, Stack, Text, Textarea } from '@mantine/core';
+import {
+  ActionIcon,
+  Button,
+  CloseButton,
+  Group,
+  SegmentedControl,
+  Stack,
+  Text,
+  Textarea,
+} from '@mantine/core';
 import { IconMinus, IconPlus } from '@tabler/icons-react';
 import { useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { recipientLines } from '#shared/letters/letter.ts';
 import {
+  hasManualAddress,
   type LetterDoctorRecipient,
   type LetterRecipients,
   MOST_ADDRESS_LINES,
@@ -22,6 +32,10 @@ interface Props {
   /** The address that is being typed by hand; null while its field is closed. */
   address: string | null;
   onAddressChange(address: string | null): void;
+  /** The other way than paper, if the doctor has one, and the colleagues who get the letter by it. */
+  delivery: string | undefined;
+  sentTo: ReadonlySet<number>;
+  onSentToChange(sentTo: ReadonlySet<number>): void;
 }
 
 /** To whom a letter goes: copies for the patient, and colleagues from the directory or typed by hand. */
@@ -31,6 +45,9 @@ export function LetterRecipientsPanel({
   onChange,
   address,
   onAddressChange,
+  delivery,
+  sentTo,
+  onSentToChange,
 }: Props) {
   const { t } = useTranslation();
   const { patient_copies: copies, doctors } = recipients;
@@ -69,6 +86,22 @@ export function LetterRecipientsPanel({
               <Text size="xs" c="dimmed">
                 {rest.join(', ')}
               </Text>
+              {delivery && !hasManualAddress(doctor) && (
+                <SegmentedControl
+                  size="xs"
+                  mt={4}
+                  aria-label={t('printOrdonnanceModal.deliveryOf', 'Envoi à {{name}}', { name })}
+                  data={[
+                    { value: 'paper', label: t('printOrdonnanceModal.onPaper', 'Papier') },
+                    { value: 'sent', label: delivery },
+                  ]}
+                  value={sentTo.has(doctor.id) ? 'sent' : 'paper'}
+                  onChange={(way) => {
+                    const others = [...sentTo].filter((id) => id !== doctor.id);
+                    onSentToChange(new Set(way === 'sent' ? [...others, doctor.id] : others));
+                  }}
+                />
+              )}
             </div>
             <CloseButton
               aria-label={t('printOrdonnanceModal.removeRecipient', 'Retirer {{name}}', { name })}

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { localDay, localMoment } from '#shared/dates.ts';
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
-import { type PrintedDocument, printable } from '#shared/documents/print.ts';
+import { joinPages, type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { headOf, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
 import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -28,7 +28,9 @@ interface Props {
   /** A letter has no expiry and no remarks. */
   isLetter?: boolean;
   /** For a document that goes out as several print jobs. */
-  jobsOf?(head: PrescriptionHead, context: PageContext): PrintJob[];
+  jobsOf?(head: PrescriptionHead, context: PageContext): Promise<PrintJob[]>;
+  /** Runs before a new document is saved as a PDF, and returns the pages that belong to it. */
+  enclose?(head: PrescriptionHead, context: PageContext): Promise<string[]>;
   /** Something in `children` is half typed, so the document can be neither stored nor printed. */
   isIncomplete?: boolean;
   isPrintDisabled?: boolean;
@@ -40,7 +42,7 @@ interface Props {
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
   const { title, render, save, hasParticulars, onClose, children } = props;
-  const { isLetter, jobsOf, isIncomplete, isPrintDisabled } = props;
+  const { isLetter, jobsOf, enclose, isIncomplete, isPrintDisabled } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
@@ -63,6 +65,11 @@ export function PrescriptionPrintDialog(props: Props) {
     });
     return { html: printable(document), fileName };
   }
+  async function pdf() {
+    const enclosed = await enclose?.(head, context);
+    const own = paperOf(storedId);
+    return { ...own, html: joinPages([own.html, ...(enclosed ?? [])]) };
+  }
   function preview() {
     try {
       return { html: paperOf(storedId).html };
@@ -82,6 +89,7 @@ export function PrescriptionPrintDialog(props: Props) {
           <PrintPanel
             {...panel}
             jobs={jobsOf && (() => jobsOf(head, context))}
+            pdf={save && enclose && pdf}
             isDisabled={panel.isDisabled || isPrintDisabled}
           >
             {controls}

@@ -8,13 +8,18 @@ import { downloadPdfFromHtml } from './pdf-download.ts';
 import { PrinterControls, PrinterSelect } from './printer-controls.tsx';
 import type { Paper } from './replacement-paper.ts';
 
+/** A job that tells its own failure doesn't hold up the others. */
+type PanelJob = PrintJob & { onPrintFailed?(error: Error): void };
+
 interface Props<Prepared> {
   /** What is printed. A user who is quicker than its answer waits for it. */
   paper(): Promise<Paper>;
   /** Runs before the print, such as storing the document. Nothing is printed if it rejects. */
   prepare?(): Promise<Prepared>;
   /** For a document that goes out as several jobs, each with its own copies, in place of `paper`. */
-  jobs?(): readonly PrintJob[];
+  jobs?(): readonly PanelJob[] | Promise<readonly PanelJob[]>;
+  /** What is saved as a PDF, if it differs from `paper`. */
+  pdf?(): Promise<Paper>;
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
   isDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
@@ -25,7 +30,7 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, prepare, jobs, onPrinted, isDisabled, setLocked, children } = props;
+  const { paper, pdf = paper, prepare, jobs, onPrinted, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -48,9 +53,12 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
       const own = await paper();
       const prepared = await prepare?.();
       let outcome: 'printed' | 'perhaps' = 'printed';
-      for (const [index, { html, ...options }] of (jobs?.() ?? [{ html: own.html }]).entries()) {
+      const all: readonly PanelJob[] = (await jobs?.()) ?? [{ html: own.html }];
+      for (const [index, { html, onPrintFailed, ...options }] of all.entries()) {
         setPartlyPrinted(index > 0);
-        outcome = await printing.printHtml(html, options);
+        const printed = printing.printHtml(html, options);
+        if (onPrintFailed) await printed.catch(onPrintFailed);
+        else outcome = await printed;
       }
       await onPrinted(outcome, prepared);
     } catch (error) {
@@ -63,7 +71,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     setPdfError(null);
     setSaving(true);
     try {
-      const { html, fileName, savePdf } = await paper();
+      const { html, fileName, savePdf } = await pdf();
       await (savePdf ? savePdf() : downloadPdfFromHtml(html, fileName));
     } catch (error) {
       setPdfError(error as Error);

@@ -1,0 +1,25 @@
+import { filled } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { closePageSite, pageSite, pageSiteState } from '../core/page-sites.ts';
+
+const input = { name: filled };
+
+/** The websites that belong to pages of the calling window; the features that own them open them. */
+export const pageSiteOperations = {
+  'get-page-site': operation('desktop', {
+    needs: 'nothing',
+    reads: 'page-sites',
+    input,
+    run: ({ name }, { window }) => pageSiteState(window, name),
+  }),
+  'show-page-site': operation('desktop', {
+    needs: 'nothing',
+    input,
+    run: async ({ name }, { window }) => (await pageSite(window, name))?.show(),
+  }),
+  'close-page-site': operation('desktop', {
+    needs: 'nothing',
+    input,
+    run: ({ name }, { window }) => closePageSite(window, name),
+  }),
+};
