@@ -85,7 +85,7 @@ it('opens the website with the doctor’s own session, and keeps the one that it
   let opened: SiteOptions | undefined;
   const setCookies = vi.fn();
   withDesktop({
-    windows: { list: () => [{ key: null }] } as never,
+    windows: { list: () => [{ key: 'test' }] } as never,
     sites: {
       open: async (options) => {
         opened = options;
