@@ -11,6 +11,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
+import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
 import { imaging } from './imaging/feature.ts';
@@ -68,6 +69,7 @@ export const features = [
   ai,
   dictation,
   tasks,
+  executors,
   backup,
   dossier,
   demo,

@@ -10,6 +10,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
+import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
 import { imaging } from './imaging/feature.ts';
@@ -60,6 +61,7 @@ export const features = [
   dictation,
   esante,
   tasks,
+  executors,
   backup,
   demo,
 ] as const;

@@ -1,5 +1,8 @@
 /* What other features may use of the language models. */
 
+export { type DocumentContent, readDocumentForAi } from './documents/document.ts';
+export { fileAnswer } from './documents/file-answer.ts';
+export { readFileForAi } from './documents/read-file.ts';
 export { checkModel } from './models/check.ts';
 export { type Conversation, converse } from './models/converse.ts';
 export { errorTextOf, withoutKey } from './models/exchange.ts';

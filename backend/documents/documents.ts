@@ -10,6 +10,7 @@ export { printedDocument } from './patient-documents.ts';
 export { documentStore, printedPatient } from './store.ts';
 export { templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';
+export { readWordDocumentText } from './word/word-text.ts';
 
 const pdfA = askWorker<typeof pdfATasks>('documents-pdf-a');
 

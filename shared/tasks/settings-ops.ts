@@ -200,10 +200,15 @@ const settingsOpKinds = {
         .partial()
         .optional(),
     },
-    apply: ({ executors }, { executorUuid, limits, ...changes }) => ({
+    apply: ({ executors }, { executorUuid, limits, model, mode }) => ({
       executors: edit(executors, executorUuid, (executor) =>
         executor.kind === 'api'
-          ? { ...executor, ...changes, limits: { ...executor.limits, ...limits } }
+          ? {
+              ...executor,
+              model: model ?? executor.model,
+              mode: mode ?? executor.mode,
+              limits: { ...executor.limits, ...limits },
+            }
           : impossible(),
       ),
     }),

@@ -6,6 +6,7 @@ import { readJsonIfWhole, writeJson } from '../../core/files.ts';
 import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { readJsonSetting, storeSetting } from '../../db/settings.ts';
+import { sessionOf } from '../../sessions/sessions.ts';
 
 /** The patients that a doctor pinned, in the order of pinning. */
 export function listPinnedPatients(db: Database) {
@@ -86,13 +87,20 @@ interface CurrentPatient {
   doctorCode: DoctorCode;
   patientId: number;
 }
-/** The patient that each window shows. The window that changed last comes last. */
-const shown = new Map<string, CurrentPatient>();
+/** The patient that each window shows, and whose account it has open. The window that changed last comes last. */
+const shown = new Map<string, CurrentPatient & { account: DoctorCode | null }>();
 
 export function setCurrentPatient(window: string, patient: CurrentPatient | null): void {
   shown.delete(window);
-  if (patient) shown.set(window, patient);
+  if (patient) shown.set(window, { ...patient, account: sessionOf(window).doctor });
 }
 
-/** The patient whom the person has in front of him, for helpers that work beside the window. */
-export const getCurrentPatientOfWindow = (): CurrentPatient | null => [...shown.values()].at(-1) ?? null;
+/**
+ * The patient whom the person has in front of him, for helpers that work beside the window. Read him with the rights of
+ * that window. Once it has left the doctor's account, it shows nobody.
+ */
+export function getCurrentPatientOfWindow(): (CurrentPatient & { window: string }) | null {
+  const [window, patient] = [...shown].at(-1) ?? [];
+  if (!window || !patient || sessionOf(window).doctor !== patient.account) return null;
+  return { window, doctorCode: patient.doctorCode, patientId: patient.patientId };
+}

@@ -1,19 +1,24 @@
 import { z } from 'zod';
+import { parseDateInput } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { compactMatricule } from '#shared/patients/matricule.ts';
 import { type AiRunStep, aiRunStep } from '#shared/tasks/ai-run.ts';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import { AI_CLAIM_STALE_MS } from '#shared/tasks/task.ts';
+import { type DocumentContent, readDocumentForAi } from '../../ai/ai.ts';
 import { sql } from '../../core/database.ts';
 import { rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readTaskSettings } from '../../files/files.ts';
+import { findPatientsByBirthDate, prepareSearch, searchPatientCards } from '../../patients/patients.ts';
 import { authorOf } from '../people.ts';
 import { appendAiRunStep, appendToolCall, claimAiRun, listAiRuns } from '../store/ai-runs.ts';
 import { changeTasks, taskTime } from '../store/change-tasks.ts';
 import { isWaitingForAi } from '../store/listings.ts';
-import { isOpen, liveTaskRow, readTask, readTasks, type TaskRow } from '../store/rows.ts';
+import { filedPages, isOpen, liveTaskRow, readTask, readTasks, type TaskRow } from '../store/rows.ts';
 import { readerOf } from '../task-reader.ts';
-import { instructionsOfExecutor, isGivenTo } from './access.ts';
+import { instructionsOfExecutor, isGivenTo, requireTask } from './access.ts';
 
 const needs = 'user';
 const LONGEST_STEP = 200_000;
@@ -64,6 +69,47 @@ export const aiOperations = {
         });
         return { task: readTask(readerOf(call), uuid)!, runId };
       });
+    },
+  }),
+
+  /** The document of a task as a model reads it, with the pictures of the given pages. */
+  'read-task-document': operation('POST tasks/ai-document', {
+    needs: 'patients.profile',
+    executors: true,
+    seconds: 90,
+    input: { uuid: shortText, pages: z.array(z.number().int().min(1)).max(10).default([]) },
+    run({ uuid, pages }, call): null | Promise<DocumentContent> {
+      const task = requireTask(call, uuid);
+      return task.file_id === null
+        ? null
+        : readDocumentForAi(call, task.file_id, {
+            prefersValues: true,
+            pictures: pages,
+            skip: filedPages(task),
+          });
+    },
+  }),
+
+  /** The patients whom an AI looks for, by matricule, name or birth date. */
+  'find-patients-for-ai': operation('POST tasks/ai-patients', {
+    needs,
+    executors: true,
+    input: { query: shortText },
+    async run({ query }, { db }) {
+      await prepareSearch(db);
+      const number = compactMatricule(query);
+      const day = parseDateInput(query);
+      const found = day ? findPatientsByBirthDate(db, day) : searchPatientCards(db, query, 20);
+      return found
+        .filter(({ matricule }) => !/^\d{13}$/.test(number) || String(matricule) === number)
+        .slice(0, 20)
+        .map((card) => ({
+          id: card.id,
+          name: [card.surname, card.name].filter(Boolean).join(' '),
+          maidenName: card.maiden_name || null,
+          birthDate: shownIdentity(card).birth_date,
+          matricule: String(card.matricule),
+        }));
     },
   }),
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { rangesOf } from '#shared/files/page-ranges.ts';
 import type { Language } from '#shared/languages.ts';
 import { LONGEST_TITLE, nobody, type TaskAuthor } from '#shared/tasks/task.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -173,17 +174,6 @@ export const markPages: OutboxTask<z.output<typeof entry>> = {
     });
   },
 };
-
-/** "1-3, 5" */
-export function rangesOf(pages: readonly number[]): string {
-  const ranges: [first: number, last: number][] = [];
-  for (const page of pages) {
-    const last = ranges.at(-1);
-    if (last?.[1] === page - 1) last[1] = page;
-    else ranges.push([page, page]);
-  }
-  return ranges.map(([first, last]) => (first === last ? first : `${first}-${last}`)).join(', ');
-}
 
 const titles: Record<Language, (pages: string, title: string, count: number) => string> = {
   fr: (pages, title, count) => `${count === 1 ? 'Page' : 'Pages'} ${pages} de « ${title} »`,

@@ -1,0 +1,60 @@
+import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
+import { startExecutorCalls } from './executor-call.ts';
+import { helperOperations } from './runner/operations.ts';
+import {
+  announceHelpers,
+  apiExecutors,
+  followMode,
+  forgetHelper,
+  lookSoon,
+  startRunner,
+  stopRunner,
+  trimJournals,
+} from './runner/runner.ts';
+
+export const executors = defineFeature({
+  operations: helperOperations,
+  changes: ['aiHelpers'],
+  hooks: [
+    onHook('task-changed', () => lookSoon()),
+    onHook('task-settings-changed', (_, { settings, before }) => {
+      const helpers = apiExecutors(settings);
+      for (const known of before ? apiExecutors(before) : []) {
+        const helper = helpers.find(({ uuid }) => uuid === known.uuid);
+        if (!helper) forgetHelper(known.uuid);
+        else if (helper.mode !== known.mode) followMode(helper);
+      }
+      announceHelpers();
+      lookSoon();
+    }),
+  ],
+  jobs: [
+    { name: 'ai helpers', when: '*/30 * * * * *', run: () => lookSoon() },
+    { name: 'ai journal', when: '50 */12 * * *', run: trimJournals },
+  ],
+  start(context) {
+    startExecutorCalls(context);
+    startRunner();
+  },
+  stop: stopRunner,
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** What the practice's own executors are doing. */
+    aiHelpers: undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    executors:
+      | 'ai_busy'
+      | 'ai_day_full'
+      | 'ai_helper_gone'
+      | 'ai_helper_no_key'
+      | 'ai_key_malformed'
+      | 'ai_no_model';
+  }
+}

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { shippedInstructions } from '#shared/tasks/shipped.ts';
+import type { Mind } from '#stand-ins/ai/mind.ts';
+import { aiProvider } from '#stand-ins/ai/models.ts';
+import { taskMind } from '#stand-ins/ai/task-mind.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { runCall } from '../../app/dispatch.ts';
+import { testPractice } from '../../app/testing.ts';
+import { setDesktop } from '../../core/desktop.ts';
+import { setIsClient } from '../../core/installation.ts';
+import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
+import { writeCard } from '../../patients/cards/card.ts';
+import { startExecutorCalls } from '../executor-call.ts';
+import { stopRunner } from './runner.ts';
+
+const KEY = 'sk-planted-0123456789';
+const [post, general] = shippedInstructions.map(({ uuid }) => uuid) as [string, string];
+
+beforeEach(() => {
+  setDesktop({ secure: { encrypt: btoa, decrypt: atob } } as unknown as Desktop);
+  startExecutorCalls({ runCall });
+});
+afterEach(stopRunner);
+
+/** A practice whose tasks a model works at that thinks with the mind given. */
+async function practiceWithAi(mind: Mind) {
+  const practice = testPractice();
+  setIsClient(false);
+  const { ask } = practice;
+  const service = await testStandIn('VUZO_OPENAI', aiProvider('openai', { key: KEY, minds: [mind] }));
+  const { created: executor } = await ask('change-task-settings', {
+    op: { kind: 'executor-add', name: 'OpenAI', provider: 'openai' },
+  });
+  const change = (op: object) =>
+    ask('change-task-settings', { op: { executorUuid: executor!, ...op } as never });
+  await change({ kind: 'executor-update', model: 'gpt-5.4' });
+  for (const instructionUuid of [post, general])
+    await change({ kind: 'instruction-update', instructionUuid });
+  await ask('set-ai-helper-key', { executor: executor!, key: ` ${KEY} ` });
+  const secretary = await practice.userWithout('tasks.boards');
+  const { me } = await secretary('get-task-context');
+  const give = async (title: string) =>
+    (await secretary('create-task', { title, assignee: { ai: general } })).task.uuid;
+  const work = async (uuid: string) => {
+    const task = { doctorCode: practice.doctor, uuid };
+    await ask('run-ai-helper', { executor: executor!, task });
+    await expect
+      .poll(async () => (await ask('get-ai-helpers')).helpers[0]!.working, { timeout: 20_000 })
+      .toBeNull();
+    const [run] = (await ask('list-ai-runs', { uuid })).runs;
+    return { run: run!, task: await ask('get-task', { uuid }) };
+  };
+  return { ...practice, service, executor: executor!, change, me: me!, give, work };
+}
+
+test('an executor files a scanned letter in its patient’s record, and the journal says how', async () => {
+  const { ask, db, doctor, work, service } = await practiceWithAi(taskMind);
+  const patientId = writeCard(db, null, {
+    ...{ title: 'Madame', surname: 'Muller', name: 'Élise', matricule: '1985031512316', address: '' },
+  });
+  const letter = await pdfFromTextPages([['Compte rendu de radiologie', 'Matricule 1985031512316']]);
+  const fileId = await storeDocument(
+    { db, doctor },
+    { source: 'scan', parts: [{ name: 'scan.pdf', bytes: letter }], place: (_, insertRow) => insertRow() },
+  );
+  const { task } = await ask('create-task', { source: 'scan', fileId, assignee: { ai: post } });
+  const { run } = await work(task.uuid);
+  expect(run).toMatchObject({
+    ...{ status: 'done', client: 'OpenAI gpt-5.4', error: null },
+    tools: ['claim_task', 'find_patient', 'create_task'],
+  });
+  expect(run.costUsd).toBeGreaterThan(0);
+  expect(run.steps.map(({ kind }) => kind)).toEqual(expect.arrayContaining(['start', 'turn', 'tool', 'end']));
+  const filed = db.all`SELECT title, patient_id FROM files WHERE patient_id = ${patientId}`;
+  expect(filed).toEqual([{ title: 'Compte rendu de radiologie', patient_id: patientId }]);
+  expect(JSON.stringify(run)).not.toContain(KEY);
+  expect(service.requests.length).toBeGreaterThan(2);
+});
+
+test('a task comes back with the reason when the AI reaches a limit or gives up', async () => {
+  const looks: Mind = () => ({ calls: [1, 2, 3, 4].map(() => ({ name: 'list_labels', args: {} })) });
+  const practice = await practiceWithAi((question) =>
+    question.messages[0]!.text.includes('Parler') ? { text: 'Bonjour' } : looks(question),
+  );
+  const { change, give, work, me } = practice;
+  await change({ kind: 'executor-update', limits: { steps: 3 } });
+  const tooLong = await work(await give('Chercher'));
+  expect(tooLong.run).toMatchObject({ status: 'failed', error: 'steps' });
+  expect(tooLong.run.tools).toHaveLength(4);
+  expect(tooLong.task).toMatchObject({ assigneeUuid: me.uuid, comments: [{ kind: 'ai' }] });
+  expect(tooLong.task.comments[0]!.text).toContain('3 étapes');
+  const talk = await work(await give('Parler'));
+  expect(talk).toMatchObject({ run: { error: 'answer' }, task: { assigneeUuid: me.uuid } });
+});
+
+test('a provider that fails leaves the task waiting, and the executor pauses after three failures', async () => {
+  const { ask, change, give, executor, work } = await practiceWithAi(() => ({ failure: 'overloaded' }));
+  await change({ kind: 'executor-update', mode: 'auto' });
+  const uuid = await give('Rappeler');
+  for (let failure = 1; failure <= 3; failure++) {
+    const { run, task } = await work(uuid);
+    expect(run).toMatchObject({ status: 'failed', error: expect.stringMatching(/^provider:/) });
+    expect(task).toMatchObject({ assigneeAi: true, aiState: 'queued', comments: [] });
+  }
+  const [helper] = (await ask('get-ai-helpers')).helpers;
+  expect(helper).toMatchObject({ stop: { reason: 'errors' }, today: 3, waiting: 1, keyHint: 'sk-…6789' });
+  const { settings } = await ask('get-task-settings');
+  expect(settings.executors.find((each) => each.uuid === executor)).toMatchObject({ mode: 'manual' });
+});
+
+test('a person stops the AI, and has the task back without a word', async () => {
+  const asked = vi.fn();
+  const { ask, doctor, executor, give, me } = await practiceWithAi(() => {
+    asked();
+    return { calls: [{ name: 'list_people', args: {} }] };
+  });
+  const uuid = await give('Rappeler');
+  const task = { doctorCode: doctor, uuid };
+  await ask('run-ai-helper', { executor, task });
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  const { helper } = await ask('stop-ai-helper', { executor, task });
+  expect(helper).toMatchObject({ working: null, stop: { reason: 'stopped' } });
+  expect(await ask('get-task', { uuid })).toMatchObject({ assigneeUuid: me.uuid, comments: [] });
+  expect(helper.journal[0]).toMatchObject({ status: 'released', error: 'stopped' });
+});

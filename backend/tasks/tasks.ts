@@ -1,0 +1,15 @@
+/* What other features may use of the task board. */
+
+export { aiOperations } from './ai/operations.ts';
+export { attachmentOperations } from './attachments.ts';
+export { moveOperations } from './moves/operations.ts';
+export { settingsOperations } from './settings/operations.ts';
+export {
+  aiRunStatusOf,
+  appendAiRunStep,
+  countAiRunsSince,
+  finishAiRunById,
+  listAiRuns,
+  type RunOutcome,
+  trimOldAiRunSteps,
+} from './store/ai-runs.ts';
