@@ -68,9 +68,14 @@ export const taskOperations = {
   'list-open-tasks': operation('POST tasks/list-open', {
     needs,
     reads,
-    input: { since: whole.nullish(), withNotificationTime: flag.default(false) },
-    run: ({ since = null, withNotificationTime }, call) => ({
-      ...listTasksSince(readerOf(call), since, withNotificationTime),
+    input: {
+      since: whole.nullish(),
+      /** As it came with that number. */
+      opening: shortText.nullish(),
+      withNotificationTime: flag.default(false),
+    },
+    run: (asked, call) => ({
+      ...listTasksSince(readerOf(call), asked),
       counts: countOpenTasks(call.db, call.user?.userUuid ?? null, hasUsers(call.db)),
     }),
   }),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { type TestDoctor, testPractice } from '../app/testing.ts';
+import { closeDatabase } from '../db/doctor-databases.ts';
 import { storeDocument } from '../files/files.ts';
 
 const create = async (here: TestDoctor, input: Parameters<typeof here.ask<'create-task'>>[1]) =>
@@ -35,8 +36,12 @@ test('a window hears of changed, done and removed tasks since it last asked', as
     tasks: [],
     removed: [],
   });
-  // After a restore, the database knows nothing of that number.
+  // After a restore, the database knows nothing of that number, or has used it again.
   expect(await here.ask('list-open-tasks', { since: next.changeNo + 1 })).toMatchObject({ full: true });
+  const { changeNo: since, opening } = next;
+  expect(await here.ask('list-open-tasks', { since, opening })).toMatchObject({ full: false });
+  closeDatabase(here.doctor);
+  expect(await here.ask('list-open-tasks', { since, opening })).toMatchObject({ full: true });
 });
 
 test('one change that is refused takes all of them back, and in bulk only its own task', async () => {

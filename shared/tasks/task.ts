@@ -167,6 +167,8 @@ export interface TaskListDelta {
   tasks: TaskRecord[];
   removed: string[];
   changeNo: number;
+  /** The opening of the database in which the change number counts. */
+  opening: string;
   full: boolean;
 }
 

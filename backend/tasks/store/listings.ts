@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   AI_CLAIM_STALE_MS,
   AI_TASKS,
@@ -11,20 +12,37 @@ import { type Database, sql } from '../../core/database.ts';
 import { taskTime } from './change-tasks.ts';
 import { isOpen, isVisible, readTasks, type TaskReader } from './rows.ts';
 
+/** A restore takes back change numbers, and later changes use them again: they count while the database stays open. */
+function openingOf(db: Database): string {
+  const opening = openings.get(db) ?? randomUUID();
+  openings.set(db, opening);
+  return opening;
+}
+const openings = new WeakMap<Database, string>();
+
 /**
  * The open tasks that changed since a change number. The answer is full if the number is from another database, as
  * after a restore, or older than the removals that are still known.
  */
 export function listTasksSince(
   reader: TaskReader,
-  since: number | null,
-  withNotificationTime = false,
+  {
+    since = null,
+    opening: known,
+    withNotificationTime,
+  }: { since?: number | null; opening?: string | null; withNotificationTime: boolean },
 ): TaskListDelta {
   const { db } = reader;
+  const opening = openingOf(db);
   const state = db.get<{ changeNo: number; from: number }>`
     SELECT change_no AS changeNo, tombstones_from AS "from" FROM tasks_state`!;
   const { changeNo } = state;
-  const isKnown = since !== null && since >= 0 && since <= changeNo && since + 1 >= state.from;
+  const isKnown =
+    since !== null &&
+    since >= 0 &&
+    since <= changeNo &&
+    since + 1 >= state.from &&
+    (!known || known === opening);
   const listed = readTasks(
     reader,
     isKnown
@@ -32,7 +50,7 @@ export function listTasksSince(
       : sql`WHERE ${isOpen} ORDER BY tasks.id`,
   );
   const tasks = since === null ? listed : withArrivals(db, listed, withNotificationTime);
-  if (!isKnown) return { tasks, removed: [], changeNo, full: true };
+  if (!isKnown) return { tasks, removed: [], changeNo, opening, full: true };
   const gone = db.all<{ uuid: string }>`
     SELECT uuid FROM tasks WHERE change_no > ${since} AND NOT (${isOpen})
     UNION SELECT uuid FROM task_tombstones WHERE change_no > ${since}`;
@@ -41,6 +59,7 @@ export function listTasksSince(
     tasks,
     removed: gone.flatMap(({ uuid }) => (here.has(uuid) ? [] : uuid)),
     changeNo,
+    opening,
     full: false,
   };
 }

@@ -7,6 +7,8 @@ import { ownChanges, useOwnChanges } from './own-changes.ts';
 export interface OpenTasks {
   tasks: ReadonlyMap<string, TaskRecord>;
   changeNo: number;
+  /** Of the doctor's database, in which the change number counts. */
+  opening: string;
   counts: TaskCounts;
 }
 
@@ -60,6 +62,7 @@ export function useOpenTasks(doctors: readonly string[]) {
 
 const askForNews = (state: OpenTasks | undefined) => ({
   since: state?.changeNo ?? null,
+  opening: state?.opening,
   withNotificationTime: !!state,
 });
 
@@ -84,5 +87,6 @@ export function mergeOpenTasks(
       console.error('[tasks] delta listener failed', error);
     }
   }
-  return { tasks, changeNo: answer.changeNo, counts: answer.counts };
+  const { changeNo, opening, counts } = answer;
+  return { tasks, changeNo, opening, counts };
 }
