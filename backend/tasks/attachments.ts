@@ -36,11 +36,11 @@ export const attachmentOperations = {
         .default([]),
     },
     async run({ uuid, text, files }, call): Promise<TaskComment> {
-      const task = requireTask(call, uuid);
+      requireTask(call, uuid);
       if (!text && !files.length) refuse('comment_empty');
       const write = (parts: readonly StoredPart[]) =>
         call.once(() =>
-          change(call, uuid, (changes) => {
+          change(call, uuid, (changes, task) => {
             const id = changes.comment(task, text);
             for (const part of parts) changes.attach(task, insertFile(changes, part), id);
             return listComments(call, task.id, listAttachments(call, task.id)).find(
@@ -64,7 +64,7 @@ export const attachmentOperations = {
     upload,
     input: { ...byTask, name: shortText.min(1) },
     run({ uuid, name }, call): Promise<TaskAttachment> {
-      const { id: taskId } = requireTask(call, uuid);
+      requireTask(call, uuid);
       return storeDocument(call, {
         source: 'upload',
         parts: [{ name: name.split(/[/\\]/).at(-1)!, bytes: call.upload }],
@@ -72,7 +72,7 @@ export const attachmentOperations = {
           call.once(() =>
             change(call, uuid, (changes, task) => {
               const id = changes.attach(task, insertFile(changes, part!));
-              return listAttachments(call, taskId).find((each) => each.id === id)!;
+              return listAttachments(call, task.id).find((each) => each.id === id)!;
             }),
           ),
       });

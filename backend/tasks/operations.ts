@@ -4,6 +4,7 @@ import { bulkTaskChange, taskChange } from '#shared/tasks/task-changes.ts';
 import { sql } from '../core/database.ts';
 import { flag, listOf, rowId, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readTaskSettings } from '../files/files.ts';
@@ -144,13 +145,15 @@ export const taskOperations = {
     executors: true,
     once: true,
     input: newTask,
-    run: (given, call) =>
-      call.once(() => {
+    run(given, call) {
+      if (given.fileId && given.description) requirePermission(call, 'patients.profile');
+      return call.once(() => {
         const { task, existing } = changeTasks(call, authorOf(call), (changes) =>
           createTask(changes, given, around(call)),
         );
         return { task: shown(call, task.uuid), ...(existing && { existing }) };
-      }),
+      });
+    },
   }),
 
   /** All of the changes, or none. */
@@ -165,6 +168,9 @@ export const taskOperations = {
     },
     run({ uuid, changes: asked, claimedAt }, call) {
       const before = requireTask(call, uuid);
+      // Both are the record's, and hidden without the right to it.
+      if (asked.some(({ kind }) => kind === 'consultation' || (kind === 'description' && before.file_id)))
+        requirePermission(call, 'patients.profile');
       requireClaim(call, before, claimedAt);
       const wasEdited = isNoteEdited(call.db, before);
       const after = changeTasks(call, authorOf(call), (changes) => {

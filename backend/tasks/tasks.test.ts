@@ -157,6 +157,17 @@ test('whoever has no right to records sees the task without its document and val
   const secretary = await here.userWithout('patients.profile');
   expect(await secretary('get-task', { uuid })).toMatchObject({ document: null, description: '' });
   expect((await secretary('list-open-tasks')).tasks).toMatchObject([{ document: null, labSummary: null }]);
+  // Nor does she learn the text by writing over it, or by looking for it.
+  const changes = [{ kind: 'description', description: 'x', was: '' } as const];
+  await expect(secretary('update-task', { uuid, changes })).rejects.toMatchObject({
+    code: 'permission_denied',
+  });
+  await here.ask('update-task', { uuid, changes: [{ kind: 'done' }] });
+  const found = (ask: typeof secretary) => ask('list-done-tasks', { query: 'glycemie' });
+  expect([await found(secretary), await found(here.ask)]).toMatchObject([
+    { tasks: [] },
+    { tasks: [{ uuid }] },
+  ]);
 });
 
 test('a comment is stored once with its files, and a deleted task takes them along', async () => {

@@ -114,7 +114,7 @@ export function listDoneTasks(reader: TaskReader, search: DoneSearch) {
               ELSE tasks.assignee_uuid IN ${sql.list(given)} END`
           : sql`TRUE`
       }
-      AND ${matches(search.query)}
+      AND ${matches(search.query, reader.mayReadRecords)}
     ORDER BY tasks.done_at DESC, tasks.id DESC LIMIT ${limit + 1}`;
   const shown = ids.slice(0, limit);
   const last = shown.at(-1);
@@ -127,17 +127,18 @@ export function listDoneTasks(reader: TaskReader, search: DoneSearch) {
   };
 }
 
-const searched = sql`concat_ws(' ', file.title, tasks.title, file.name, tasks.doc_name, tasks.description,
-  file.description, patient.surname, patient.maiden_name, patient.name, patient.matricule)`;
+const searched = (isRecord: boolean) => sql`concat_ws(' ', file.title, tasks.title, file.name, tasks.doc_name,
+  tasks.description, iif(${isRecord}, file.description, NULL), patient.surname, patient.maiden_name, patient.name, patient.matricule)`;
 
 /** Digits find a matricule however it is written. */
-function matches(query: string) {
+function matches(query: string, mayReadRecords: boolean) {
+  const texts = searched(mayReadRecords);
   const text = fold(query).replace(/\s+/g, ' ').trim().slice(0, 200);
   if (!text) return sql`TRUE`;
   const digits = text.replaceAll(' ', '');
   return /^\d{4,}$/.test(digits)
-    ? sql`instr(replace(replace(${searched}, ' ', ''), char(9), ''), ${digits}) > 0`
-    : sql`instr(lower(remove_diacritics(${searched})), ${text}) > 0`;
+    ? sql`instr(replace(replace(${texts}, ' ', ''), char(9), ''), ${digits}) > 0`
+    : sql`instr(lower(remove_diacritics(${texts})), ${text}) > 0`;
 }
 
 export function countOpenTasks(db: Database, person: string | null, hasUsers: boolean): TaskCounts {
