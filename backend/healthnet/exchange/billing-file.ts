@@ -1,7 +1,7 @@
 import { localDay } from '#shared/dates.ts';
 import { billingPeriod, facRefusal, readyMemos } from '#shared/healthnet/billing-month.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
-import { type Database, type DoctorData, sql, update } from '../../core/database.ts';
+import { type Columns, type Database, type DoctorData, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { healthNetConfig } from '../config.ts';
@@ -56,7 +56,13 @@ function nextSequence(db: Database, period: string): number {
 const placeOf = (reference: string) => Math.max(0, reference.charCodeAt(reference.length - 1) - 65);
 
 /** Builds the file from its memos as they stand today, and stores it. */
-function writeFac(db: Database, fileId: number, memos: readonly HealthNetMemo[], sequence: number): void {
+function writeFac(
+  db: Database,
+  fileId: number,
+  memos: readonly HealthNetMemo[],
+  sequence: number,
+  columns: Columns = {},
+): void {
   const sendDate = localDay();
   const patients = loadPatientsById(
     db,
@@ -81,7 +87,9 @@ function writeFac(db: Database, fileId: number, memos: readonly HealthNetMemo[],
     reference,
     totals: JSON.stringify(totals),
     content: Buffer.from(xml),
+    indexed_at: sql`datetime('now')`,
     updated_at: sql`datetime('now')`,
+    ...columns,
   });
   indexFac(
     db,
@@ -91,8 +99,9 @@ function writeFac(db: Database, fileId: number, memos: readonly HealthNetMemo[],
 }
 
 /**
- * Builds a queued billing file anew just before it leaves, since its memos may have been edited or deleted. Returns
- * false if it can't leave: none of them is left, or one has a problem, which is stored.
+ * Builds a queued billing file anew just before it leaves, since its memos may have been edited or deleted. From then on
+ * its name, reference and bytes never change. Returns false if it can't leave: none of the memos is left, or one has a
+ * problem, which is stored.
  */
 export function refreshFacBeforeSending({ db, doctor }: DoctorData, fileId: number): boolean {
   return db.transaction(() => {
@@ -105,7 +114,8 @@ export function refreshFacBeforeSending({ db, doctor }: DoctorData, fileId: numb
     }
     const reference = db.value<string>`SELECT reference FROM cns_files WHERE id = ${fileId}`!;
     try {
-      db.transaction(() => writeFac(db, fileId, memos, placeOf(reference)));
+      const final = { final_at: sql`datetime('now')`, reject_reason: null };
+      db.transaction(() => writeFac(db, fileId, memos, placeOf(reference), final));
       return true;
     } catch (error) {
       // The stored content may bill what was deleted since.

@@ -11,6 +11,7 @@ export function indexEarlierFiles(db: Database): void {
   for (const { id, kind, content } of files) {
     const xml = Buffer.from(content).toString();
     db.transaction(() => {
+      db.run`UPDATE cns_files SET indexed_at = datetime('now') WHERE id = ${id}`;
       if (kind === 'FAC') return indexFac(db, id, memoNumbersIn(xml));
       const { results, extras } = parseRetfac(xml);
       db.run`UPDATE cns_files SET extras = ${JSON.stringify(extras)} WHERE id = ${id}`;

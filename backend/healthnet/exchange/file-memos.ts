@@ -2,12 +2,14 @@ import { groupBy } from '#shared/group-by.ts';
 import type { InvoiceResult } from '#shared/healthnet/paid-lines.ts';
 import { type Database, sql } from '../../core/database.ts';
 
-/* Which memos each file names, and what a reply says of them: an index of `cns_files.content`. */
+/*
+ * Which memos each file names, and what a reply says of them: an index of `cns_files.content`. Whoever stores a content
+ * sets `indexed_at` with it, since each update of such a row writes the whole content anew.
+ */
 
 export function indexFac(db: Database, fileId: number, numbers: readonly number[]): void {
   db.run`DELETE FROM cns_file_memos WHERE file_id = ${fileId}`;
   db.run`INSERT INTO cns_file_memos (file_id, number) SELECT ${fileId}, value FROM ${sql.list(numbers)}`;
-  markIndexed(db, fileId);
 }
 
 export function indexRetfac(
@@ -21,11 +23,7 @@ export function indexRetfac(
   db.run`
     INSERT INTO cns_file_memos (file_id, number, results)
     SELECT ${fileId}, value ->> 0, value ->> 1 FROM json_each(${JSON.stringify(rows)})`;
-  markIndexed(db, fileId);
 }
-
-const markIndexed = (db: Database, fileId: number) =>
-  db.run`UPDATE cns_files SET indexed_at = datetime('now') WHERE id = ${fileId}`;
 
 export const numbersOf = (db: Database, fileId: number): number[] =>
   db.all<{ number: number }>`SELECT DISTINCT number FROM cns_file_memos WHERE file_id = ${fileId}`.map(

@@ -84,6 +84,28 @@ test('a memo that is filed away leaves the billing file that waits', async () =>
   expect([...cns.paid.keys()]).toEqual(['2-1', '2-2']);
 });
 
+test('a correction that comes under two names counts once, also when later ones follow', async () => {
+  const { ask, cns, billed } = await exchangePractice();
+  const { patientId, number } = await billed(1);
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  const correct = (name: string, kind: 'stornos' | 'ajouts', amount: number) =>
+    writeFileSync(
+      join(cns.folder, `F39000012202601_DIE_RETFAC_01_20260110_${name}.XML`),
+      `<retourFacturation><fichierFacturation>
+        <referenceFichierFacturation>2026-01A</referenceFichierFacturation></fichierFacturation>
+        <${kind}><facture><referenceFacture>${number}</referenceFacture><montantNetPaye>${amount}</montantNetPaye>
+        </facture></${kind}></retourFacturation>`,
+    );
+  correct('2026-01A', 'stornos', 10);
+  correct('2026-01Ab', 'stornos', 10);
+  await ask('run-healthnet-exchange');
+  correct('2026-01Ac', 'ajouts', 1);
+  await ask('run-healthnet-exchange');
+  const { memos } = await ask('get-healthnet-patient', { patientId });
+  expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 35]);
+});
+
 test('in an association, only the replies to this member change what he was paid, also after he has left', async () => {
   const { ask, cns, server, billed } = await exchangePractice();
   const connect = (associationCode: string) =>

@@ -17,6 +17,7 @@ export function storeReply(
     content: Buffer.from(xml),
     reply_at: sql`datetime('now')`,
     reject_reason: null,
+    indexed_at: sql`datetime('now')`,
     ...columns,
   };
   const known = db.value<number>`

@@ -4,6 +4,7 @@ import { localDay } from '#shared/dates.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { sendOnce, settleSend } from '../../cns/cns.ts';
 import { type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
+import { announce } from '../../core/events.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { readDocument } from '../../files/files.ts';
 import { healthNetConfig } from '../config.ts';
@@ -149,19 +150,18 @@ async function settleEarlierUpload(here: DoctorData, id: number, onServer: reado
   return 'open';
 }
 
-/** From here on, name, reference and bytes never change. Returns false if the file must wait for the user. */
+/** Returns false if the file must wait for the user. */
 function makeFinal(here: DoctorData, id: number, onServer: readonly ServerFile[]): boolean {
-  const { db } = here;
-  if (facRow(db, id)?.final_at) return true;
-  return db.transaction(() => {
-    if (!refreshFacBeforeSending(here, id)) return false;
-    const { reference } = facRow(db, id)!;
-    const isTaken = isReferenceTaken(db, reference, onServer);
-    db.run`
-      UPDATE cns_files SET reject_reason = ${isTaken ? REFERENCE_TAKEN : null},
-        final_at = iif(${isTaken}, NULL, datetime('now')) WHERE id = ${id}`;
-    return !isTaken;
-  });
+  const { db, doctor } = here;
+  const fac = facRow(db, id);
+  if (fac?.final_at) return true;
+  const hasMemos = db.value`SELECT 1 FROM cns_memos WHERE file_id = ${id}`;
+  if (!fac || !hasMemos || !isReferenceTaken(db, fac.reference, onServer)) {
+    return refreshFacBeforeSending(here, id);
+  }
+  update(db, 'cns_files', id, { reject_reason: REFERENCE_TAKEN });
+  announce('healthnet', doctor);
+  return false;
 }
 
 /**
