@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { demoAccess } from '#shared/demo-access.ts';
+import { aiProvider } from './ai/models.ts';
 import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
 import { depositedDocuments, documentModels } from './cns/documents.ts';
@@ -47,6 +48,9 @@ const backend = new Backend({
   sendMail: ({ to, subject, code = '' }) => console.log(`[demo mail to ${to}] ${subject} ${code}`),
 });
 
+/** What the language models say is made up from what they are given. */
+const models = { key: demoAccess.aiKey, minds: [] };
+
 /** The stand-ins of the demo, by the variable that holds their service's address. */
 const standIns: Record<string, Handler> = {
   // No indexes: they would be copied to every doctor of the data folder, real ones included.
@@ -64,6 +68,10 @@ const standIns: Record<string, Handler> = {
   VUZO_ONLINE_RELAY: new Relay(backend).handler,
   VUZO_ONLINE_STORAGE: onlineStorage,
   VUZO_ERROR_SERVICE: errorService,
+  VUZO_OPENAI: aiProvider('openai', models),
+  VUZO_ANTHROPIC: aiProvider('anthropic', models),
+  VUZO_GOOGLE_AI: aiProvider('google', models),
+  VUZO_MISTRAL: aiProvider('mistral', models),
 };
 
 /**

@@ -1,7 +1,11 @@
 import { defineFeature } from '../core/feature.ts';
+import { seedDemo } from './demo.ts';
 import { dictationOperations } from './operations.ts';
 
-export const dictation = defineFeature({ operations: dictationOperations });
+export const dictation = defineFeature({
+  operations: dictationOperations,
+  demo: { step: 'dictation', weight: 1, seed: seedDemo },
+});
 
 declare module '../core/refusal.ts' {
   interface Refusals {

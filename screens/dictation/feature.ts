@@ -1,4 +1,33 @@
+import { IconMicrophone } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
-export const dictation = defineFeature({ refusals });
+const title = text('aiDictation.title', 'Dictée');
+
+export const dictation = defineFeature({
+  pages: [
+    {
+      path: '/settings/ai-dictation',
+      title,
+      icon: IconMicrophone,
+      group: hubGroups.record,
+      about: text('aiDictation.about', 'Les services qui écoutent et écrivent, leurs clés et vos consignes'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 88,
+      load: async () => (await import('./settings/settings-page.tsx')).DictationSettingsPage,
+    },
+    {
+      path: '/settings/ai-dictation/log',
+      title: text('aiDictation.log.title', 'Utilisation de l’IA'),
+      under: '/settings/ai-dictation',
+      needs: 'settings.access',
+      load: async () => (await import('./log/log-page.tsx')).DictationLogPage,
+    },
+  ],
+  refusals,
+  extensions: [demoSteps.add({ step: 'dictation', label: title })],
+});

@@ -1,0 +1,91 @@
+import { Anchor, Badge, Group, Stack, Text, Textarea } from '@mantine/core';
+import { useDebouncedCallback, useTimeout } from '@mantine/hooks';
+import { useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import type { DictationInstructionEntry } from './instructions.ts';
+import { useSavedMark } from './saved-mark.tsx';
+
+const SAVE_AFTER_MS = 700;
+const UNDO_MS = 8000;
+
+/** One instruction in the doctor's own words, saved while he types. A text equal to the default is none of his own. */
+export function DictationInstructionItem({
+  entry: { id, name, defaultText },
+  own,
+  onSave,
+}: {
+  entry: DictationInstructionEntry;
+  own: string | null;
+  /** Resolves to whether the text was saved. */
+  onSave(id: string, text: string | null): Promise<boolean>;
+}) {
+  const { t } = useTranslation();
+  const [text, setText] = useState(own ?? defaultText);
+  const [dropped, setDropped] = useState<string | null>(null);
+  const [savedMark, showSaved] = useSavedMark();
+  const undoTime = useTimeout(() => setDropped(null), UNDO_MS);
+  const sent = useRef(own);
+  const save = async (typed: string) => {
+    sent.current = typed === defaultText ? null : typed;
+    if (await onSave(id, sent.current)) showSaved();
+  };
+  const schedule = useDebouncedCallback(save, { delay: SAVE_AFTER_MS, flushOnUnmount: true });
+  useSaveBeforeClose(async () => schedule.flush());
+  // Somebody else's text is shown; the answer to an own save must not replace what was typed since.
+  useEffect(() => {
+    if (own !== sent.current) setText(own ?? defaultText);
+    sent.current = own;
+  }, [own]);
+  const write = (typed: string) => {
+    setDropped(null);
+    setText(typed);
+    schedule(typed);
+  };
+  function reset() {
+    setDropped(text);
+    undoTime.clear();
+    undoTime.start();
+    setText(defaultText);
+    schedule.cancel();
+    void save(defaultText);
+  }
+  const isChanged = text !== defaultText;
+  return (
+    <Stack gap={4}>
+      <Group gap="sm">
+        <Text fw={600}>{name}</Text>
+        {isChanged && (
+          <Badge variant="light" size="sm">
+            {t('aiDictation.settings.changed', 'Modifié')}
+          </Badge>
+        )}
+        {isChanged && (
+          <Anchor component="button" size="sm" onClick={reset}>
+            {t('aiDictation.settings.reset', 'Revenir au texte par défaut')}
+          </Anchor>
+        )}
+        {savedMark}
+      </Group>
+      <Textarea
+        aria-label={name}
+        autosize
+        minRows={2}
+        spellCheck={false}
+        maxLength={4000}
+        value={text}
+        onChange={({ currentTarget }) => write(currentTarget.value)}
+      />
+      {dropped !== null && (
+        <Group gap="sm">
+          <Text size="sm" c="dimmed">
+            {t('aiDictation.settings.defaultBack', 'Le texte par défaut est de retour.')}
+          </Text>
+          <Anchor component="button" size="sm" onClick={() => write(dropped)}>
+            {t('aiDictation.cue.undo', 'Annuler')}
+          </Anchor>
+        </Group>
+      )}
+    </Stack>
+  );
+}
