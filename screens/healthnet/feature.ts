@@ -1,6 +1,7 @@
 import { IconPlugConnected, IconUserHeart } from '@tabler/icons-react';
 import { feedVisits, queueVisits } from '../agenda/visit-points.ts';
 import { daySessions } from '../billing/accounts/session-points.ts';
+import { patientFooters } from '../billing/entry/footer-point.ts';
 import { text } from '../data/text.ts';
 import { consultationNotes, historyKinds, recordBlocks, recordOverlays } from '../record/extension-points.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
@@ -132,6 +133,7 @@ export const healthnet = defineFeature({
       load: async () => (await import('./record/course-rows.ts')).courseRows,
     }),
     daySessions.add({ load: async () => (await import('./record/day-sessions.tsx')).DaySessionList }),
+    patientFooters.add({ load: async () => (await import('./record/patient-footer.tsx')).PatientFooter }),
     queueVisits.add({ Component: QueueVisitSlot }),
     feedVisits.add({ Component: FeedVisitSlot }),
     demoSteps.add({ step: 'healthnet', label: text('demo.healthnet', 'Les séances de la diététicienne') }),

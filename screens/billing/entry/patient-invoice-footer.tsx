@@ -2,12 +2,15 @@ import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { mayLeavePage } from '../../ui/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
+import { patientFooters } from './footer-point.ts';
 import { useFastBilling } from './payment/fast-billing.ts';
 import { FastInvoiceKind } from './payment/fast-invoice-kind.tsx';
+import { useHasDirectPayment } from './payment/has-direct-payment.ts';
 import classes from './steps.module.css';
 
 /** The footer of a patient's record. Its frequent acts lead straight to the payment. */
@@ -23,24 +26,33 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
     await navigate('/');
     patients.closeAll();
   };
+  const hasDirectPayment = useHasDirectPayment();
   const { bill, billLines, type, openInvoice, paymentModal } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
-      {type && <FastInvoiceKind type={type} />}
-      <Group
-        gap="xs"
-        className={classes.frequent}
-        // A double click would store two pre-invoices.
-        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
-      >
-        <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
-        {frequent.map((text) => (
-          <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
-            {text}
-          </Button>
-        ))}
-      </Group>
-      <TemplatesMenu templates={templates} onChoose={bill} />
+      {hasDirectPayment ? (
+        <>
+          {type && <FastInvoiceKind type={type} />}
+          <Group
+            gap="xs"
+            className={classes.frequent}
+            // A double click would store two pre-invoices.
+            onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+          >
+            <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
+            {frequent.map((text) => (
+              <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
+                {text}
+              </Button>
+            ))}
+          </Group>
+          <TemplatesMenu templates={templates} onChoose={bill} />
+        </>
+      ) : (
+        <div className={classes.frequent}>
+          <Slots point={patientFooters} props={{ patientId }} />
+        </div>
+      )}
       <Button
         variant="subtle"
         size="compact-sm"

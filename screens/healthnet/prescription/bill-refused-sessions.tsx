@@ -32,9 +32,12 @@ export function BillRefusedSessions({ patient, sessions, config }: Props) {
     });
   return (
     <>
-      <Button disabled={!prices} onClick={bill}>
-        {t('healthNet.sessions.privateInvoice', 'Facturer au patient')}
-      </Button>
+      {/* They are billed before the invoice is printed, which needs the dialog still. */}
+      {sessions.length > 0 && (
+        <Button disabled={!prices} onClick={bill}>
+          {t('healthNet.sessions.privateInvoice', 'Facturer au patient')}
+        </Button>
+      )}
       {paymentModal}
     </>
   );

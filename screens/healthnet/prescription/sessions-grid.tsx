@@ -44,7 +44,7 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
           {state.billable.length > 0 &&
             `${t('healthNet.sessions.toBill', 'À facturer : {{count}}', { count })} · ${t('healthNet.memo.part', 'Part du patient')} ${shownAmount(total)} €`}
         </Text>
-        {patient && state.toPatient.length > 0 && (
+        {patient && isRefused && (
           <BillRefusedSessions patient={patient} sessions={state.toPatient} config={config} />
         )}
         {state.isOpen && <NewSession course={course} canAdd={state.nextAct !== null} config={config} />}

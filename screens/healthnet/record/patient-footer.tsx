@@ -1,0 +1,22 @@
+import { Group } from '@mantine/core';
+import { useToday } from '../../ui/today.ts';
+import { CourseLine } from '../agenda/course-line.tsx';
+import { useDayCourses } from '../agenda/day-courses.ts';
+import { SessionActions } from '../agenda/session-actions.tsx';
+import { useIsHealthNetDoctor } from '../healthnet-doctor.ts';
+
+/** Today's session of the open patient, to record and to bill without leaving the record. */
+export const PatientFooter = ({ patientId }: { patientId: number }) =>
+  useIsHealthNetDoctor() && <Today patientId={patientId} />;
+
+function Today({ patientId }: { patientId: number }) {
+  const visit = { patientId, patientIds: [patientId], day: useToday(), time: '00:00' };
+  const found = useDayCourses(visit);
+  if (!found) return null;
+  return (
+    <Group gap="sm">
+      <CourseLine found={found} day={visit.day} />
+      <SessionActions found={found} visit={visit} />
+    </Group>
+  );
+}
