@@ -52,6 +52,8 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
   await click('Encaisser');
   await click('Espèces', '[role=dialog]');
   await see('Les patients ont tout payé.');
+  await page.locator('main label ::-p-text(Toutes)').click();
+  await see('Espèces');
 
   const stored = inDatabase(application.data, dietitian, (db) => ({
     ...db.get<object>`SELECT payment_method, paid_at, file_id FROM cns_memos`,

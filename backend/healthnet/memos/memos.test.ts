@@ -88,6 +88,20 @@ test('what a child’s parents pay themselves is owed, though the CNS would cove
   expect(memos.map((memo) => memo.id)).toEqual([id]);
 });
 
+test('the patients’ documents are those that are owed, or all of a year', async () => {
+  const { ask, ordonnanceId, sessionIds } = await heldCourse();
+  const bill = (at: number) =>
+    ask('create-healthnet-memo', { ordonnanceId, sessionIds: [sessionIds[at]!], mode: 'TP' });
+  const [paid, owed, deleted] = [await bill(0), await bill(1), await bill(2)];
+  await ask('pay-healthnet-memo', { id: paid.id, paymentMethod: 'Espèces', paidAt: today });
+  await ask('delete-healthnet-memo', { id: deleted.id });
+  const listed = async (year?: number) =>
+    (await ask('list-healthnet-patient-memos', { year })).memos.map(({ id }) => id);
+  expect(await listed()).toEqual([owed.id]);
+  expect(await listed(Number(today.slice(0, 4)))).toEqual([deleted.id, owed.id, paid.id]);
+  expect(await listed(2020)).toEqual([]);
+});
+
 test('a visit joins the session of its day or brings one, which goes with it until it is billed', async () => {
   const { ask, ordonnanceId } = await heldCourse();
   const visit = async (date: string) => {
