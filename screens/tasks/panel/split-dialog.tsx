@@ -121,7 +121,7 @@ export function notifyFiled(
   else notifySuccess(message);
 }
 
-const WIDTH = 360;
+const WIDTH = 700;
 
 /** Draws the pages as small pictures. Null if the document can't be read. */
 function usePages(url: string): Pages | null | undefined {
