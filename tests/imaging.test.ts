@@ -62,8 +62,14 @@ test('a DICOM image shows its display states, turns and grows, and a damaged one
   expect(await middle()).toEqual({ width: 200, height: 100, level: 255 });
   await page.locator('[data-document-preview] button[title=".imo"]').click();
   await expect.poll(middle).toEqual({ width: 200, height: 100, level: 191 });
+  const isUpright = () =>
+    page.$eval(canvas, (canvas) => {
+      const { width, height } = canvas.getBoundingClientRect();
+      return height > width;
+    });
+  expect(await isUpright()).toBe(false);
   await page.locator('button[aria-label="Tourner à droite"]').click();
-  await expect.poll(async () => (await middle()).height).toBe(200);
+  await expect.poll(isUpright).toBe(true);
   await page.keyboard.press('Escape');
   await show('Coupure');
   await page.waitForSelector('::-p-text(ne contient pas d’image)');

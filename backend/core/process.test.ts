@@ -47,6 +47,17 @@ test('a task calls back, refuses, and sees none of the back end’s secrets', as
   expect([await tasks.variable('GIVEN'), await tasks.variable('CLIENT_SECRET')]).toEqual(['yes', null]);
 });
 
+test('a process is used again until a task fails in it or spends it', async () => {
+  const tasks = ask({ spareMs: 1000, isReused: true });
+  const first = await tasks.pid(false);
+  expect(await tasks.pid(true)).toBe(first);
+  const second = await tasks.pid(false);
+  expect(second).not.toBe(first);
+  await expect(tasks.refuse()).rejects.toThrow();
+  expect(await tasks.pid(false)).not.toBe(second);
+  expect([isGone(first), isGone(second)]).toEqual([true, true]);
+});
+
 test('a task that computes without end, falls silent or takes all memory is killed', async () => {
   const pids: number[] = [];
   const started = async (pid: number) => pids.push(pid);

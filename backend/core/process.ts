@@ -17,6 +17,8 @@ export interface ProcessOptions {
   signal?: AbortSignal;
   /** Keeps a process ready for the next task, until none has come for so long. */
   spareMs?: number;
+  /** That is the same process, warmed up by its earlier tasks, unless one has failed or called `reportSpent`. */
+  isReused?: boolean;
 }
 
 /**
@@ -46,10 +48,14 @@ export function askProcess<Program extends Tasks>(
     const process = spare?.isRunning ? spare : new TaskProcess(name, options);
     spare = undefined;
     process.keepsAlive(true);
+    let isFit = false;
     try {
-      return await process.ask(task, input);
+      const answer = await process.ask(task, input);
+      isFit = options.isReused === true && !process.isSpent;
+      return answer;
     } finally {
-      process.end();
+      if (isFit && !spare) spare = process;
+      else process.end();
       if (options.spareMs) warmUp();
     }
   };
@@ -111,6 +117,11 @@ export function reportAlive(): void {
   process.send?.('alive');
 }
 
+/** Called in the child: another task should get a new process. */
+export function reportSpent(): void {
+  if (isServing) process.send?.('spent');
+}
+
 const systemVariables = ['SystemRoot', 'TEMP', 'TMP', 'TMPDIR', 'TZ'];
 
 const LONGEST_START_MS = 60_000;
@@ -122,6 +133,7 @@ process.on('exit', () => {
 
 class TaskProcess {
   isRunning = true;
+  isSpent = false;
   readonly #child: ChildProcess;
   readonly #channel: TaskChannel;
   /** Resolves when the program is loaded. On a busy computer that takes seconds, which are no task's fault. */
@@ -149,9 +161,10 @@ class TaskProcess {
     this.#loaded = new Promise((resolve) => child.once('message', resolve));
     running.add(child);
     child.stderr!.on('data', (text) => console.warn(`[${name}]`, String(text).trimEnd()));
-    child.on('message', (message: FromTasks | 'alive') => {
+    child.on('message', (message: FromTasks | 'alive' | 'spent') => {
       this.#silence?.refresh();
-      if (message !== 'alive') this.#channel.receive(message);
+      if (message === 'spent') this.isSpent = true;
+      else if (message !== 'alive') this.#channel.receive(message);
     });
     child.on('error', (error) => this.end(error));
     child.on('exit', (exitCode, endedBy) => {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { reportAlive, serveProcess } from './process.ts';
+import { reportAlive, reportSpent, serveProcess } from './process.ts';
 import { refuse } from './refusal.ts';
 
 interface Parent {
@@ -11,6 +11,10 @@ export const testTasks = serveProcess({
   refuse: () => refuse('too_large', { maxBytes: 5 }),
   variable: (name: string) => process.env[name] ?? null,
   ask: async (parent: Parent) => (await parent.started(process.pid)) + 1,
+  pid: (isSpent: boolean) => {
+    if (isSpent) reportSpent();
+    return process.pid;
+  },
   async spin(parent: Parent) {
     await parent.started(process.pid);
     for (;;);

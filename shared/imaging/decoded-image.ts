@@ -56,9 +56,9 @@ export function packImage(header: DecodedImage | { problem: ImageProblem }, pixe
 
 export function unpackImage(packed: ArrayBuffer): {
   header: DecodedImage | { problem: ImageProblem };
-  pixels: ArrayBuffer;
+  pixels: Uint8Array;
 } {
   const start = new DataView(packed).getUint32(0);
   const header = JSON.parse(new TextDecoder().decode(new Uint8Array(packed, 4, start - 4)));
-  return { header, pixels: packed.slice(start) };
+  return { header, pixels: new Uint8Array(packed, start) };
 }

@@ -1,6 +1,6 @@
 import codecs from 'dcmjs-codecs';
 import { packImage } from '#shared/imaging/decoded-image.ts';
-import { serveProcess } from '../../core/process.ts';
+import { reportSpent, serveProcess } from '../../core/process.ts';
 import { decodeDicomImage } from './decode.ts';
 import { Undecodable } from './undecodable.ts';
 
@@ -8,6 +8,9 @@ interface Upload {
   /** Returns undefined at the end. */
   next(): Promise<Buffer | undefined>;
 }
+
+/** A long loop may leave a gigabyte behind. */
+const MOST_MEMORY = 512 * 1024 ** 2;
 
 await codecs.NativeCodecs.initializeAsync();
 
@@ -17,8 +20,11 @@ export const decoderTasks = serveProcess({
     for (let chunk = await upload.next(); chunk; chunk = await upload.next()) chunks.push(chunk);
     try {
       const { header, pixels } = decodeDicomImage(Buffer.concat(chunks));
+      if (process.memoryUsage.rss() > MOST_MEMORY) reportSpent();
       return packImage(header, pixels);
     } catch (error) {
+      // After some damaged files the codecs fail for ever.
+      reportSpent();
       const problem = error instanceof Undecodable ? error.problem : 'damaged';
       return packImage({ problem }, new Uint8Array());
     }

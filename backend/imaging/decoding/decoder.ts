@@ -3,10 +3,11 @@ import { type FileAnswer, file } from '../../core/bytes.ts';
 import { askProcess } from '../../core/process.ts';
 import type { decoderTasks } from './decoder.child.ts';
 
-/** After some damaged files the codecs fail for ever, and a long loop takes a gigabyte. So each file gets a process. */
+/** The codecs take twice as long for their first image. */
 const decoder = askProcess<typeof decoderTasks>('imaging-decoder', {
   timeoutMs: 60_000,
   spareMs: 5 * 60_000,
+  isReused: true,
 });
 
 const CHUNK_BYTES = 4 * 1024 ** 2;

@@ -1,5 +1,5 @@
 import { useElementSize, useMergedRef } from '@mantine/hooks';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type DecodedImage, unpackImage } from '#shared/imaging/decoded-image.ts';
 import { viewOfFile, viewOfState } from '#shared/imaging/grey-table.ts';
@@ -9,13 +9,13 @@ import { Loading } from '../../../ui/states.tsx';
 import type { ViewerProps } from '../viewer.ts';
 import classes from './dicom.module.css';
 import { DicomPanel } from './dicom-panel.tsx';
-import { drawTurned, rasterOf } from './draw.ts';
+import { draw } from './draw.ts';
 import { explainImageProblem } from './problems.ts';
-import { bound, fit, type Placement, zoomAt } from './viewport.ts';
+import { bound, fit, type Placement, transformOf, zoomAt } from './viewport.ts';
 
 interface Shown {
   image: DecodedImage;
-  pixels: ArrayBuffer;
+  pixels: Uint8Array;
 }
 
 /** A quick look at an X-ray or ultrasound image. The back end decodes it, because the codecs don't run in our pages. */
@@ -45,15 +45,11 @@ function Picture({ image, pixels, name }: Shown & { name: string }) {
   const [state, setState] = useState(() => image.states.find(({ key }) => key === 'im0') ?? image.states[0]);
   const [rotation, setRotation] = useState(state?.rotation ?? 0);
   const isMirrored = state?.isMirrored ?? false;
-  const raster = useMemo(() => {
-    const { grey } = image;
-    return rasterOf(image, pixels, grey && (state ? viewOfState(grey, state) : viewOfFile(grey)));
-  }, [image, pixels, state]);
   const canvas = useRef<HTMLCanvasElement>(null);
-  useEffect(
-    () => drawTurned(canvas.current!, raster, { rotation, isMirrored }),
-    [raster, rotation, isMirrored],
-  );
+  useLayoutEffect(() => {
+    const { grey } = image;
+    draw(canvas.current!, image, pixels, grey && (state ? viewOfState(grey, state) : viewOfFile(grey)));
+  }, [image, pixels, state]);
 
   const { ref: measured, ...room } = useElementSize<HTMLDivElement>();
   const viewport = useRef<HTMLDivElement>(null);
@@ -118,7 +114,7 @@ function Picture({ image, pixels, name }: Shown & { name: string }) {
         <canvas
           ref={canvas}
           style={{
-            transform: `translate(${placed.x}px, ${placed.y}px) scale(${placed.zoom})`,
+            transform: transformOf(image, placed, { rotation, isMirrored }),
             visibility: room.width > 2 && room.height > 2 ? 'visible' : 'hidden',
           }}
         />

@@ -38,3 +38,22 @@ export function bound({ x, y, zoom }: Placement, image: Size, room: Size): Place
     size * zoom <= space ? (space - size * zoom) / 2 : Math.min(0, Math.max(space - size * zoom, offset));
   return { x: place(x, image.width, room.width), y: place(y, image.height, room.height), zoom };
 }
+
+export interface Orientation {
+  isMirrored: boolean;
+  /** Clockwise, a multiple of 90 degrees. */
+  rotation: number;
+}
+
+/** The CSS transform that mirrors and turns an upright image around its middle, and then puts it into its place. */
+export function transformOf(
+  { width, height }: Size,
+  { x, y, zoom }: Placement,
+  { isMirrored, rotation }: Orientation,
+): string {
+  const [across, down] = rotation % 180 ? [height, width] : [width, height];
+  return [
+    `translate(${x}px, ${y}px) scale(${zoom}) translate(${across / 2}px, ${down / 2}px)`,
+    `rotate(${rotation}deg) scaleX(${isMirrored ? -1 : 1}) translate(${-width / 2}px, ${-height / 2}px)`,
+  ].join(' ');
+}
