@@ -8,8 +8,8 @@ import { applyRetfac } from './retfac.ts';
 import { storeReply } from './stored-replies.ts';
 import type { HealthNetTransport, ServerFile } from './transport.ts';
 
-/** No reply comes near this size. */
-const LARGEST_REPLY = 50 * 1024 ** 2;
+/** No reply comes near this size, and reading one takes fifty times the memory. */
+const LARGEST_REPLY = 5 * 1024 ** 2;
 
 /**
  * Applies the replies to this practice that are new. One that can't be read may still be on its way to the server, so

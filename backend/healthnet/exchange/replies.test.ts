@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { dietitianPractice } from '../testing.ts';
+import { authorisedCourse, dietitianPractice } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 import { applyRetaut } from './retaut.ts';
 
@@ -31,6 +31,19 @@ test.each([
     status,
     reply: { reference: `R${answered}`, lines: [{ authorized: 2, requested: 1 }] },
     replyHistory: { length: new Set(replies.map((reply) => reply[0])).size - 1 },
+  });
+});
+
+test('a late refusal doesn’t take away the title that the patient had already', async () => {
+  const { ask, ...here } = dietitianPractice();
+  const { id } = await authorisedCourse({ ask });
+  here.db.run`UPDATE cns_ordonnances SET reference = 'R1', references_history = '["R1"]' WHERE id = ${id}`;
+  applyRetaut(here, 'reply', retaut('R1', 'REF'));
+  const { ordonnances } = await ask('get-healthnet-patient', { patientId: 1 });
+  expect(ordonnances[0]).toMatchObject({
+    status: 'ok',
+    reply: { decision: 'ACC' },
+    replyHistory: { length: 1 },
   });
 });
 

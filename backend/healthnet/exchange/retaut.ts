@@ -44,7 +44,8 @@ function adoptOrArchive(
     })),
   };
   const current = course.reply;
-  const answered = current?.reference ?? course.reference;
+  // A title that was typed in answers no request.
+  const answered = current?.reference ?? (course.source === 'cns' ? course.reference : null);
   const history = course.replyHistory;
   if (!isAdopted(answer, current, answered, course.reference)) {
     const archived = { ...answer, sentDate: null };
