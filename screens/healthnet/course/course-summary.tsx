@@ -90,7 +90,13 @@ export function StatusNote({ course }: { course: OrdonnanceRecord }) {
 function Note({ color, children }: { color?: 'red' | 'yellow'; children?: string | null }) {
   if (!children) return null;
   return (
-    <Text span size="sm" c={color ? `var(--mantine-color-${color}-light-color)` : 'dimmed'} title={children}>
+    <Text
+      span
+      size="sm"
+      me="sm"
+      c={color ? `var(--mantine-color-${color}-light-color)` : 'dimmed'}
+      title={children}
+    >
       {children}
     </Text>
   );
@@ -98,24 +104,35 @@ function Note({ color, children }: { color?: 'red' | 'yellow'; children?: string
 
 /** "3 / 6": the sessions held, of those that the CNS has allowed. */
 export function SessionsCount({ course }: { course: OrdonnanceRecord }) {
+  const config = useConfig();
+  const today = useToday();
+  if (!config) return null;
+  const { done, allowed, isAuthorised, toPatient } = courseState(course, today, config);
+  const isEmpty =
+    (course.status === 'closed' && !toPatient.length) ||
+    (!done && !isAuthorised && (course.status === 'ko' || !allowed));
+  return isEmpty ? '—' : `${done} / ${allowed}`;
+}
+
+/** What is still to be done about the sessions held. On a card the button beside it says the rest. */
+export function SessionsNote({ course, isOnCard }: { course: OrdonnanceRecord; isOnCard?: boolean }) {
   const { t } = useTranslation();
   const config = useConfig();
   const today = useToday();
   if (!config) return null;
-  const { done, allowed, isAuthorised, toPatient, billable } = courseState(course, today, config);
-  const isEmpty =
-    (course.status === 'closed' && !toPatient.length) ||
-    (!done && !isAuthorised && (course.status === 'ko' || !allowed));
-  if (isEmpty) return '—';
-  const note = toPatient.length
-    ? t('healthNet.sessions.toPatient', 'À facturer au patient')
-    : billable.length
-      ? t('healthNet.sessions.toBillShort', '{{count}} à facturer', { count: billable.length })
-      : undefined;
+  const { done, isAuthorised, toPatient, billable } = courseState(course, today, config);
+  if (toPatient.length)
+    return <Note color="red">{t('healthNet.sessions.toPatient', 'À facturer au patient')}</Note>;
+  if (isOnCard) return null;
+  if (billable.length) {
+    const count = billable.length;
+    return (
+      <Note color="yellow">{t('healthNet.sessions.toBillShort', '{{count}} à facturer', { count })}</Note>
+    );
+  }
   return (
-    <Text span fw={note ? 600 : undefined} title={note}>
-      {done} / {allowed}
-    </Text>
+    !isAuthorised &&
+    done > 0 && <Note color="yellow">{t('healthNet.sessions.waitingTitle', 'Attend le titre')}</Note>
   );
 }
 

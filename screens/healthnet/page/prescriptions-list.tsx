@@ -9,7 +9,13 @@ import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { NextStepButton, PlanSummary, SessionsCount, StatusNote } from '../course/course-summary.tsx';
+import {
+  NextStepButton,
+  PlanSummary,
+  SessionsCount,
+  SessionsNote,
+  StatusNote,
+} from '../course/course-summary.tsx';
 import { openHealthNetModal } from '../modals.ts';
 import { patientName } from '../names.ts';
 import { StatusBadge } from '../status-badge.tsx';
@@ -91,7 +97,12 @@ function List({ ordonnances, patients }: Courses) {
             title: t('healthNet.list.note', 'À savoir'),
             isUnsorted: true,
             value: () => null,
-            show: (course) => <StatusNote course={course} />,
+            show: (course) => (
+              <>
+                <SessionsNote course={course} />
+                <StatusNote course={course} />
+              </>
+            ),
           },
           {
             title: t('healthNet.sessions.title', 'Séances'),

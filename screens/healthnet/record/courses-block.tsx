@@ -8,7 +8,13 @@ import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
-import { NextStepButton, PlanSummary, SessionsCount, StatusNote } from '../course/course-summary.tsx';
+import {
+  NextStepButton,
+  PlanSummary,
+  SessionsCount,
+  SessionsNote,
+  StatusNote,
+} from '../course/course-summary.tsx';
 import { openHealthNetModal } from '../modals.ts';
 import { StatusBadge } from '../status-badge.tsx';
 import { useVisitCourse } from './courses.ts';
@@ -81,6 +87,7 @@ function Courses({ courses, patientId, matricule }: Props) {
           <Group gap="xs">
             {course.status !== 'ok' && <StatusBadge course={course} />}
             <StatusNote course={course} />
+            <SessionsNote course={course} isOnCard />
             <span className={classes.next}>
               <NextStepButton course={course} matricule={matricule} />
             </span>
