@@ -34,7 +34,7 @@ export function BillRefusedSessions({ patient, sessions, config }: Props) {
     <>
       {/* They are billed before the invoice is printed, which needs the dialog still. */}
       {sessions.length > 0 && (
-        <Button disabled={!prices} onClick={bill}>
+        <Button variant="default" disabled={!prices} onClick={bill}>
           {t('healthNet.sessions.privateInvoice', 'Facturer au patient')}
         </Button>
       )}

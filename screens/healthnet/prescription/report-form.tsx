@@ -52,6 +52,7 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
   });
   return (
     <Stack gap="lg" ref={form}>
+      <Text fw={600}>Concerne : {reportTitles[kind]}</Text>
       <SimpleGrid cols={2} spacing="lg">
         {textsOfReport(kind).map(({ field: name, label, ...text }) => (
           <Textarea
@@ -75,6 +76,7 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
       </SimpleGrid>
       <ActDates {...{ kind, course, coursesOfPatient }} />
       <Button
+        variant="default"
         style={{ alignSelf: 'end' }}
         leftSection={<IconPrinter size={16} />}
         loading={save.isPending}

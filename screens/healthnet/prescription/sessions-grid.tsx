@@ -47,7 +47,13 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
         {patient && isRefused && (
           <BillRefusedSessions patient={patient} sessions={state.toPatient} config={config} />
         )}
-        {state.isOpen && <NewSession course={course} canAdd={state.nextAct !== null} config={config} />}
+        {state.isOpen && (
+          <NewSession
+            {...{ course, config }}
+            canAdd={state.nextAct !== null}
+            isNext={!state.billable.length}
+          />
+        )}
       </Group>
       {course.sessions.length === 0 ? (
         <Empty>{t('healthNet.sessions.none', 'Aucune séance n’est encore notée.')}</Empty>
@@ -86,10 +92,13 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
 function NewSession({
   course,
   canAdd,
+  isNext,
   config,
 }: {
   course: OrdonnanceRecord;
   canAdd: boolean;
+  /** Nothing else is to be done before it. */
+  isNext: boolean;
   config: HealthNetConfig;
 }) {
   const { t } = useTranslation();
@@ -129,6 +138,7 @@ function NewSession({
           />
           <Button
             id="healthnet-session-add"
+            variant={isNext ? 'filled' : 'default'}
             loading={add.isPending}
             onClick={() => add.mutate({ ordonnanceId: course.id, date })}
           >
