@@ -213,7 +213,8 @@ function OpenTask({
             {t('tasks.board.reopen', 'Rouvrir')}
           </Button>
         ) : (
-          <Button leftSection={<IconCheck size={16} />} loading={update.isPending} onClick={finish}>
+          // Never disabled: the click that ends typing starts the text's own save, and would be lost.
+          <Button leftSection={<IconCheck size={16} />} onClick={finish}>
             {t('tasks.board.doneBtn', 'Terminer')}
           </Button>
         )}
