@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { decidePermission } from '#shared/permissions.ts';
-import { bulkTaskChange, taskChange } from '#shared/tasks/task-changes.ts';
+import { bulkTaskChange, MOST_TASKS_AT_ONCE, taskChange } from '#shared/tasks/task-changes.ts';
 import { sql } from '../core/database.ts';
 import { flag, listOf, rowId, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
@@ -189,7 +189,7 @@ export const taskOperations = {
   'change-tasks': operation('POST tasks/bulk', {
     needs,
     input: {
-      uuids: listOf(z.string().max(100), 5000).refine((uuids) => uuids.length > 0),
+      uuids: listOf(z.string().max(100), MOST_TASKS_AT_ONCE).refine((uuids) => uuids.length > 0),
       change: bulkTaskChange,
     },
     run({ uuids, change }, call) {

@@ -135,6 +135,8 @@ const schemaOf = (kinds: readonly (keyof Kinds)[]) =>
   ) as unknown as z.ZodType<TaskChange, TaskChangeInput>;
 
 export const taskChange = schemaOf(names);
+/** A request to change many tasks names no more. */
+export const MOST_TASKS_AT_ONCE = 5000;
 export const bulkTaskChange = schemaOf(names.filter((name) => 'inBulk' in taskChangeKinds[name]));
 
 /** What a change makes of a task. The back end writes it; screens show it at once. */

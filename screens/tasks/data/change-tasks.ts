@@ -4,10 +4,11 @@ import type { TaskPerson, TaskRecord } from '#shared/tasks/task.ts';
 import {
   applyTaskChange,
   bulkTaskChange,
+  MOST_TASKS_AT_ONCE,
   type TaskChangeInput,
   taskChange,
 } from '#shared/tasks/task-changes.ts';
-import { makeRequest } from '../../data/operations.ts';
+import { type AnswerOf, makeRequest } from '../../data/operations.ts';
 import { ownChanges } from './own-changes.ts';
 
 export interface ChangeOutcome {
@@ -58,12 +59,21 @@ export async function changeShownTasks(
 }
 
 /** Most changes of one task can't be made in bulk: each task has its own title. */
-async function send(doctor: string, tasks: readonly TaskRecord[], change: TaskChangeInput) {
+async function send(
+  doctor: string,
+  tasks: readonly TaskRecord[],
+  change: TaskChangeInput,
+): Promise<Pick<AnswerOf<'change-tasks'>, 'failed' | 'changeNo'>> {
   const bulk = bulkTaskChange.safeParse(change);
-  const uuids = tasks.map(({ uuid }) => uuid);
-  if (bulk.success) return makeRequest('change-tasks', { uuids, change: bulk.data }, doctor);
-  const answers = await Promise.all(
-    uuids.map((uuid) => makeRequest('update-task', { uuid, changes: [change] }, doctor)),
-  );
-  return { failed: [], changeNo: Math.max(...answers.map(({ task }) => task.changeNo)) };
+  if (!bulk.success) {
+    const answers = await Promise.all(
+      tasks.map(({ uuid }) => makeRequest('update-task', { uuid, changes: [change] }, doctor)),
+    );
+    return { failed: [], changeNo: Math.max(...answers.map(({ task }) => task.changeNo)) };
+  }
+  const uuids = tasks.slice(0, MOST_TASKS_AT_ONCE).map(({ uuid }) => uuid);
+  const answer = await makeRequest('change-tasks', { uuids, change: bulk.data }, doctor);
+  if (uuids.length === tasks.length) return answer;
+  const rest = await send(doctor, tasks.slice(uuids.length), change);
+  return { failed: [...answer.failed, ...rest.failed], changeNo: rest.changeNo };
 }
