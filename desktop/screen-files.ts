@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { speechAddresses } from '#shared/ai/dictation.ts';
 import { trainingVideo } from './training-video.ts';
 
 /** Serves the built screens from their folder. */
@@ -44,12 +45,16 @@ const policy = (host: string) =>
     "media-src 'self' data: blob:",
     "worker-src 'self' blob:",
     `frame-src 'self' data: blob: ${trainingVideo()?.origin ?? ''}`.trim(),
-    `connect-src 'self' ws://${host} data: blob:`,
+    `connect-src 'self' ws://${host} data: blob: ${speechOrigins().join(' ')}`,
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'self'",
     "frame-ancestors 'self'",
   ].join('; ');
+
+/** Where a dictation sends its sound: the only outside services to which the screens connect by themselves. */
+const speechOrigins = (): string[] =>
+  (process.env.VUZO_SPEECH ? [process.env.VUZO_SPEECH] : speechAddresses).map((each) => new URL(each).origin);
 
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',

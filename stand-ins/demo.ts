@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { demoAccess } from '#shared/demo-access.ts';
 import { aiProvider } from './ai/models.ts';
+import { taskMind } from './ai/task-mind.ts';
 import { serverCertificate } from './cns/certificates.ts';
 import { directPayments, paymentModels } from './cns/direct-payments.ts';
 import { depositedDocuments, documentModels } from './cns/documents.ts';
@@ -19,6 +20,9 @@ import { bringBookingRequests, keyPair } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
 import { onlineStorage } from './online/storage.ts';
 import { remoteBackup } from './remote-backup.ts';
+import { demoVisit } from './speech/demo-visit.ts';
+import { SpeechService, scriptedEar } from './speech/speech-service.ts';
+import { visitMind } from './speech/visit-mind.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
 /** Sample data: these people don't exist. */
@@ -49,7 +53,7 @@ const backend = new Backend({
 });
 
 /** What the language models say is made up from what they are given. */
-const models = { key: demoAccess.aiKey, minds: [] };
+const models = { key: demoAccess.aiKey, minds: [visitMind, taskMind] };
 
 /** The stand-ins of the demo, by the variable that holds their service's address. */
 const standIns: Record<string, Handler> = {
@@ -84,6 +88,12 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
   const settings: Record<string, string> = {};
   for (const [setting, handler] of Object.entries(standIns)) {
     if (!process.env[setting]) settings[setting] = (await startStandIn(handler)).address;
+  }
+  if (!process.env.VUZO_SPEECH) {
+    const speech = new SpeechService({ key: demoAccess.aiKey, newEar: scriptedEar(demoVisit) });
+    const { address } = await startStandIn(speech.handler);
+    settings.VUZO_SPEECH_TOKENS = address;
+    settings.VUZO_SPEECH = `${address.replace('http', 'ws')}/v2`;
   }
   if (!process.env.VUZO_MYSECU)
     Object.assign(

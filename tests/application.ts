@@ -35,6 +35,7 @@ export interface Application {
 export async function startApplication(
   prepare?: (data: string) => unknown,
   options: string[] = [],
+  browserOptions: string[] = [],
 ): Promise<Application> {
   const data = mkdtempSync(join(tmpdir(), 'vuzo-'));
   await prepare?.(data);
@@ -61,7 +62,10 @@ export async function startApplication(
   }
 
   async function open(): Promise<Page> {
-    browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+    browser ??= await puppeteer.launch({
+      executablePath: findBrowser(),
+      args: [...sandboxArguments, ...browserOptions],
+    });
     const page = await browser.newPage();
     await page.setViewport({ width: 1280, height: 800 });
     page.setDefaultTimeout(60_000);

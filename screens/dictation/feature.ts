@@ -1,6 +1,8 @@
 import { IconMicrophone } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { patientTabMarks } from '../patients/extension-points.ts';
+import { fillControls, recordBlocks } from '../record/extension-points.ts';
+import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
@@ -29,5 +31,15 @@ export const dictation = defineFeature({
     },
   ],
   refusals,
-  extensions: [demoSteps.add({ step: 'dictation', label: title })],
+  extensions: [
+    demoSteps.add({ step: 'dictation', label: title }),
+    recordBlocks.add({
+      component: 'aiDictation',
+      label: title,
+      load: async () => (await import('./column/dictation-column.tsx')).DictationColumn,
+    }),
+    fillControls.add({ load: async () => (await import('./fill/fill-control.tsx')).FillControl }),
+    patientTabMarks.add({ load: async () => (await import('./tab-mark.tsx')).AiDictationTabIndicator }),
+    accountOverlays.add({ load: async () => (await import('./overlay.tsx')).DictationOverlay }),
+  ],
 });

@@ -9,5 +9,8 @@ export const patientCardSections = extensionPoint<Slot<{ patientId: number }>>()
 /** Icon buttons in the header of a patient's page. */
 export const patientActions = extensionPoint<Slot<{ patientId: number }>>();
 
+/** Small marks before the name on a patient's tab. */
+export const patientTabMarks = extensionPoint<Slot<{ patientId: number }>>();
+
 /** Starts to read what a patient's record shows, while its page is still being drawn. */
 export const recordReads = extensionPoint<(patientId: number, doctor: string | undefined) => void>();

@@ -56,7 +56,7 @@ export function* seedDemo({ doctors: [first, second], dietitian }: DemoPractice)
   yield 1;
 }
 
-/** The classic layout, with the ICD-10 codes that the demo's visits hold under their diagnosis, and charts. */
+/** The classic layout, with the ICD-10 codes that the demo's visits hold under their diagnosis, the dictation and charts. */
 function setLayout(here: DoctorData): void {
   const layout = structuredClone(classicTemplate.layout);
   const visit = layout.columns[1]!.items;
@@ -74,6 +74,7 @@ function setLayout(here: DoctorData): void {
     ...options,
   });
   const items = [
+    chart('aiDictation', {}),
     chart('labCharts', { analyses: ['hba1c', 'egfr', 'ldl'] }),
     chart('healthCharts', { parameters: ['bloodPressure', 'weight'] }),
     chart('growthCharts', { charts: ['height', 'weight'] }),

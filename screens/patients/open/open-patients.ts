@@ -1,4 +1,5 @@
-import { Observable, useSlice } from '../../data/observable.ts';
+import { KeptObservable } from '../../data/kept-observable.ts';
+import { useSlice } from '../../data/observable.ts';
 import type { Text } from '../../data/text.ts';
 import { useInstallation } from '../../shell/context.ts';
 
@@ -28,9 +29,6 @@ interface State {
 
 export const RECORD_PATH = '/patients/patient';
 
-/** In milliseconds. */
-const SAVE_DELAY = 100;
-
 export const draftsOf = ({ drafts }: PatientTab): Draft[] =>
   Object.values(drafts).filter(({ isDisposable }) => !isDisposable);
 
@@ -39,18 +37,10 @@ export const hasDrafts = (tab: PatientTab): boolean => draftsOf(tab).length > 0;
 /** Whether closing the tab would lose something. */
 export const hasLosableDrafts = (tab: PatientTab): boolean => draftsOf(tab).some(({ isStored }) => !isStored);
 
-/**
- * The patients that one person has open at one doctor, with their drafts. They are persisted in the window's session
- * storage, so they survive a reload and a lost server, and end with the window.
- */
-export class OpenPatients extends Observable<State> {
-  readonly #storageKey: string;
-  #saving: ReturnType<typeof setTimeout> | undefined;
-
+/** The patients that one person has open at one doctor, with their drafts. */
+export class OpenPatients extends KeptObservable<State> {
   constructor(storageKey: string) {
-    super(JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? { tabs: [], activeId: null });
-    this.#storageKey = storageKey;
-    addEventListener('pagehide', () => this.#save());
+    super(storageKey, { tabs: [], activeId: null });
   }
 
   tabOf(patientId: number | null): PatientTab | undefined {
@@ -97,23 +87,6 @@ export class OpenPatients extends Observable<State> {
 
   closeAll(): void {
     this.update({ tabs: [], activeId: null });
-  }
-
-  protected override update(changes: Partial<State>): void {
-    // All drafts are written together. Before the next frame, that would hold up the key that was just typed.
-    this.#saving ??= setTimeout(() => this.#save(), SAVE_DELAY);
-    super.update(changes);
-  }
-
-  #save(): void {
-    if (this.#saving === undefined) return;
-    clearTimeout(this.#saving);
-    this.#saving = undefined;
-    try {
-      sessionStorage.setItem(this.#storageKey, JSON.stringify(this.state));
-    } catch (error) {
-      console.error('[patients] the drafts will not survive a reload:', error);
-    }
   }
 }
 

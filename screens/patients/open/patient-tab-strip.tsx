@@ -7,11 +7,13 @@ import { useLocation, useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { makeRequest } from '../../data/operations.ts';
+import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { bufferTypeAhead } from '../../ui/type-ahead.ts';
 import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
+import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
 import { useOpenHandedOverPatient } from './hand-over.ts';
 import {
@@ -139,6 +141,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
         onAuxClick={({ button }) => button === 1 && close()}
       >
         <span className={classes.name}>
+          <Slots point={patientTabMarks} props={{ patientId }} />
           {hasDraft && (
             <span
               className={classes.draft}

@@ -1,0 +1,35 @@
+import { Alert } from '@mantine/core';
+import i18next from 'i18next';
+import { useTranslation } from 'react-i18next';
+import type { Conversation } from '../engine/dictation.ts';
+import type { MicProblem } from '../engine/microphone.ts';
+
+export function MicProblemText({ problem }: { problem: MicProblem }) {
+  const { t } = useTranslation();
+  const texts = {
+    denied: t(
+      'aiDictation.mic.denied',
+      'Le microphone est bloqué. Autorisez-le dans les réglages du système, puis réessayez.',
+    ),
+    missing: t('aiDictation.mic.missing', 'Aucun microphone. Branchez-en un, puis réessayez.'),
+    failed: t(
+      'aiDictation.mic.failed',
+      'Le microphone ne répond pas. Un autre programme l’utilise peut-être.',
+    ),
+  };
+  return (
+    <Alert color="red" p="xs" mb="xs" role="alert">
+      {texts[problem]}
+    </Alert>
+  );
+}
+
+/** What happened to the recording. What was understood until then stays. */
+export function problemText({ kind, detail }: NonNullable<Conversation['problem']>): string {
+  if (kind === 'session') return detail ?? '';
+  if (kind === 'connection')
+    return i18next.t('aiDictation.problem.connection', 'La connexion au service vocal est perdue.');
+  return i18next.t('aiDictation.problem.service', 'Le service vocal s’est arrêté : {{detail}}', {
+    detail,
+  });
+}

@@ -1,0 +1,68 @@
+import i18next from 'i18next';
+import { useSlice } from '../../data/observable.ts';
+import { fetchAnswer, makeRequest, useAnswer } from '../../data/operations.ts';
+import { ExplainedError, errorText } from '../../data/refusals.ts';
+import { useInstallation } from '../../shell/context.ts';
+import { Fills } from '../fill/fills.ts';
+import { tellFailure, tellReady } from '../fill/notices.ts';
+import { fillRequest } from '../fill/request.ts';
+import { Dictation } from './dictation.ts';
+import { openMicrophone } from './microphone.ts';
+
+interface Engines {
+  dictation: Dictation;
+  fills: Fills;
+}
+
+const engines = new Map<string, Engines>();
+
+/** The dictation of the signed-in person at the window's doctor. Nobody else ever sees it. */
+function useEngines(): Engines {
+  const { doctor, user } = useInstallation();
+  const key = `dictation ${doctor} ${user?.userId ?? ''}`;
+  if (!engines.has(key)) engines.set(key, newEngines(key, doctor ?? undefined));
+  return engines.get(key)!;
+}
+
+export const useDictation = (): Dictation => useEngines().dictation;
+export const useFills = (): Fills => useEngines().fills;
+
+/** The doctor's settings, and the services of which he has a key. */
+export const useDictationState = () => useAnswer('ai-dictation/state', {}).data;
+
+/** Whether something was said for this patient, and a model can fill it in. */
+export function useCanFill(patientId: number): boolean {
+  const dictation = useDictation();
+  const state = useDictationState();
+  const hasConversation = useSlice(dictation, () => !!dictation.conversationOf(patientId));
+  return hasConversation && !!state?.keys[state.settings.aiProvider];
+}
+
+function newEngines(key: string, doctor: string | undefined): Engines {
+  const dictation = new Dictation(key, {
+    openMicrophone,
+    openSession: (log) => makeRequest('ai-dictation/sm-session', { log }, doctor),
+    logSession: (session) => makeRequest('ai-dictation/sm-log', session, doctor),
+    explain: errorText,
+  });
+  const fills = new Fills({
+    async ask(fillId, target, text, signal) {
+      const stop = () => void makeRequest('ai-dictation/fill-stop', { fillId }, doctor).catch(console.error);
+      const id = dictation.conversationOf(target.patientId)?.id;
+      if (id) await dictation.whenUnderstood(id);
+      const conversation = dictation.conversationOf(target.patientId);
+      const { settings } = await fetchAnswer('ai-dictation/state', {}, doctor);
+      if (!conversation)
+        throw new ExplainedError(i18next.t('aiDictation.cue.nothingSaid', 'Rien n’a encore été dicté.'));
+      const request = await fillRequest(fillId, target, text, conversation, settings, doctor);
+      signal.throwIfAborted();
+      signal.addEventListener('abort', stop);
+      return makeRequest('ai-dictation/fill', request, doctor);
+    },
+    reportApplied: (fillId, applied) =>
+      void makeRequest('ai-dictation/fill-applied', { fillId, applied }, doctor).catch(console.error),
+    tellReady: (target) => tellReady(target, doctor),
+    tellFailure: (target, error, retry) => tellFailure(target, error, retry, doctor),
+  });
+  return { dictation, fills };
+}

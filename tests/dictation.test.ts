@@ -1,0 +1,170 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ElementHandle, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { addDays, localDay, printedDay } from '#shared/dates.ts';
+import { demoAccess } from '#shared/demo-access.ts';
+import { defaultHistoryActions } from '#shared/records/layout/history-actions.ts';
+import { classicTemplate } from '#shared/records/layout/templates.ts';
+import { aiProvider } from '#stand-ins/ai/models.ts';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { demoVisit } from '#stand-ins/speech/demo-visit.ts';
+import { SpeechService, scriptedEar } from '#stand-ins/speech/speech-service.ts';
+import { visitMind } from '#stand-ins/speech/visit-mind.ts';
+import { inDatabase } from './agenda-practice.ts';
+import { type Application, startApplication } from './application.ts';
+import { addPractice } from './practice.ts';
+
+const key = demoAccess.aiKey;
+const speech = new SpeechService({ key, newEar: scriptedEar(demoVisit, 0.1) });
+let application: Application;
+let page: Page;
+const standIns: StandIn[] = [];
+
+beforeAll(async () => {
+  standIns.push(
+    await startStandIn(speech.handler),
+    await startStandIn(aiProvider('mistral', { key, minds: [visitMind] })),
+  );
+  const [sound, models] = standIns.map(({ address }) => address) as [string, string];
+  vi.stubEnv('VUZO_SPEECH_TOKENS', sound);
+  vi.stubEnv('VUZO_SPEECH', `${sound.replace('http', 'ws')}/v2`);
+  vi.stubEnv('VUZO_MISTRAL', `${models}/`);
+  const recording = join(process.env.TMPDIR ?? '/tmp', 'dictation.wav');
+  writeFileSync(recording, babble(10));
+  application = await startApplication(
+    (data) => {
+      addPractice(data);
+      const layout = structuredClone(classicTemplate.layout);
+      layout.columns[2]!.items.unshift({ component: 'aiDictation', height: 60, unit: '%' });
+      inDatabase(data, '90000001', (db) => {
+        db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
+        const actions = { ...defaultHistoryActions, showInMenu: ['analysesPicker', 'certificateTravail'] };
+        db.run`UPDATE settings SET value = ${JSON.stringify(actions)} WHERE key = 'patientHistoryActionsConfig'`;
+      });
+    },
+    [],
+    [
+      '--use-fake-ui-for-media-stream',
+      '--use-fake-device-for-media-stream',
+      `--use-file-for-fake-audio-capture=${recording}`,
+    ],
+  );
+  page = await application.openPage('/patients/patient-search');
+});
+afterAll(async () => {
+  await application.stop();
+  await Promise.all(standIns.map((standIn) => standIn.close()));
+  vi.unstubAllEnvs();
+});
+
+const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
+/** A button, in the block with that title if one is given. */
+const button = (name: string, title?: string) =>
+  `::-p-xpath(${title ? `//*[@aria-label="${title}" or *[self::label or self::h2][.="${title}"]]` : ''}//button[@aria-label="${name}" or normalize-space(.)="${name}"])`;
+
+/** Presses a button by keyboard. */
+async function press(name: string, title?: string): Promise<void> {
+  const found = await page.waitForSelector(button(name, title), { visible: true });
+  await (found as ElementHandle<HTMLElement>).focus();
+  await page.keyboard.press('Enter');
+}
+/** Waits for a text in the field with that name. */
+const holds = (name: string, text: string) =>
+  page.waitForFunction(
+    (name, text) =>
+      [...document.querySelectorAll<HTMLInputElement>('input, textarea')].some(
+        (field) =>
+          field.value === text &&
+          [field.name, field.ariaLabel, field.labels?.[0]?.textContent, field.dataset.field].includes(name),
+      ),
+    {},
+    name,
+    text,
+  );
+const ask = (call: string, input: object) =>
+  page.evaluate(
+    (call, input) =>
+      new Promise((resolve) => {
+        const address = `${location.origin.replace('http', 'ws')}/bridge?window=${sessionStorage.getItem('vuzo-window')}`;
+        const socket = new WebSocket(address);
+        socket.onopen = () => socket.send(JSON.stringify({ id: 1e6, call, input, doctor: '90000001' }));
+        socket.onmessage = ({ data }) => JSON.parse(data).id === 1e6 && resolve(JSON.parse(data));
+      }),
+    call,
+    input,
+  );
+
+/** Opens a new document from the menu of the record. */
+async function openDocument(name: string): Promise<void> {
+  await page.keyboard.press('F3');
+  const item = await page.waitForSelector(`::-p-aria([name="${name}"][role="menuitem"])`, { visible: true });
+  await (item as ElementHandle<HTMLElement>).focus();
+  await page.keyboard.press('Enter');
+}
+
+test('dictates a visit, fills the record from it by keyboard, and takes one fill back', async () => {
+  await ask('ai-dictation/sm-key', { key });
+  await ask('ai-dictation/ai-key', { provider: 'mistral', key });
+  await page.keyboard.type('Muller');
+  await page.keyboard.press('Enter');
+  await press('Dicter');
+  await see('certificat');
+  await press('Terminer');
+
+  const fill = 'Remplir d’après la dictée';
+  await press(fill, 'Diagnostic');
+  await holds('Diagnostic', 'Angine');
+  await press('Annuler', 'Diagnostic');
+  await holds('Diagnostic', '');
+  await press(fill, 'Allergies');
+  await holds('Allergies', 'Aspirine (éruption)');
+  await press('Remplir les mesures d’après la dictée');
+  await holds('temp', '38.2');
+  await press('Ajouter les médicaments d’après la dictée');
+  await holds('Médicament', 'Amoxicilline 1 g, comprimés dispersibles');
+  await see('produits possibles');
+
+  await openDocument('Bon d’analyses');
+  await press('Cocher d’après la dictée');
+  await page.waitForSelector('#haematology-1:checked');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+
+  await openDocument('Incapacité de travail');
+  await page.waitForSelector('form [data-field=dateDebutIncap]');
+  await press(fill, 'Incapacité de travail');
+
+  await holds('dateFinIncap', printedDay(addDays(localDay(), 1)));
+
+  const visit = inDatabase(
+    application.data,
+    '90000001',
+    (db) => db.all`SELECT text FROM fixed_data WHERE patient_id = 1 AND text <> ''`,
+  );
+  expect(visit).toEqual([{ text: 'Aspirine (éruption)' }]);
+});
+
+/** A WAV file in which somebody seems to talk: bursts of noise with short breaks. */
+function babble(seconds: number): Buffer {
+  const rate = 16_000;
+  const sound = Buffer.alloc(44 + seconds * rate * 2);
+  sound.write('RIFF', 0);
+  sound.writeUInt32LE(sound.length - 8, 4);
+  sound.write('WAVEfmt ', 8);
+  sound.writeUInt32LE(16, 16);
+  sound.writeUInt16LE(1, 20);
+  sound.writeUInt16LE(1, 22);
+  sound.writeUInt32LE(rate, 24);
+  sound.writeUInt32LE(rate * 2, 28);
+  sound.writeUInt16LE(2, 32);
+  sound.writeUInt16LE(16, 34);
+  sound.write('data', 36);
+  sound.writeUInt32LE(seconds * rate * 2, 40);
+  for (let index = 0; index < seconds * rate; index++) {
+    const isLoud = index % (rate / 2) < rate * 0.4;
+    const noise = Math.sin(index * index) * 0.3 + Math.sin(index * 0.05) * 0.3;
+    sound.writeInt16LE(isLoud ? noise * 0x7fff : 0, 44 + index * 2);
+  }
+  return sound;
+}
