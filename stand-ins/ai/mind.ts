@@ -30,10 +30,11 @@ export const plainMind: Mind = ({ tools, force }) => {
 
 function exampleOf(schema: Record<string, unknown>): unknown {
   if (Array.isArray(schema.enum)) return schema.enum[0];
-  if (schema.type === 'object') {
+  const type = String(schema.type).toLowerCase();
+  if (type === 'object') {
     const required = (schema.required ?? []) as string[];
     const members = (schema.properties ?? {}) as Record<string, Record<string, unknown>>;
     return Object.fromEntries(required.map((name) => [name, exampleOf(members[name] ?? {})]));
   }
-  return { array: [], boolean: true, number: 1, integer: 1 }[String(schema.type)] ?? 'ready';
+  return { array: [], boolean: true, number: 1, integer: 1 }[type] ?? 'ready';
 }

@@ -65,6 +65,6 @@ export const statusText = (t: TFunction, status: AiLogSummary['status']): string
 
 /** JSON with an indent, and any other text as it is. */
 export function prettyText(value: unknown): string {
-  const read = typeof value === 'string' ? (parseJson(value) ?? value) : value;
+  const read = typeof value === 'string' ? (parseJson(value) ?? value) : (value ?? '');
   return (typeof read === 'string' ? read : JSON.stringify(read, null, 2)) || '—';
 }

@@ -100,7 +100,7 @@ function SpeechSection({ settings, keys, set }: Part) {
       <DictationKeyEditor
         hint={keys.speech}
         placeholder={t('aiDictation.settings.speechKey', 'Clé de Speechmatics')}
-        onSave={(key) => request('ai-dictation/sm-key', { key }).then(() => undefined, speechFailure)}
+        onSave={(key) => request('ai-dictation/sm-key', { key }).then(() => undefined, errorText)}
       />
       <Select
         label={t('aiDictation.settings.speechModel', 'Modèle vocal')}
@@ -140,11 +140,6 @@ function SpeechSection({ settings, keys, set }: Part) {
     </Section>
   );
 }
-
-const speechFailure = (error: unknown): string =>
-  error instanceof Refusal && error.detail.detail && error.code !== 'speech_refused'
-    ? `${errorText(error)} — ${error.detail.detail}`
-    : errorText(error);
 
 function FillSection({ settings, keys, set }: Part) {
   const { t } = useTranslation();

@@ -4,7 +4,8 @@ import { checkOutputs, checkTool, type Form, Memory, must, newId, tokensOf } fro
 export function anthropicForm(): Form {
   const memory = new Memory();
   return {
-    keyOf: (headers) => (headers['anthropic-version'] ? String(headers['x-api-key']) : undefined),
+    keyOf: (headers) =>
+      headers['anthropic-version'] ? headers.authorization?.replace('Bearer ', '') : undefined,
     read(path, { model, max_tokens, system, messages, tools, tool_choice }) {
       if (path !== '/messages') return null;
       must(Number(max_tokens) > 0, 'max_tokens: Field required');

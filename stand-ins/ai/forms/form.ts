@@ -1,5 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
-import { isObject } from '#shared/json.ts';
+import { canonicalJson, isObject } from '#shared/json.ts';
 import type { Question, Said } from '../mind.ts';
 
 type Json = Record<string, unknown>;
@@ -23,17 +23,17 @@ export function must(isRight: unknown, message: string): asserts isRight {
   if (!isRight) throw new Wrong(message);
 }
 
-/** Earlier answers, word for word: they must come back unchanged. */
+/** Earlier answers: they must come back unchanged. */
 export class Memory {
   readonly #said = new Set<string>();
 
   remember<Item>(item: Item): Item {
-    this.#said.add(JSON.stringify(item));
+    this.#said.add(canonicalJson(item));
     return item;
   }
 
   check(item: unknown): void {
-    must(this.#said.has(JSON.stringify(item)), 'An earlier answer was changed');
+    must(this.#said.has(canonicalJson(item)), 'An earlier answer was changed');
   }
 }
 
@@ -43,22 +43,25 @@ export function checkOutputs(calls: string[], outputs: string[]): void {
   for (const id of outputs) must(calls.includes(id), `No tool call found for function call output ${id}`);
 }
 
+/** One provider writes them in capitals. */
+const typeOf = ({ type }: Json): string => String(type).toLowerCase();
 const types = ['object', 'array', 'string', 'number', 'integer', 'boolean'];
 
 /** Refuses a tool whose arguments aren't described as an object, or use a word that the provider doesn't know. */
 export function checkTool(name: unknown, schema: unknown, known?: string[]): Json {
   must(typeof name === 'string' && /^[\w-]{1,64}$/.test(name), `Invalid tool name ${name}`);
-  must(isObject(schema) && schema.type === 'object', `Invalid schema for function ${name}`);
+  must(isObject(schema) && typeOf(schema) === 'object', `Invalid schema for function ${name}`);
   checkSchema(schema, name, known);
   return schema;
 }
 
 function checkSchema(schema: unknown, at: string, known?: string[]): void {
   must(isObject(schema), `Invalid schema at ${at}`);
-  const { type, enum: choices, items, properties, required = [], anyOf } = schema;
+  const { enum: choices, items, properties, required = [], anyOf } = schema;
+  const type = typeOf(schema);
   for (const word of Object.keys(schema))
     must(!known || known.includes(word), `Unknown name "${word}" at ${at}: cannot find field`);
-  must(anyOf || types.includes(String(type)), `Invalid type ${type} at ${at}`);
+  must(anyOf || types.includes(type), `Invalid type ${type} at ${at}`);
   must(!choices || (Array.isArray(choices) && choices.length > 0), `Empty enum at ${at}`);
   if (type === 'array') checkSchema(items, `${at}.items`, known);
   if (type !== 'object') return;

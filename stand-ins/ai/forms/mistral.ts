@@ -9,10 +9,10 @@ export function mistralForm(): Form {
       if (path !== '/chat/completions') return null;
       const [system, ...said] = asArray(messages).map(asObject);
       must(system?.role === 'system', 'Expected a system message first');
-      const calls = said.flatMap(({ tool_calls }) => asArray(tool_calls));
-      for (const call of calls) memory.check(call);
+      const calls = said.flatMap(({ tool_calls }) => asArray(tool_calls).map(asObject));
+      for (const { id, function: called } of calls) memory.check([id, called]);
       checkOutputs(
-        calls.map((call) => String(asObject(call).id)),
+        calls.map(({ id }) => String(id)),
         said.filter(({ role }) => role === 'tool').map(({ tool_call_id }) => String(tool_call_id)),
       );
       must(tool_choice === 'any' || tool_choice === 'auto', 'Invalid tool_choice');
@@ -36,16 +36,17 @@ export function mistralForm(): Form {
     },
     write({ text = '', calls = [], isCut, failure }, question) {
       if (failure) return { object: 'error', message: failure, type: 'service_unavailable' };
-      const tool_calls = calls.map(({ name, args }) =>
-        memory.remember({
-          id: newId('c'),
-          type: 'function',
-          function: { name, arguments: JSON.stringify(args) },
-        }),
-      );
+      const tool_calls = calls.map(({ name, args }) => {
+        const called = { name, arguments: JSON.stringify(args) };
+        const id = newId('c');
+        memory.remember([id, called]);
+        return { id, type: 'function', function: called };
+      });
       const message = { role: 'assistant', content: text, ...(calls.length && { tool_calls }) };
       return {
         id: newId('chat'),
+        object: 'chat.completion',
+        created: Math.floor(Date.now() / 1000),
         model: question.model,
         choices: [
           { index: 0, message, finish_reason: isCut ? 'length' : calls.length ? 'tool_calls' : 'stop' },

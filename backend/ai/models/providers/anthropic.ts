@@ -5,7 +5,7 @@ import { type AiMessage, type AiPart, AiProviderError } from '../turn.ts';
 const PAGE = '/models?limit=100';
 
 export const anthropic: Provider = {
-  headers: (key) => ({ 'x-api-key': key, 'anthropic-version': '2023-06-01' }),
+  headers: (key) => ({ authorization: `Bearer ${key}`, 'anthropic-version': '2026-10-21' }),
   encode: ({ model, system, messages, tools, force }) => ({
     path: '/messages',
     body: {
@@ -63,7 +63,11 @@ export const anthropic: Provider = {
   imagesInToolResults: true,
 };
 
-const cutShort = new Set<unknown>(['max_tokens', 'model_context_window_exceeded']);
+const cutShort = new Set<unknown>([
+  'max_tokens',
+  'model_context_window_exceeded',
+  'schema_enforcement_failed',
+]);
 
 const partOf = (part: AiPart) =>
   part.type === 'text'

@@ -135,6 +135,7 @@ function subsetOf(schema: Json): Json {
     accepted.flatMap((key) => (key in schema ? [[key, schema[key]]] : [])),
   );
   if ('const' in schema) Object.assign(subset, { type: 'string', enum: [String(schema.const)] });
+  if (subset.type) subset.type = String(subset.type).toUpperCase();
   const kinds = asArray(schema.anyOf).map(asObject);
   const given = kinds.filter(({ type }) => type !== 'null');
   if (kinds.length && given.length === 1)
