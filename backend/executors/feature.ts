@@ -1,6 +1,10 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { startExecutorCalls } from './executor-call.ts';
+import { mcpOperations } from './mcp/operations.ts';
+import { runWithMcpServer, startMcpServer, stopMcpServer } from './mcp/server.ts';
+import { getMcpEnabled } from './mcp/settings.ts';
+import { startTunnels, stopTunnels } from './mcp/tunnels.ts';
 import { helperOperations } from './runner/operations.ts';
 import {
   announceHelpers,
@@ -14,8 +18,8 @@ import {
 } from './runner/runner.ts';
 
 export const executors = defineFeature({
-  operations: helperOperations,
-  changes: ['aiHelpers'],
+  operations: { ...helperOperations, ...mcpOperations },
+  changes: ['aiHelpers', 'mcp'],
   hooks: [
     onHook('task-changed', () => lookSoon()),
     onHook('task-settings-changed', (_, { settings, before }) => {
@@ -33,17 +37,24 @@ export const executors = defineFeature({
     { name: 'ai helpers', when: '*/30 * * * * *', run: () => lookSoon() },
     { name: 'ai journal', when: '50 */12 * * *', run: trimJournals },
   ],
-  start(context) {
+  async start(context) {
     startExecutorCalls(context);
     startRunner();
+    runWithMcpServer({ start: startTunnels, stop: stopTunnels });
+    if (getMcpEnabled()) await startMcpServer();
   },
-  stop: stopRunner,
+  async stop() {
+    await stopMcpServer();
+    await stopRunner();
+  },
 });
 
 declare module '../core/events.ts' {
   interface Changes {
     /** What the practice's own executors are doing. */
     aiHelpers: undefined;
+    /** How outside AI programs reach this computer. */
+    mcp: undefined;
   }
 }
 
@@ -55,6 +66,8 @@ declare module '../core/refusal.ts' {
       | 'ai_helper_gone'
       | 'ai_helper_no_key'
       | 'ai_key_malformed'
-      | 'ai_no_model';
+      | 'ai_no_model'
+      | 'tunnel_id_malformed'
+      | 'tunnel_incomplete';
   }
 }

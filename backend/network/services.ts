@@ -44,6 +44,8 @@ const addressSettings = {
   outlookSignIn: 'VUZO_OUTLOOK_SIGN_IN',
   outlookToken: 'VUZO_OUTLOOK_TOKEN',
   graph: 'VUZO_GRAPH',
+  /** Where the programs for tunnels are downloaded. A running one is asked at its own address. */
+  mcpTunnel: 'VUZO_MCP_TUNNEL',
   /** The e-paper tablet on this computer's USB port. Without a setting it has its maker's address. */
   tablet: 'VUZO_TABLET',
   /** The language models. Each address ends in a slash. */

@@ -1,10 +1,10 @@
-import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { logRefusedAccess } from '../core/access-log.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { sameSecret } from '../core/same-secret.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
@@ -31,11 +31,6 @@ const ports = new WeakMap<IncomingMessage, PracticeServerPort>();
 export const cameTo = (request: IncomingMessage, port: PracticeServerPort): unknown =>
   ports.set(request, port);
 export const portOf = (request: FastifyRequest): PracticeServerPort => ports.get(request.raw)!;
-
-export function sameSecret(given: string | undefined, wanted: string): boolean {
-  const [left, right] = [Buffer.from(given ?? ''), Buffer.from(wanted)];
-  return left.length === right.length && timingSafeEqual(left, right);
-}
 
 /** Checks the doctor's token before anything else of the request is read. */
 export async function requireToken(request: FastifyRequest): Promise<void> {

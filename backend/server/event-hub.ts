@@ -1,6 +1,6 @@
 import type { Server } from 'node:http';
 import { WebSocket, WebSocketServer } from 'ws';
-import { sameSecret } from './authentication.ts';
+import { sameSecret } from '../core/same-secret.ts';
 
 export interface EventHub {
   /** Sends a frame to every connected workstation. */

@@ -10,4 +10,6 @@ export const refusals = {
     'Ce n’est pas une clé : elle a au moins 10 caractères, sans espace.',
   ),
   ai_no_model: text('executors.noModel', 'Choisissez d’abord le modèle de cette IA.'),
+  tunnel_id_malformed: text('executors.tunnelId', 'L’identifiant d’un tunnel commence par « tunnel_ ».'),
+  tunnel_incomplete: text('executors.tunnelIncomplete', 'Il manque l’identifiant ou la clé du tunnel.'),
 };

@@ -234,6 +234,13 @@ const settingsOpKinds = {
     }),
   }),
 
+  /** Written by the application itself, when an outside AI works. */
+  'ai-seen': kind({
+    needs: 'tasks.ai_instructions',
+    input: { at: z.iso.datetime() },
+    apply: (_, { at }) => ({ aiSeenAt: at }),
+  }),
+
   /** A board can't be switched off: its tasks would be out of sight. */
   enabled: kind({ input: { enabled: z.literal(true) }, apply: () => ({ enabled: true }) }),
 

@@ -34,6 +34,18 @@ export const settingsOperations = {
     },
   }),
 
+  /** Keeps when an outside AI last worked for the practice. */
+  'note-ai-seen': operation('POST tasks/ai-seen', {
+    needs,
+    executors: true,
+    run(_, call) {
+      if (!call.executor) refuse('permission_denied');
+      const at = new Date().toISOString();
+      changeTaskSettings(call, { kind: 'ai-seen', at }, 'task_settings_changed');
+      return { aiSeenAt: at };
+    },
+  }),
+
   /** How many open tasks of the whole practice use each board, column, label and instruction. */
   'count-task-usage': operation('POST tasks/settings-usage', {
     needs,

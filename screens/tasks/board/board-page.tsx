@@ -63,7 +63,11 @@ function LoadedBoard({ board }: { board: Board }) {
       { replace: true },
     );
 
-  const [filters, setFilters] = useState(noFilters);
+  const [filters, setFilters] = useState(() => {
+    // A link may lead to the tasks of somebody, or of the AI.
+    const person = query.get('people');
+    return person ? { ...noFilters, people: [person] } : noFilters;
+  });
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [isNew, setIsNew] = useState(false);
 

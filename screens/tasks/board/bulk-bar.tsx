@@ -83,9 +83,10 @@ export function BulkBar({ board, shown, tasks, total, onSelectAll, onClear, onCh
           </Menu.Dropdown>
         </Menu>
       )}
-      {people.length > 0 && (
+      {people.length + settings.instructions.length > 0 && (
         <AssigneePicker
           people={people}
+          instructions={settings.instructions}
           me={board.doctors[0]?.me ?? null}
           onPick={(assignee) => onChange({ kind: 'assignee', assignee })}
           target={(open) => (

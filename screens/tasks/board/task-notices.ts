@@ -28,10 +28,12 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
     const results: TaskRecord[] = [];
     for (const { task, before } of changed) {
       const isMine = !!me && task.assigneeUuid === me;
-      if (isMine && before?.assigneeUuid !== me && task.assignedByUuid && task.assignedByUuid !== me)
+      const isFromAi = !!before?.assigneeAi && !task.assignedByUuid;
+      const isFromOther = !!task.assignedByUuid && task.assignedByUuid !== me;
+      if (isMine && before?.assigneeUuid !== me && (isFromAi || isFromOther))
         notify(
           t('tasks.board.toastAssigned', '{{who}} vous confie : {{title}}', {
-            who: task.assignedByName ?? '',
+            who: isFromAi ? t('tasks.board.aiFull', 'Assistant IA') : (task.assignedByName ?? ''),
             title: task.title,
           }),
           task,
@@ -39,9 +41,13 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
         );
       if (before?.document?.partial && task.document && !task.document.partial)
         notify(
-          t('tasks.board.toastComplete', 'Résultat complet : {{p}}', {
-            p: displayName(task.patient) || task.title,
-          }),
+          task.assigneeAi
+            ? t('tasks.board.toastCompleteAi', 'Résultat complet, l’IA le reprend : {{p}}', {
+                p: displayName(task.patient) || task.title,
+              })
+            : t('tasks.board.toastComplete', 'Résultat complet : {{p}}', {
+                p: displayName(task.patient) || task.title,
+              }),
           task,
           'complete',
         );

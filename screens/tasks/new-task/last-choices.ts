@@ -1,4 +1,5 @@
 import { asObject, parseJson } from '#shared/json.ts';
+import type { Assignee } from '#shared/tasks/task-changes.ts';
 import type { Board } from '../data/board.ts';
 
 /** What was chosen last on this computer. Check it against what exists now. */
@@ -9,7 +10,7 @@ function lastChoice<Choice extends object>(key: string) {
   };
 }
 
-export const lastScan = lastChoice<{ doctorCode: string; boardUuid: string; person: string | null }>(
+export const lastScan = lastChoice<{ doctorCode: string; boardUuid: string; assignee: Assignee }>(
   'tasks-last-scan',
 );
 export const lastNewTask = lastChoice<{ doctorCode: string }>('tasks-last-new-task');

@@ -12,6 +12,7 @@ import { useFields } from '../../ui/use-fields.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import type { Board } from '../data/board.ts';
 import { nameOf } from '../names.ts';
+import { assigneeText, avatarOfAssignee } from '../pickers/assignee.ts';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelsField } from '../pickers/labels-field.tsx';
 import { DueField, LaterField } from '../pickers/task-times.tsx';
@@ -55,7 +56,6 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
   const doctor = board.doctorOf(task.doctor);
   const columns = settings.boards.find(({ uuid }) => uuid === task.boardUuid)?.columns ?? [];
   const assignee = task.assignee && 'person' in task.assignee ? task.assignee.person : null;
-  const person = doctor?.people.find(({ uuid }) => uuid === assignee);
   const isAboutPatient = given.patientId !== undefined;
 
   async function save() {
@@ -104,7 +104,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
             onChange={(chosen) => {
               const isThere = board.doctorOf(chosen!)?.people.some(({ uuid }) => uuid === assignee);
               // The card belongs to one doctor: the other one's is looked up anew.
-              change({ doctor: chosen!, patientId: null, ...(!isThere && { assignee: null }) });
+              change({ doctor: chosen!, patientId: null, ...(assignee && !isThere && { assignee: null }) });
             }}
           />
         )}
@@ -141,24 +141,20 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
           />
         </FormRow>
         <Group gap="sm">
-          {!!doctor?.people.length && (
+          {doctor && doctor.people.length + settings.instructions.length > 0 && (
             <AssigneePicker
               people={doctor.people}
               me={doctor.me}
+              instructions={settings.instructions}
               value={task.assignee}
               onPick={(picked) => change({ assignee: picked })}
               target={(open) => (
                 <Button
                   variant="default"
-                  leftSection={
-                    <TaskAvatar
-                      {...(person ? { kind: 'person', name: person.name } : { kind: 'none' })}
-                      size={18}
-                    />
-                  }
+                  leftSection={<TaskAvatar {...avatarOfAssignee(task.assignee, doctor.people)} size={18} />}
                   onClick={open}
                 >
-                  {person?.name ?? t('tasks.board.unassigned', 'Personne')}
+                  {assigneeText(task.assignee, doctor.people, settings, t)}
                 </Button>
               )}
             />

@@ -3,12 +3,14 @@ import { IconScan } from '@tabler/icons-react';
 import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, printedDay } from '#shared/dates.ts';
+import type { Assignee } from '#shared/tasks/task-changes.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAnswer, useCreate, WindowDoctor } from '../../data/operations.ts';
 import { useCanScan } from '../../scanning/scan-buttons.tsx';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import type { Board } from '../data/board.ts';
 import { nameOf } from '../names.ts';
+import { assigneeText, avatarOfAssignee } from '../pickers/assignee.ts';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelsField } from '../pickers/labels-field.tsx';
 import { lastScan, onlyOrLastDoctor } from './last-choices.ts';
@@ -41,33 +43,42 @@ export function ScanToTaskButton(props: Props) {
 function ScanToTask({ board, boardUuid, onClose }: Props & { onClose(): void }) {
   const { t } = useTranslation();
   const { doctors } = board;
-  const { boards } = board.settings.data!.settings;
+  const { settings } = board.settings.data!;
+  const { boards, instructions } = settings;
   const [last] = useState(lastScan.read);
   const [doctorCode, setDoctorCode] = useState(() => onlyOrLastDoctor(board, last.doctorCode));
   const [place, setPlace] = useState(
     () => boards.find(({ uuid }) => uuid === last.boardUuid)?.uuid ?? boardUuid ?? boards[0]!.uuid,
   );
-  const [chosen, setChosen] = useState(last.person ?? null);
+  const [chosen, setChosen] = useState(last.assignee ?? null);
   const [labels, setLabels] = useState<string[]>([]);
 
   const doctor = board.doctorOf(doctorCode);
   const people = doctor?.people ?? [];
   const routing = useAnswer('get-results-routing', {}, { doctor: doctorCode, enabled: people.length > 0 });
   // Unless somebody is chosen, the task goes where the doctor's new results go.
-  const person =
-    people.find(({ uuid }) => uuid === chosen) ??
-    people.find(({ uuid }) => uuid === routing.data?.effective?.uuid) ??
-    people[0];
+  const { effective } = routing.data ?? {};
+  const isThere = (assignee: Assignee) =>
+    !!assignee &&
+    ('ai' in assignee
+      ? instructions.some(({ uuid }) => uuid === assignee.ai)
+      : people.some(({ uuid }) => uuid === assignee.person));
+  const candidates: Assignee[] = [
+    chosen,
+    effective && (effective.kind === 'ai' ? { ai: effective.instructionUuid } : { person: effective.uuid }),
+    people[0] ? { person: people[0].uuid } : null,
+  ].map((candidate) => candidate ?? null);
+  const assignee = candidates.find(isThere) ?? null;
+  const who = assigneeText(assignee, people, settings, t);
   const create = useCreate(doctorCode);
 
   async function createTask(fileId: number) {
-    lastScan.write({ doctorCode, boardUuid: place, person: chosen });
+    lastScan.write({ doctorCode, boardUuid: place, assignee: chosen });
     try {
-      const assignee = person ? { person: person.uuid } : null;
       await create('create-task', { source: 'scan', fileId, boardUuid: place, assignee, labels });
       notifySuccess(
-        person
-          ? t('tasks.board.toastScanSaved', 'Le scan est une tâche de {{who}}.', { who: person.name })
+        assignee
+          ? t('tasks.board.toastScanSaved', 'Le scan est une tâche de {{who}}.', { who })
           : t('tasks.board.toastScanSavedUnassigned', 'Le scan est sur le tableau.'),
       );
     } catch (error) {
@@ -95,21 +106,22 @@ function ScanToTask({ board, boardUuid, onClose }: Props & { onClose(): void }) 
         data={boards.map((each) => ({ value: each.uuid, label: nameOf(each) }))}
         onChange={(uuid) => setPlace(uuid!)}
       />
-      {person && (
+      {doctor && people.length + instructions.length > 0 && (
         <AssigneePicker
           people={people}
-          me={doctor!.me}
-          value={{ person: person.uuid }}
-          allowsNobody={false}
-          onPick={(picked) => picked && 'person' in picked && setChosen(picked.person)}
+          me={doctor.me}
+          instructions={instructions}
+          value={assignee}
+          allowsNobody={!people.length}
+          onPick={setChosen}
           target={(open) => (
             <Button
               variant="default"
               justify="start"
-              leftSection={<TaskAvatar kind="person" name={person.name} size={18} />}
+              leftSection={<TaskAvatar {...avatarOfAssignee(assignee, people)} size={18} />}
               onClick={open}
             >
-              {person.name}
+              {who}
             </Button>
           )}
         />

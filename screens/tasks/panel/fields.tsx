@@ -36,10 +36,11 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
   return (
     <Stack gap="xs">
       <Group gap="xs">
-        {(!!doctor?.people.length || task.assigneeAi) && (
+        {(!!doctor?.people.length || settings.instructions.length > 0) && (
           <AssigneePicker
             people={doctor?.people ?? []}
             me={doctor?.me ?? null}
+            instructions={settings.instructions}
             value={assigneeOf(task)}
             onPick={(assignee) => change({ kind: 'assignee', assignee })}
             target={(open) => (

@@ -14,6 +14,8 @@ import { confirm } from '../../ui/confirm.tsx';
 import { SidePanel } from '../../ui/layouts.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { TaskAiLine } from '../ai/ai-line.tsx';
+import { TaskAiRuns } from '../ai/ai-runs.tsx';
 import { placeName, shownTitle } from '../board/task-pieces.tsx';
 import { useFileDrop } from '../board/use-file-drop.ts';
 import type { Board } from '../data/board.ts';
@@ -206,6 +208,7 @@ function OpenTask({
         maxLength={LONGEST_DESCRIPTION}
         onSave={(description, was) => change({ kind: 'description', description, was })}
       />
+      <TaskAiLine {...section} />
       <TaskFields {...section} />
       <Group gap="sm">
         {task.doneAt ? (
@@ -223,6 +226,7 @@ function OpenTask({
       {task.patient && <PatientActions {...section} patient={task.patient} />}
       <TaskAttachments {...section} />
       <TaskComments {...section} isFileOver={isFileOver} />
+      <TaskAiRuns {...section} />
       <LinkedTasks {...section} />
       <TaskHistory {...section} />
       {isFollowUp && (

@@ -67,7 +67,11 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
           {({ routing, effective }) => {
             const labels = routing.labels.filter((uuid) => uuid !== chosen?.labelRemove);
             if (chosen?.labelAdd) labels.push(chosen.labelAdd);
-            const recipient = chosen?.recipient?.kind === 'person' ? chosen.recipient.uuid : effective?.uuid;
+            const recipient = chosen?.recipient ?? effective;
+            const instructions = settings.instructions.map((each) => ({
+              value: `ai ${each.uuid}`,
+              label: nameOf(each),
+            }));
             return (
               <FormRow spans={[4, 4, 4]}>
                 <Select
@@ -78,17 +82,41 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
                   value={chosen?.boardUuid ?? routing.boardUuid ?? settings.boards[0]!.uuid}
                   onChange={(boardUuid) => change({ boardUuid })}
                 />
-                {doctor.hasUsers && (
-                  <Select
-                    label={t('tasks.board.assignTo', 'Attribuer à')}
-                    disabled={!canEdit}
-                    searchable
-                    allowDeselect={false}
-                    data={people.map(({ uuid, name }) => ({ value: uuid, label: name ?? '' }))}
-                    value={recipient ?? null}
-                    onChange={(uuid) => uuid && change({ recipient: { kind: 'person', uuid } })}
-                  />
-                )}
+                <Select
+                  label={t('tasks.board.assignTo', 'Attribuer à')}
+                  disabled={!canEdit}
+                  searchable
+                  // At a doctor with users, a result always belongs to somebody.
+                  clearable={!doctor.hasUsers}
+                  allowDeselect={!doctor.hasUsers}
+                  placeholder={t('tasks.board.unassigned', 'Personne')}
+                  data={[
+                    ...(people.length
+                      ? [
+                          {
+                            group: t('tasks.board.people', 'Cabinet'),
+                            items: people.map(({ uuid, name }) => ({
+                              value: `person ${uuid}`,
+                              label: name ?? '',
+                            })),
+                          },
+                        ]
+                      : []),
+                    { group: t('tasks.board.aiFull', 'Assistant IA'), items: instructions },
+                  ]}
+                  value={recipientValue(recipient)}
+                  onChange={(picked) => {
+                    const [kind, uuid = ''] = picked?.split(' ') ?? [];
+                    change({
+                      recipient:
+                        kind === 'ai'
+                          ? { kind, instructionUuid: uuid }
+                          : kind === 'person'
+                            ? { kind, uuid }
+                            : null,
+                    });
+                  }}
+                />
                 <MultiSelect
                   label={t('tasks.board.labels', 'Étiquettes')}
                   disabled={!canEdit}
@@ -112,3 +140,8 @@ function DoctorRouting({ doctor, settings }: { doctor: Context; settings: ShownS
     </Group>
   );
 }
+
+const recipientValue = (recipient: InputOf<'set-results-routing'>['recipient']): string | null =>
+  recipient
+    ? `${recipient.kind} ${recipient.kind === 'ai' ? recipient.instructionUuid : recipient.uuid}`
+    : null;

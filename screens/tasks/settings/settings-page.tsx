@@ -9,6 +9,7 @@ import { Answered } from '../../ui/states.tsx';
 import { taskSettingsTabs } from '../extension-points.ts';
 import { usePracticeDoctors } from '../practice-doctors.ts';
 import { BoardsSection } from './boards-section.tsx';
+import { InstructionsSection } from './instructions-section.tsx';
 import { LabelsSection } from './labels-section.tsx';
 import { RoutingSection } from './routing-section.tsx';
 
@@ -55,6 +56,7 @@ function PracticeSettings() {
               <Stack gap="xl">
                 <BoardsSection settings={settings} />
                 <LabelsSection settings={settings} />
+                <InstructionsSection settings={settings} />
               </Stack>
             </Tabs.Panel>
             <Tabs.Panel value="regibox">
