@@ -128,13 +128,15 @@ export function InvoicesList() {
           { title: t('columnsConfig.number', 'N°'), width: '7rem', value: ({ name }) => name },
           {
             title: t('healthNet.sessions.date', 'Date'),
+            room: 'some',
             width: '7rem',
             value: ({ date }) => date,
             show: ({ date }) => printedDay(date),
           },
           {
             title: t('healthNet.files.kind', 'Type'),
-            width: '7rem',
+            room: 'medium',
+            width: '9.25rem',
             value: ({ kind }) =>
               kind === 'memo' ? t('healthNet.memo.title', 'Mémoire') : t('invoiceHistory.invoice', 'Facture'),
           },
@@ -151,14 +153,15 @@ export function InvoicesList() {
           },
           {
             title: t('columnsConfig.totalAmount', 'Total'),
-            width: '7rem',
+            room: 'medium',
+            width: '6.25rem',
             align: 'end',
             value: ({ total }) => total,
             show: ({ total }) => shownAmount(total),
           },
           {
             title: t('columnsConfig.dueAmount', 'Reste dû'),
-            width: '8rem',
+            width: '6.75rem',
             align: 'end',
             value: ({ due }) => due,
             show: ({ due }) => (due > 0 ? shownAmount(due) : '—'),

@@ -122,6 +122,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         },
         {
           title: t('healthNet.sessions.date', 'Date'),
+          room: 'some',
           width: '7rem',
           value: ({ date }) => date,
           show: ({ date }) => printedDay(date),
@@ -160,12 +161,14 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
         },
         {
           title: t('healthNet.files.billing', 'Décompte'),
+          room: 'medium',
           width: '9rem',
           value: (memo) => fileOf(memo)?.period,
           show: (memo) => <FileLink memo={memo} files={files} period={period} />,
         },
         {
           title: t('healthNet.memo.cnsPart', 'Part CNS'),
+          room: 'medium',
           width: '7rem',
           align: 'end',
           value: (memo) => sumOf(cnsLines(memo), 'net'),

@@ -77,12 +77,14 @@ function List({ ordonnances, patients }: Courses) {
           },
           {
             title: t('healthNet.sessions.date', 'Date'),
+            room: 'some',
             width: '7rem',
             value: ({ date }) => date,
             show: ({ date }) => printedDay(date),
           },
           {
             title: t('healthNet.ordonnance.type', 'Traitement'),
+            room: 'medium',
             width: '10rem',
             value: ({ type }) => type,
             show: (course) => <PlanSummary course={course} isShort />,
@@ -95,6 +97,7 @@ function List({ ordonnances, patients }: Courses) {
           },
           {
             title: t('healthNet.list.note', 'À savoir'),
+            room: 'medium',
             isUnsorted: true,
             value: () => null,
             show: (course) => (
@@ -106,6 +109,7 @@ function List({ ordonnances, patients }: Courses) {
           },
           {
             title: t('healthNet.sessions.title', 'Séances'),
+            room: 'some',
             width: '7rem',
             align: 'end',
             value: ({ sessions }) => sessions.length,
