@@ -81,3 +81,27 @@ test('a result that fails holds no other back, and is repeated', async () => {
   here.db.script('DROP TRIGGER broken');
   expect(here.db.all`SELECT kind, attempts FROM outbox`).toEqual([{ kind: 'task-arrival', attempts: 1 }]);
 });
+
+test('tasks that turn out to be of one exam become one, except those on which somebody has worked', async () => {
+  const here = testPractice();
+  const people = ['1985031512345', '1950010122222', '1962110754321', '1971020212345'];
+  for (const [index, matricule] of people.entries()) await deliver(here, { matricule }, `${index}`);
+  const [first, labelled, moved] = await vi.waitFor(async () => {
+    const tasks = await openTasks(here);
+    expect(tasks).toHaveLength(4);
+    return tasks;
+  });
+  const { settings } = await here.ask('get-task-settings');
+  const [boardUuid, columnUuid] = [settings.boards[0]!.uuid, settings.boards[0]!.columns[1]!.uuid];
+  const changes = [{ kind: 'column', boardUuid, columnUuid } as const];
+  await here.ask('update-task', { uuid: moved!.uuid, changes });
+  const add = [settings.labels.find(({ system }) => !system)!.uuid];
+  await here.ask('update-task', { uuid: labelled!.uuid, changes: [{ kind: 'labels', add }] });
+  here.db.run`UPDATE files SET regibox_person = ${people[0]}`;
+  await deliver(here, { matricule: people[0]!, value: 9 }, 'again');
+  await vi.waitFor(async () =>
+    expect((await openTasks(here)).map(({ uuid }) => uuid)).toEqual(
+      [first, labelled, moved].map((task) => task!.uuid),
+    ),
+  );
+});

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
 import { afterCommit } from '../../core/after-commit.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
@@ -15,10 +16,10 @@ import { forwardIfMoved } from '../moves/forward.ts';
 import { settleOldJournal } from '../moves/old-journal.ts';
 import { readRouting } from '../settings/routing.ts';
 import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
-import type { TaskRow } from '../store/rows.ts';
+import { placeOf, type TaskRow } from '../store/rows.ts';
 import { pruneTombstones } from '../store/tombstones.ts';
 import { type Exam, findTasksOfExam, readExam } from './exam.ts';
-import { createResultTask, type Receiving, updateResultTask } from './result-task.ts';
+import { createResultTask, labelsOf, type Receiving, updateResultTask } from './result-task.ts';
 import { fillLabSummaries } from './summaries.ts';
 
 const result: TaskAuthor = { kind: 'result', uuid: null, name: null };
@@ -113,7 +114,7 @@ function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
       const added = createResultTask(changes, exam, receiving);
       return forwardIfMoved(changes.data, added.uuid, exam.document);
     }
-    mergeUntouched(changes, exam, others);
+    mergeUntouched(changes, exam, others, receiving);
     updateResultTask(changes, task, exam, receiving);
   });
 }
@@ -144,12 +145,22 @@ function fileWithChosenPatient(data: DoctorData, { document }: Exam): boolean {
 }
 
 /** Two deliveries can turn out to be one exam only later. A task that somebody has worked on stays. */
-function mergeUntouched(changes: TaskChanges, { roots }: Exam, others: readonly TaskRow[]): void {
-  const ids = sql.list(roots.map(({ id }) => id));
+function mergeUntouched(
+  changes: TaskChanges,
+  exam: Exam,
+  others: readonly TaskRow[],
+  receiving: Receiving,
+): void {
+  const ids = sql.list(exam.roots.map(({ id }) => id));
+  const given = [...labelsOf(exam, receiving), PARTIAL_RESULT_LABEL];
+  const isAsGiven = ({ board_uuid, column_uuid, labels }: TaskRow) =>
+    column_uuid === placeOf(receiving.settings.boards, board_uuid).columnUuid &&
+    JSON.parse(labels).every((label: string) => given.includes(label));
   for (const task of others) {
     const isOfExam = changes.db
       .value`SELECT 1 FROM files WHERE id = ${task.file_id} AND coalesce(parent_id, id) IN ${ids}`;
-    if (isOfExam && !task.deleted_at && isUntouched(changes, task)) changes.remove(task, 'deleted');
+    if (isOfExam && !task.deleted_at && isAsGiven(task) && isUntouched(changes, task))
+      changes.remove(task, 'deleted');
   }
 }
 

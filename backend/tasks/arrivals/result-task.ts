@@ -115,7 +115,7 @@ function assignment(db: Database, receiving: Receiving): TaskFields {
   return person ? { assignee_uuid: person.uuid, assignee_name: person.name, assigned_at: taskTime() } : {};
 }
 
-function labelsOf({ document, isImportant }: Exam, { settings, routing }: Receiving): string[] {
+export function labelsOf({ document, isImportant }: Exam, { settings, routing }: Receiving): string[] {
   const top = settings.labels.find((label) => label.top && !label.system)?.uuid;
   const wanted = [
     ...routing.labels,
