@@ -1,5 +1,5 @@
-import { execFile } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { execFile, spawn } from 'node:child_process';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -63,6 +63,16 @@ test('takes a study of an allowed device into the right record, and nothing of a
     .poll(() => db.all`SELECT name, type, source, patient_id FROM files`)
     .toEqual([{ name: 'Echographie 2026-12-27.pdf', type: 'pdf', source: 'dicom', patient_id: 1 }]);
   expect(await imagesIn(1)).toBe(3);
+
+  // A transfer that is cut off leaves nothing behind.
+  const incoming = join(server.data, 'imaging-received', '_incoming');
+  const long = join(server.data, 'long.dcm');
+  const about = { '00080016 UI': ULTRASOUND, '00080018 UI': '1.2.5.1', '0020000D UI': '1.2.5' };
+  writeFileSync(long, dicomFile({ ...about, '7FE00010 OW': Buffer.alloc(200 * 1024 ** 2) }));
+  const device = spawn('dcmsend', ['-aet', 'ECHO', '127.0.0.1', String(dicomPort), long]);
+  await expect.poll(() => readdirSync(incoming), { interval: 5 }).toHaveLength(1);
+  device.kill('SIGKILL');
+  await expect.poll(() => readdirSync(incoming)).toEqual([]);
 
   // A stranger's study waits, and an image that comes late makes a further document.
   await send('1.2.4', 'Inconnu^Paul', '19700101', 1);

@@ -21,15 +21,20 @@ function readersOf(pid: number): number[] {
   );
 }
 
-test('an image that stops its reader holds back no other of its study', async () => {
+test('an image that stops its reader holds back no other of its study, and each person gets his own', async () => {
   const { ask, db, doctor, folder } = testPractice();
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const pdf = vi.fn(async (_html: string) => Buffer.from('%PDF-1.4'));
   setDesktop({ hidden: { pdf } } as unknown as Desktop);
   const study = join(folder, 'study');
   mkdirSync(study);
-  for (const name of ['1.1', '1.3']) {
-    const elements = { '00080018 UI': name, '00080060 CS': 'US', '00100010 PN': 'Weber^Anna' };
+  // The device went on with the study when the next patient came.
+  for (const [name, patient] of Object.entries({
+    '1.1': 'Weber^Anna',
+    '1.3': 'Weber^Anna',
+    '1.4': 'Thill^Jos',
+  })) {
+    const elements = { '00080018 UI': name, '00080060 CS': 'US', '00100010 PN': patient };
     // A damaged file may also declare more frames than it holds.
     const loop = { ...elements, '00280008 IS': '2000000000' };
     writeFileSync(join(study, `${name}.dcm`), dicomFile(greyImage(8, Array(64).fill(9), loop)));
@@ -47,9 +52,8 @@ test('an image that stops its reader holds back no other of its study', async ()
     await end.close();
   }
 
-  await expect
-    .poll(() => db.all`SELECT key FROM imaging_keys ORDER BY key`)
-    .toEqual([{ key: '1.1' }, { key: '1.3' }]);
+  const filed = () => db.all`SELECT group_concat(key) AS keys FROM imaging_keys GROUP BY file_id`;
+  await expect.poll(filed).toEqual([{ keys: '1.1,1.3' }, { keys: '1.4' }]);
   const [html] = pdf.mock.calls[0]!;
   expect(html.match(/<img /g)).toHaveLength(2);
   expect(html).toContain('Images reçues mais illisibles, absentes de ce document : 1.');

@@ -60,7 +60,10 @@ export const inboxOperations = {
   'retry-failed-images': operation('POST imaging/failed/retry', {
     needs,
     input: byGroup,
-    run: (group, { doctor }) => retryGroup(doctor, group),
+    // A long study takes minutes. If it fails again, it is back in the list.
+    run(group, { doctor }) {
+      void retryGroup(doctor, group);
+    },
   }),
 
   'delete-failed-images': operation('POST imaging/failed/delete', {

@@ -22,7 +22,7 @@ export interface SentImage {
 
 /** An image that is being received. Its bytes go to disk as they come, because a loop may have hundreds of megabytes. */
 export class ImageFile extends Writable {
-  readonly #handle: number | undefined;
+  #handle: number | undefined;
   #failure: unknown;
 
   constructor(
@@ -60,13 +60,24 @@ export class ImageFile extends Writable {
       const study = studyOf(this.#handle!);
       if (!isUid(study) || !isUid(this.image.sopInstance)) throw new Error('the image lacks its identifiers');
       fsyncSync(this.#handle!);
-      closeSync(this.#handle!);
+      this.#close();
       moveInto(join(root, `${study}.tmp`), `${this.image.sopInstance}.dcm`, this.path);
       return study;
     } catch (error) {
-      rmSync(this.path, { force: true });
+      this.discard();
       throw error;
     }
+  }
+
+  /** Removes the piece of a transfer that was cut off. A stored image is elsewhere by then. */
+  discard(): void {
+    this.#close();
+    rmSync(this.path, { force: true });
+  }
+
+  #close(): void {
+    if (this.#handle !== undefined) closeSync(this.#handle);
+    this.#handle = undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, rmSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Writable } from 'node:stream';
 import dimse, { type association, type requests, type responses } from 'dcmjs-dimse';
@@ -33,7 +34,8 @@ export const receiverTasks = serveProcess({
 
     class Receiver extends dimse.Scp {
       override associationRequested(asked: association.Association): void {
-        const { socket } = this as unknown as { socket: { remoteAddress?: string } };
+        const { socket } = this as unknown as { socket: Socket };
+        socket.once('close', () => this.#image?.discard());
         const address = (socket.remoteAddress ?? '').replace('::ffff:', '');
         owner.admit(asked.getCallingAeTitle().trim(), address).then(
           (isAdmitted) => {

@@ -2,11 +2,12 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import codecs from 'dcmjs-codecs';
 import { localDay } from '#shared/dates.ts';
+import { groupsOf } from '#shared/group-by.ts';
 import { reportAlive } from '../../core/process.ts';
 import { decodeDicomImage } from '../decoding/decode.ts';
 import { fail } from '../decoding/undecodable.ts';
 import { parseDicomFile } from '../dicom/read.ts';
-import type { GroupContent, GroupProblem, ReadingProgress } from '../inbox/arrival.ts';
+import type { Arrival, GroupContent, GroupProblem, ReadingProgress } from '../inbox/arrival.ts';
 import { type StudyHeader, studyHeaderOf } from './header.ts';
 import { toJpeg } from './jpeg.ts';
 import { fileNamePrefixOf, studyReport } from './report.ts';
@@ -21,7 +22,7 @@ interface Instance {
   isIncomplete: boolean;
 }
 
-/** Makes one report of a study's images. Those that can't be read stay in the group, and the report says so. */
+/** Makes a report of a study's images. Those that can't be read stay in the group, and the report says so. */
 export async function readStudy(
   folder: string,
   known: ReadonlySet<string>,
@@ -45,20 +46,22 @@ export async function readStudy(
     }
   }
   await progress.opens('');
-  const [first] = instances.sort(
-    (one, other) => one.order[0] - other.order[0] || one.order[1] - other.order[1],
-  );
-  if (!first) return { arrivals: [], problems };
-  const { header } = first;
+  instances.sort((one, other) => one.order[0] - other.order[0] || one.order[1] - other.order[1]);
+  // Some devices go on with the last study when the next patient comes.
+  const byPerson = groupsOf(instances, ({ header }) => JSON.stringify(header.person));
+  return { arrivals: byPerson.map((images) => reportOf(images, problems.length)), problems };
+}
+
+function reportOf(instances: readonly Instance[], unread: number): Arrival {
+  const { header } = instances[0]!;
+  const jpegs = instances.flatMap((instance) => instance.jpegs);
   const isIncomplete = instances.some((instance) => instance.isIncomplete);
-  const html = studyReport(
-    header,
-    instances.flatMap(({ jpegs }) => jpegs),
-    { unread: problems.length, isIncomplete },
-  );
-  const name = `${fileNamePrefixOf(header.modality)} ${header.takenOn ?? localDay()}.pdf`;
-  const keys = instances.map(({ key }) => key);
-  return { arrivals: [{ keys, name, person: header.person, content: { html } }], problems };
+  return {
+    keys: instances.map(({ key }) => key),
+    name: `${fileNamePrefixOf(header.modality)} ${header.takenOn ?? localDay()}.pdf`,
+    person: header.person,
+    content: { html: studyReport(header, jpegs, { unread, isIncomplete }) },
+  };
 }
 
 const keyOf = (fileName: string) => fileName.slice(0, -'.dcm'.length);
