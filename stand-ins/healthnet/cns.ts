@@ -178,6 +178,7 @@ const anomaly = (type: string, code: string, motif: string): Content =>
 
 /** A file that is still being sent has no end yet. */
 const isComplete = (bytes: Buffer): boolean => {
-  if (bytes.subarray(0, 2).toString() !== 'PK') return /<\/\w+>\s*$/.test(bytes.subarray(-60).toString());
+  if (bytes.subarray(0, 2).toString() !== 'PK')
+    return bytes.subarray(-60).toString().trimEnd().endsWith('</decompteFacturation>');
   return bytes.includes('PK\x05\x06', 0, 'latin1');
 };
