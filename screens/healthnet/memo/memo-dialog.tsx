@@ -27,7 +27,7 @@ export function MemoDialog({ patientId, memoId, onClose }: Props) {
   const find = ({ memos }: HealthNetPatientData) => memos.find(({ id }) => id === memoId);
   const { data } = usePatientWith(patientId, (found) => !!find(found), onClose);
   const memo = data && find(data);
-  const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId }, { enabled: !!memo });
+  const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId });
   return (
     <SheetDialog
       title={t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memo?.number ?? '' })}

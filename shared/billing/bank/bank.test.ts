@@ -110,6 +110,16 @@ test.each([
   expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
 });
 
+test('a fee note is quoted by its number, never by its id', () => {
+  const quoted = (message: string) =>
+    matchBankPayments(
+      [{ message, payerName: 'Thill Jos', amountCents: 5000 }],
+      [candidate(-12, { number: '57' })],
+    );
+  expect(quoted('Mémoire 57')).toMatchObject([{ matchType: 'reference', isCertain: true }]);
+  expect(quoted('Facture 12')).toMatchObject([{ matchType: 'name', isCertain: false }]);
+});
+
 test('of several transfers for one invoice, the first that quotes it is the payment', () => {
   const transfers = ['Elise Muller', 'Facture 12', 'Facture 12'].map((message) => ({
     message,

@@ -95,7 +95,7 @@ interface Proposal extends Pick<ReconciliationMatch, 'matchType'> {
 function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
   const clues = cluesOf(transfer);
   const hasAmount = (candidate: Candidate) => paysExactly(transfer.amountCents, candidate);
-  const isNumbered = ({ invoiceId }: Candidate) => clues.numbers.has(String(invoiceId));
+  const isNumbered = (candidate: Candidate) => clues.numbers.has(quotedId(candidate));
   const best = (found: Candidate[]) => narrowed(narrowed(found, hasAmount), isNumbered);
   const isNamed = ({ surname, maidenName, matricule }: Candidate) =>
     clues.runs.some((run) => !!matricule && run.startsWith(matricule)) ||
@@ -148,6 +148,9 @@ const ofMatriculeAndDay = ({ byMatricule }: Index, run: string): Candidate[] =>
       )
     : [];
 
+/** Fee notes have negative ids, which nobody ever sees. */
+const quotedId = ({ invoiceId, number }: Candidate): string => (invoiceId < 0 ? number : String(invoiceId));
+
 type Lookup = Map<string, Candidate[]>;
 type Index = Record<'byText' | 'byNumber' | 'byMatricule' | 'bySurname', Lookup>;
 
@@ -165,8 +168,8 @@ function indexed(candidates: readonly Candidate[]): Index {
     const add = (lookup: Lookup, key: string) => {
       if (key && !lookup.get(key)?.push(candidate)) lookup.set(key, [candidate]);
     };
-    const { invoiceId, number, memoireId, matricule, surname, paidAt } = candidate;
-    for (const reference of new Set([String(invoiceId), number, memoireId])) {
+    const { number, memoireId, matricule, surname, paidAt } = candidate;
+    for (const reference of new Set([quotedId(candidate), number, memoireId])) {
       const key = reference ? wordsOf(reference).join('') : '';
       add(/^\d{1,8}$/.test(key) ? index.byNumber : index.byText, key);
     }
