@@ -55,15 +55,17 @@ export function practiceRecord<Value extends Marked>({
     });
 
   /** Returns nothing if no copy can be read but there may be one, which a new record would replace. */
-  function compare(own: DoctorData): Value | undefined {
-    const holders = holdersOf(own);
+  function compare(own: DoctorData, isJoining = false): Value | undefined {
+    const held = holdersOf(own);
     const found = chooseCopy(
-      holders.flatMap(({ copy }) => copy ?? []),
+      held.flatMap(({ copy }) => copy ?? []),
       rememberedMark(own),
     );
-    const isNew =
-      holders.every(({ text }) => text === null) && holders.length > heldColleagues(own.doctor).length;
+    const isNew = held.every(({ text }) => text === null) && held.length > heldColleagues(own.doctor).length;
     if (!found && !isNew) return undefined;
+    const holders = held.map((holder) =>
+      isJoining && holder.db === own.db ? { ...holder, text: null, copy: null } : holder,
+    );
     const value = found ? withNewcomers(found, holders) : create(holders);
     store(value, holders, own);
     rememberMark(own, value.mark);
@@ -118,6 +120,8 @@ export function practiceRecord<Value extends Marked>({
       store(next, holders, own);
       return next;
     },
+    /** Takes in what came into a database from outside, such as an import, as if it had just joined the practice. */
+    rejoin: (own: DoctorData): Value => compare(own, true) ?? refuse('unavailable'),
   };
 }
 

@@ -3,7 +3,7 @@ import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
 import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { storeSetting } from '../db/settings.ts';
-import { changeTaskSettings, readTaskSettings } from './task-settings.ts';
+import { changeTaskSettings, readTaskSettings, takeInFileTypes } from './task-settings.ts';
 
 const KEY = 'task-settings';
 const stored = ({ db }: TestDoctor) => JSON.parse(db.value`SELECT value FROM settings WHERE key = ${KEY}`!);
@@ -36,6 +36,18 @@ test('document types keep their ids, except where doctors used one for different
     undefined,
   ]);
   expect(regiboxTypeRules).toEqual([{ ...rules[0], fileTypeId: 6 }]);
+  expect(stored(other)).toEqual(stored(one));
+});
+
+test('document types that an import brought along are everybody’s, and its documents keep theirs', () => {
+  const [one, other] = [testPractice(), addDoctor()];
+  const colleagues = addType(other, 'Cardio', 4);
+  readTaskSettings(one);
+  const imported = [addType(one, 'Sport', 8), addType(one, ' cardio', 9)];
+  takeInFileTypes(one);
+  expect(imported.map((file) => typeOf(one, file))).toEqual(['Sport', 'Cardio']);
+  expect(typeOf(other, colleagues)).toBe('Cardio');
+  expect(readTaskSettings(other).fileTypes.slice(3)).toMatchObject([{ name: 'Cardio' }, { name: 'Sport' }]);
   expect(stored(other)).toEqual(stored(one));
 });
 

@@ -42,6 +42,9 @@ export const readTaskSettings = record.read;
 /** The same, or nothing. For work that can do without them. */
 export const findTaskSettings = record.find;
 
+/** Gives all doctors the document types that an import brought to one of them. */
+export const takeInFileTypes = record.rejoin;
+
 /** Changes the settings for all doctors. An impossible change is refused with the given code. */
 export function changeTaskSettings(
   data: DoctorData,

@@ -146,34 +146,6 @@ export const applyTaskChange = (
   around: TaskSurroundings,
 ): TaskPatch | UnknownPart => taskChangeKinds[change.kind].apply(task, change as never, around);
 
-/** The changes that take a change back, for the undo of a notice. */
-export function undoTaskChange(before: TaskRecord, change: TaskChange): TaskChangeInput[] {
-  switch (change.kind) {
-    case 'done':
-      return [{ kind: 'reopen' }];
-    case 'reopen':
-      return [{ kind: 'done' }];
-    case 'column':
-      return [{ kind: 'column', boardUuid: before.boardUuid, columnUuid: before.columnUuid }];
-    case 'assignee':
-      return [{ kind: 'assignee', assignee: assigneeOf(before) }];
-    case 'due':
-      return [{ kind: 'due', dueAt: before.dueAt }];
-    case 'schedule':
-      return [{ kind: 'schedule', showAt: before.showAt, repeat: before.repeat }];
-    case 'labels':
-      return [
-        {
-          kind: 'labels',
-          add: change.remove.filter((label) => before.labels.includes(label)),
-          remove: change.add.filter((label) => !before.labels.includes(label)),
-        },
-      ];
-    default:
-      return [];
-  }
-}
-
 export function assigneeOf(task: TaskRecord): Assignee {
   if (task.assigneeAi) return task.instructionUuid ? { ai: task.instructionUuid } : null;
   return task.assigneeUuid ? { person: task.assigneeUuid } : null;

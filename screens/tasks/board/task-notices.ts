@@ -4,7 +4,7 @@ import type { TaskRecord } from '#shared/tasks/task.ts';
 import { NOTICE_MS, notifyWithAction } from '../../ui/notify-with-action.tsx';
 import type { Board } from '../data/board.ts';
 import { onTaskDelta, type TaskDelta } from '../data/open-tasks.ts';
-import { displayName, personOf } from './task-pieces.tsx';
+import { displayName, personOf, shownTitle } from './task-pieces.tsx';
 
 /** An older result isn't news, for example once a colleague's database is back. */
 const NEWS_MS = 10 * 60_000;
@@ -14,6 +14,11 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
   const { t } = useTranslation();
   /** By doctor, how many new results the notice on screen counts. */
   const counted = useRef(new Map<string, { count: number; at: number }>()).current;
+  /** Where each task was when it was last shown. */
+  const doctors = useRef(new Map<string, string>()).current;
+  useEffect(() => {
+    for (const { uuid, doctorCode } of board.tasks) doctors.set(uuid, doctorCode);
+  }, [board.tasks]);
   const tell = ({ doctorCode, isFirst, changed }: TaskDelta) => {
     const doctor = board.doctorOf(doctorCode);
     if (isFirst || !doctor) return;
@@ -27,6 +32,8 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
       });
     const results: TaskRecord[] = [];
     for (const { task, before } of changed) {
+      // A task that only went over to another doctor is no news.
+      if (!before && (doctors.get(task.uuid) ?? doctorCode) !== doctorCode) continue;
       const isMine = !!me && task.assigneeUuid === me;
       const isFromAi = !!before?.assigneeAi && !task.assignedByUuid;
       const isFromOther = !!task.assignedByUuid && task.assignedByUuid !== me;
@@ -34,7 +41,7 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
         notify(
           t('tasks.board.toastAssigned', '{{who}} vous confie : {{title}}', {
             who: isFromAi ? t('tasks.board.aiFull', 'Assistant IA') : (task.assignedByName ?? ''),
-            title: task.title,
+            title: shownTitle(task),
           }),
           task,
           'assign',
@@ -43,10 +50,10 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
         notify(
           task.assigneeAi
             ? t('tasks.board.toastCompleteAi', 'Résultat complet, l’IA le reprend : {{p}}', {
-                p: displayName(task.patient) || task.title,
+                p: displayName(task.patient) || shownTitle(task),
               })
             : t('tasks.board.toastComplete', 'Résultat complet : {{p}}', {
-                p: displayName(task.patient) || task.title,
+                p: displayName(task.patient) || shownTitle(task),
               }),
           task,
           'complete',
@@ -64,7 +71,7 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
     notify(
       t('tasks.board.toastRegibox', {
         count,
-        p: personOf(first)?.name || first.title,
+        p: personOf(first)?.name || shownTitle(first),
         d,
         defaultValue_one: 'Nouveau résultat pour {{d}} : {{p}}',
         defaultValue_other: '{{count}} nouveaux résultats pour {{d}}',
