@@ -88,6 +88,21 @@ test('a scan from a record stays with its patient, whomever the text names', asy
   });
 });
 
+test('a scan becomes a task, which proposes the patient whom its text names', async () => {
+  await go('/tasks');
+  await press('Scanner');
+  await press('Créer la tâche');
+  await click('[data-task] ::-p-text(Scan du)');
+  await press('Lire le document');
+  await click('button[aria-label="Reconnaître le texte (OCR)"]');
+  await press('C’est ce patient');
+  await shows('Muller Élise', 'aside');
+  expect(db.get`SELECT patient_id, content FROM files WHERE id = 3`).toEqual({
+    patient_id: 1,
+    content: 'Cher confrère',
+  });
+});
+
 test('the export offers Word its texts only, and refuses to save a cover alone', async () => {
   await go('/settings/patients');
   await click('button[aria-label^="Actions pour"]');
