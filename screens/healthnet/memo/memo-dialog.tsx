@@ -46,6 +46,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
   const today = useToday();
   const config = useAnswer('get-healthnet-config', {}).data?.config;
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
+  const hasAccount = !accounts || accounts.some(({ details }) => details?.trim());
   const { state, contested } = memoState(
     memo,
     data.files.find(({ id }) => id === memo.fileId),
@@ -71,7 +72,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
           <AnomalyList anomalies={line.anomalies} />
         </div>
       ))}
-      {memo.mode === 'PD' && accounts?.length === 0 && (
+      {memo.mode === 'PD' && !hasAccount && (
         <Text size="sm" c="var(--mantine-color-error)">
           {t('healthNet.memo.problemBank', 'Aucun compte bancaire n’est enregistré pour le virement.')}
         </Text>

@@ -82,6 +82,7 @@ export function PrescriptionForm({ draft, onChange, errors, warnings, config, ha
         onChange={(chosen) => onChange({ pathologies: pathologies.filter((code) => chosen.includes(code)) })}
         error={problemText(errors.pathologies)}
         description={warnings.map(warningText).join(' · ') || undefined}
+        descriptionProps={{ c: 'var(--mantine-color-yellow-light-color)' }}
         inputWrapperOrder={['label', 'input', 'description', 'error']}
       />
       <Input.Wrapper label={t('healthNet.ordonnance.actes', 'Actes')} error={problemText(errors.actes)}>
