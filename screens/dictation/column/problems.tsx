@@ -29,6 +29,8 @@ export function problemText({ kind, detail }: NonNullable<Conversation['problem'
   if (kind === 'session') return detail ?? '';
   if (kind === 'connection')
     return i18next.t('aiDictation.problem.connection', 'La connexion au service vocal est perdue.');
+  if (detail?.startsWith('quota_exceeded'))
+    return i18next.t('aiDictation.problem.quota', 'Le compte du service vocal a atteint sa limite.');
   return i18next.t('aiDictation.problem.service', 'Le service vocal s’est arrêté : {{detail}}', {
     detail,
   });

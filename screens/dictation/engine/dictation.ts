@@ -309,7 +309,8 @@ export class Dictation extends KeptObservable<DictationState> {
     const ms = Date.now() - Date.parse(log.startedAt);
     this.#services
       .logSession({ ...log, ms, end, error, transcript: transcriptText(segments) })
-      .catch((failure) => console.error('[dictation] session not logged:', failure));
+      // Only the message: a refusal holds the transcript.
+      .catch((failure) => console.error('[dictation] session not logged:', failure.message));
   }
 
   #find(id: string | null): Conversation | undefined {

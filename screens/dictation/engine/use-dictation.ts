@@ -38,6 +38,9 @@ export function useCanFill(patientId: number): boolean {
   return hasConversation && !!state?.keys[state.settings.aiProvider];
 }
 
+/** Only the message: a refusal holds what was said. */
+const logFailure = (failure: Error) => console.error('[dictation]', failure.message);
+
 function newEngines(key: string, doctor: string | undefined): Engines {
   const dictation = new Dictation(key, {
     openMicrophone,
@@ -47,7 +50,7 @@ function newEngines(key: string, doctor: string | undefined): Engines {
   });
   const fills = new Fills({
     async ask(fillId, target, text, signal) {
-      const stop = () => void makeRequest('ai-dictation/fill-stop', { fillId }, doctor).catch(console.error);
+      const stop = () => void makeRequest('ai-dictation/fill-stop', { fillId }, doctor).catch(logFailure);
       const id = dictation.conversationOf(target.patientId)?.id;
       if (id) await dictation.whenUnderstood(id);
       const conversation = dictation.conversationOf(target.patientId);
@@ -60,7 +63,7 @@ function newEngines(key: string, doctor: string | undefined): Engines {
       return makeRequest('ai-dictation/fill', request, doctor);
     },
     reportApplied: (fillId, applied) =>
-      void makeRequest('ai-dictation/fill-applied', { fillId, applied }, doctor).catch(console.error),
+      void makeRequest('ai-dictation/fill-applied', { fillId, applied }, doctor).catch(logFailure),
     tellReady: (target) => tellReady(target, doctor),
     tellFailure: (target, error, retry) => tellFailure(target, error, retry, doctor),
   });

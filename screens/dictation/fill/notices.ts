@@ -1,10 +1,13 @@
 import i18next from 'i18next';
+import { type AiProvider, PROVIDER_LABEL } from '#shared/ai/providers.ts';
 import { fullName } from '#shared/documents/people.ts';
+import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { fetchAnswer } from '../../data/operations.ts';
-import { errorText } from '../../data/refusals.ts';
+import { colon } from '../../data/text.ts';
 import type { FillTarget } from '../../record/extension-points.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { aiFailureText } from '../settings/problems.ts';
 
 /** For a block that was filled while it was off the screen. */
 export async function tellReady({ patientId, slot }: FillTarget, doctor: string | undefined): Promise<void> {
@@ -21,7 +24,9 @@ export async function tellFailure(
   retry: () => void,
   doctor: string | undefined,
 ): Promise<void> {
-  notifyWithAction(`${await nameOf(patientId, doctor)} · ${slot.name} : ${errorText(error)}`, {
+  const service = error instanceof Refusal && PROVIDER_LABEL[error.detail.provider as AiProvider];
+  const reason = [service, aiFailureText(i18next.t, error)].filter(Boolean).join(`${colon()} `);
+  notifyWithAction(`${await nameOf(patientId, doctor)} · ${slot.name}${colon()} ${reason}`, {
     label: i18next.t('ui.retry', 'Réessayer'),
     run: retry,
     group: `fill ${patientId} ${key}`,

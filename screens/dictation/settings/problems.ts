@@ -1,5 +1,7 @@
 import type { TFunction } from 'i18next';
 import type { AiProblem } from '#shared/ai/providers.ts';
+import { Refusal } from '../../data/bridge.ts';
+import { errorText } from '../../data/refusals.ts';
 import { text } from '../../data/text.ts';
 
 /** Why a model can't be used, in the practice's words. */
@@ -20,3 +22,9 @@ export function aiProblemText(t: TFunction, problem: string, detail?: string | n
   const { key, french } = problems[problem as keyof typeof problems] ?? problems.provider;
   return [t(key, french), detail].filter(Boolean).join(' — ');
 }
+
+/** Why a call to a model failed. */
+export const aiFailureText = (t: TFunction, error: unknown): string =>
+  error instanceof Refusal && error.code === 'ai_failed'
+    ? aiProblemText(t, String(error.detail.problem), error.detail.detail as string | null)
+    : errorText(error);

@@ -11,7 +11,6 @@ import {
 } from '#shared/ai/dictation.ts';
 import { type AiProvider, aiProviders, PROVIDER_LABEL } from '#shared/ai/providers.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
@@ -22,7 +21,7 @@ import { DictationInstructionItem } from './instruction-item.tsx';
 import { instructionEntries } from './instructions.ts';
 import { DictationKeyEditor } from './key-editor.tsx';
 import { dictationModelCheckText } from './model-check.ts';
-import { aiProblemText } from './problems.ts';
+import { aiFailureText } from './problems.ts';
 import { useSavedMark } from './saved-mark.tsx';
 
 type Change = InputOf<'ai-dictation/set'>['change'];
@@ -172,7 +171,7 @@ function FillSection({ settings, keys, set }: Part) {
         onSave={(key) =>
           request('ai-dictation/ai-key', { provider, key }).then(
             () => undefined,
-            (error) => providerFailure(error, t),
+            (error) => aiFailureText(t, error),
           )
         }
       />
@@ -191,11 +190,6 @@ function FillSection({ settings, keys, set }: Part) {
     </Section>
   );
 }
-
-const providerFailure = (error: unknown, t: ReturnType<typeof useTranslation>['t']): string =>
-  error instanceof Refusal && error.code === 'ai_failed'
-    ? aiProblemText(t, String(error.detail.problem), error.detail.detail as string | null)
-    : errorText(error);
 
 function ModelChoice({ provider, model, set }: { provider: AiProvider; model: string; set: Set }) {
   const { t } = useTranslation();
@@ -229,7 +223,7 @@ function ModelChoice({ provider, model, set }: { provider: AiProvider; model: st
           { value: 'latest', label: t('aiDictation.settings.latest', 'Le plus récent qui fonctionne') },
           ...known.filter((id) => id !== 'latest').map((id) => ({ value: id, label: id })),
         ]}
-        error={models.error && providerFailure(models.error, t)}
+        error={models.error && aiFailureText(t, models.error)}
         value={model}
         onChange={async (value) => {
           if (value && (await set({ key: 'aiModel', provider, value }))) await test();

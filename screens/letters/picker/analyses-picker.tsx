@@ -242,7 +242,7 @@ function Entries({ category, ticks }: { category: Category; ticks: ReturnType<ty
         <Checkbox
           key={entry.id}
           id={entry.id}
-          data-ai-filled={(ticks.has(entry) && ticks.isFilled(entry)) || undefined}
+          wrapperProps={{ 'data-ai-filled': (ticks.has(entry) && ticks.isFilled(entry)) || undefined }}
           py={5}
           styles={{ labelWrapper: { flex: 1 } }}
           checked={ticks.has(entry)}
