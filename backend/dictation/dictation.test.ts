@@ -1,4 +1,6 @@
-import { beforeEach, expect, test } from 'vitest';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import type { FillRequest } from '#shared/ai/dictation.ts';
 import type { FillSlot } from '#shared/ai/fill.ts';
@@ -246,4 +248,27 @@ test('keeps the settings, and refuses what no service knows', async () => {
   await set({ key: 'instruction', id: 'labs', value: 'Bilan annuel' });
   const { settings } = await set({ key: 'instruction', id: 'labs', value: null });
   expect(settings.instructions).toEqual({ 4: 'x'.repeat(4000) });
+});
+
+test('leaves what was said in the usage log alone, and the key nowhere', async () => {
+  const output = ['log', 'warn', 'error'].map((name) => vi.spyOn(console, name as 'log'));
+  const said = ['Elle tousse.', 'planted'];
+  const { ask, folder, request, service } = await dictatingDoctor(({ system }) =>
+    system.includes('echec') ? { failure: `Elle tousse. ${KEY}` } : { text: 'Elle tousse.' },
+  );
+  const fill = (general: string) =>
+    ask('ai-dictation/fill', request(text, { instructions: { general, place: '' } })).catch(() => {});
+  await fill('');
+  await fill('echec');
+  service.next('cut');
+  await fill('');
+  await ask('ai-dictation/ai-key', { provider: 'openai', key: `${KEY}-refused` }).catch(() => {});
+  await ask('ai-dictation/log');
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    statSync(join(folder, name)).isFile(),
+  );
+  const holding = (words: string) => files.filter((name) => readFileSync(join(folder, name)).includes(words));
+  expect(holding(said[0]!)).toEqual([expect.stringMatching(/^ai-dictation-log.*\d\.jsonl$/)]);
+  expect(holding(said[1]!)).toEqual([]);
+  expect(JSON.stringify(output.map(({ mock }) => mock.calls))).not.toMatch(/tousse|planted/);
 });

@@ -178,3 +178,13 @@ test('a client shows the practice that its server moved online', async () => {
   expect(await dispatch('agenda-practice-persons', {}, caller)).toMatchObject({ practice });
   expect(getPractice()).toEqual(practice);
 });
+
+test('a window that closes ends a request for an answer, but never one that changes something', async () => {
+  const ends = async (isStoppable?: true) => {
+    const post = operation('POST anything', { needs: 'user', isStoppable, run: () => null });
+    const signal = AbortSignal.abort();
+    return askPracticeServer(post, {}, { doctor, password: null, signal }).catch(({ code }) => code);
+  };
+  expect(await ends()).toBe('data');
+  expect(await ends(true)).toBe('server_unreachable');
+});

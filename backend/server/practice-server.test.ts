@@ -10,6 +10,7 @@ import { createUser, passwordDigest } from '../users/users.ts';
 import { startTestServer } from './testing.ts';
 
 let practice: Awaited<ReturnType<typeof startTestServer>>;
+let stopped: Promise<unknown> | undefined;
 const whose = operation('GET whose', { needs: 'user', run: (_, call) => call.doctor });
 const routes = {
   station: operation('GET inbox/names', { needs: 'token', run: () => 'names' }),
@@ -23,6 +24,14 @@ const routes = {
   }),
   word: operation('GET word', { needs: 'user', input: { q: z.string() }, run: ({ q }) => q }),
   fault: operation('GET fault', { needs: 'user', run: () => Promise.reject(new Error('secret detail')) }),
+  slow: operation('POST slow', {
+    needs: 'token',
+    run: (_, { signal }) =>
+      new Promise((resolve) => {
+        stopped = new Promise((stop) => signal.addEventListener('abort', stop));
+        void stopped.then(resolve);
+      }),
+  }),
   everybody: operation('GET everybody', { needs: 'user', run: (_, call) => call.ofPractice(whose, {}) }),
 };
 
@@ -176,4 +185,19 @@ test('whoever guesses passwords has to wait, also with the right one', async () 
     status: 429,
     body: { success: false, error: 'too_many_attempts' },
   });
+});
+
+test('work stops for a workstation that no longer waits for it', async () => {
+  const [{ token, port }] = practice.doctors;
+  const leaving = new AbortController();
+  const headers = { authorization: token };
+  const asked = fetch(`http://127.0.0.1:${port}/api/slow`, {
+    method: 'POST',
+    headers,
+    signal: leaving.signal,
+  });
+  await expect.poll(() => Boolean(stopped)).toBe(true);
+  leaving.abort();
+  await expect(asked).rejects.toThrow();
+  await stopped;
 });

@@ -64,6 +64,7 @@ export const anthropic: Provider = {
 };
 
 const cutShort = new Set<unknown>([
+  'refusal',
   'max_tokens',
   'model_context_window_exceeded',
   'schema_enforcement_failed',

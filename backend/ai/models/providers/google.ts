@@ -35,7 +35,7 @@ export const google: Provider = {
       const reason = asObject(promptFeedback).blockReason ?? finishReason;
       throw new AiProviderError('answer', reason ? String(reason) : null);
     }
-    if (finishReason === 'MAX_TOKENS') throw new AiProviderError('answer', finishReason);
+    if (finishReason && finishReason !== 'STOP') throw new AiProviderError('answer', String(finishReason));
     const parts = native.map(asObject);
     return {
       text: parts

@@ -20,8 +20,7 @@ export const mistral: Provider = {
   decode({ choices }) {
     const { message, finish_reason } = asObject(asArray(choices)[0]);
     if (!isObject(message)) throw new AiProviderError('answer');
-    if (finish_reason === 'length' || finish_reason === 'model_length')
-      throw new AiProviderError('answer', finish_reason);
+    if (cutShort.has(finish_reason)) throw new AiProviderError('answer', String(finish_reason));
     const { content, tool_calls } = message;
     return {
       text:
@@ -79,6 +78,8 @@ interface Listed {
   archived?: unknown;
   can: Record<string, unknown>;
 }
+
+const cutShort = new Set<unknown>(['length', 'model_length', 'error']);
 
 /** What its last list said. */
 const imagesOfModels = new Map<string, boolean>();
