@@ -2,6 +2,7 @@ import { type CnsCodeTable, cnsTariff, findCnsCode } from '../billing/codes/cns-
 import { type CnsIndex, indexesAtDate } from '../billing/codes/cns-indexes.ts';
 import { type Cents, cents, times } from '../money.ts';
 import type { HealthNetConfig } from './config.ts';
+import type { HealthNetMemoLine } from './records.ts';
 
 /** What the price of an act depends on: the doctor's list of acts, and the dated indexes. */
 export interface ActPrices {
@@ -33,6 +34,15 @@ export interface LineAmounts {
 export function splitTariff(tariff: Cents, rate: number): LineAmounts {
   const net = times(tariff, rate / 100);
   return { brut: tariff, net, part: tariff - net };
+}
+
+/** What the CNS still owes of a line that is billed again: its share, less what it has paid for earlier memos too. */
+export function netAgain(
+  { net }: LineAmounts,
+  line: Pick<HealthNetMemoLine, 'brut' | 'net' | 'part' | 'paid'>,
+): Cents {
+  const paidBefore = cents(line.brut) - cents(line.part) - cents(line.net);
+  return Math.max(0, net - paidBefore - cents(line.paid));
 }
 
 /** An indemnity is the patient's alone. */

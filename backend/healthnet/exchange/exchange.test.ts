@@ -42,6 +42,13 @@ test('the month’s memos leave in one file, and its reply says what was paid', 
     refusal: 'Exemple : acte non pris en charge',
     lines: [{ brut: 34, part: 34 }],
   });
+
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  const [{ id: lineId, date, code } = contested!] = again.lines;
+  const third = await ask('rebill-healthnet-memo', { id: again.id, lines: [{ lineId, date, code }] });
+  expect(third).toMatchObject({ lines: [{ net: 24 }] });
 });
 
 test('a deleted re-billing opens the contested memo again', async () => {

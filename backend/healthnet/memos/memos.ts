@@ -5,6 +5,7 @@ import {
   indemnityAmounts,
   inEuros,
   type LineAmounts,
+  netAgain,
   splitTariff,
 } from '#shared/healthnet/amounts.ts';
 import { courseState, rateOf } from '#shared/healthnet/course-state.ts';
@@ -234,7 +235,7 @@ export function rebillMemo(
         lieu: line.lieu ?? config.defaultPlace,
         isIndemnity: false,
         ...amounts,
-        net: Math.max(0, amounts.net - cents(line.paid ?? 0)),
+        net: netAgain(amounts, line),
       };
     });
     const isDouble = new Set(corrected.map(({ lineId }) => lineId)).size < corrected.length;

@@ -2,10 +2,9 @@ import { ActionIcon, Select, Table } from '@mantine/core';
 import { IconTrash } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { actAmountAtDate, splitTariff } from '#shared/healthnet/amounts.ts';
+import { actAmountAtDate, netAgain, splitTariff } from '#shared/healthnet/amounts.ts';
 import { contestedLines } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo, HealthNetMemoLine } from '#shared/healthnet/records.ts';
-import { cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
@@ -102,14 +101,14 @@ export function RebillDialog({ memo, onClose }: { memo: HealthNetMemo; onClose()
 }
 
 /** What the line costs now, and what the CNS still owes of it. */
-function Amounts({ line: { code, date, paid }, rate }: { line: HealthNetMemoLine; rate: number }) {
+function Amounts({ line, rate }: { line: HealthNetMemoLine; rate: number }) {
   const prices = useActPrices();
-  const tariff = prices && actAmountAtDate(code, date, prices);
+  const tariff = prices && actAmountAtDate(line.code, line.date, prices);
   const amounts = tariff ? splitTariff(tariff, rate) : null;
   return (
     <>
       <Table.Td ta="end">{amounts ? shownAmount(amounts.brut) : '—'}</Table.Td>
-      <Table.Td ta="end">{amounts ? shownAmount(amounts.net - cents(paid)) : '—'}</Table.Td>
+      <Table.Td ta="end">{amounts ? shownAmount(netAgain(amounts, line)) : '—'}</Table.Td>
     </>
   );
 }
