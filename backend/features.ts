@@ -4,6 +4,7 @@ import { ai } from './ai/feature.ts';
 import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
+import { chat } from './chat/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { dictation } from './dictation/feature.ts';
@@ -63,6 +64,7 @@ export const features = [
   billing,
   cns,
   mail,
+  chat,
   messaging,
   healthnet,
   charts,

@@ -7,7 +7,7 @@ export {
   replaceDoctorSeed,
   saveOnlineDoctor,
 } from './activation-state.ts';
-export { open, openContent, seal } from './cipher.ts';
+export { open, openContent, seal, sealContent } from './cipher.ts';
 export { callOnlineService, isOnlineBackendSetUp, ONLINE_SECONDS, sendBackendRequest } from './client.ts';
 export {
   extractSecretPublicKeyFromSeed,

@@ -1,13 +1,15 @@
-/** Who writes. From the page of the whole practice everything goes out as the secretary. */
+/** Who writes for the practice. From the page of the whole practice everything goes out as the secretary. */
 export const practiceRoles = ['doctor', 'secretary'] as const;
 export type PracticeRole = (typeof practiceRoles)[number];
 export type ChatRole = PracticeRole | 'patient' | 'assistant';
 
-/** The longest text that the online service takes for all patients at once. */
+export const LONGEST_CHAT_MESSAGE = 10_000;
+/** For the text that goes to all patients at once. */
 export const LONGEST_BROADCAST = 2000;
 export const LONGEST_EXCERPT = 120;
 export const MAX_CHAT_FILE_BYTES = 50 * 1024 * 1024;
-/** The person has one reaction on a message; all secretaries share theirs. */
+export const MOST_ALBUM_FILES = 10;
+/** Each role has one reaction on a message: all secretaries share theirs. */
 export const chatReactions = ['👍', '❤️', '🙏', '😊', '✅', '❓'] as const;
 
 export interface ChatFile {
@@ -18,42 +20,49 @@ export interface ChatFile {
   mime: string | null;
 }
 
+export interface ChatReaction {
+  reactor: string;
+  emoji: string;
+}
+
 export interface ChatMessage {
   id: number;
-  /** The patient's id at the online service: he has one conversation with each doctor. */
-  backendPatientId: number;
+  conversationId: number | null;
   senderRole: ChatRole | null;
-  /** Null for a file without a caption, and for a deleted message. */
+  /** Null for a file without a caption, a deleted message, and one that can't be opened. */
   body: string | null;
+  lang: string | null;
   isBroadcast: boolean;
   broadcastId: number | null;
-  replyTo: { id: number; excerpt: string | null } | null;
-  reactions: { reactor: ChatRole; emoji: string }[];
+  replyToMessageId: number | null;
+  replyToExcerpt: string | null;
+  reactions: ChatReaction[];
   /** Files that were sent together. */
   mediaGroupId: string | null;
   file: ChatFile | null;
-  createdAt: string;
   editedAt: string | null;
   deletedAt: string | null;
-  /** "message": it can't be opened. "correction": it shows the text from before an edit that can't be opened. */
-  unreadable: 'message' | 'correction' | null;
-  /** The practice's user who sent it from here. */
-  userName: string | null;
+  createdAt: string | null;
+  /** It can't be opened: the keys of its time are gone. */
+  decryptFailed?: true;
+  /** A later correction can't be opened, so this is the text from before. */
+  isOutdated?: true;
 }
 
-/** A conversation as the inbox lists it. */
+/** One patient's conversation with the doctor. `patient_id` is his account in the patient app. */
 export interface ChatConversation {
-  backendPatientId: number;
-  /** The live card that is linked to the patient's account, if there is one. */
-  patient: { id: number; name: string; birthDate: string | null } | null;
-  /** The name at the online service, for a patient without a card here. */
-  accountName: string | null;
+  patient_id: number;
+  conversation_id: number;
+  last_message_at: string | null;
+  last_message_id: number | null;
+  doctor_unread_count: number;
+  doctor_last_read_message_id: number | null;
+  doctor_muted: boolean;
+  blocked: boolean;
+  /** The live card that is linked to the account. */
+  card: { id: number; name: string; birthDate: string | null } | null;
   lastMessage: ChatMessage | null;
-  lastMessageAt: string | null;
-  unread: number;
-  isMuted: boolean;
-  isBlocked: boolean;
-  /** The patient wrote last, and nobody marked that as needing no answer. */
+  /** The patient wrote last, and nobody marked it as needing no answer. */
   awaitsReply: boolean;
 }
 
@@ -62,6 +71,16 @@ export interface ChatBroadcast {
   senderRole: PracticeRole;
   content: string;
   totalRecipients: number | null;
-  createdAt: string;
+  createdAt: string | null;
   editedAt: string | null;
+  deletedAt: string | null;
+}
+
+/** A message that was written, but isn't known to have arrived. */
+export interface UnsentChatMessage {
+  clientMsgId: string;
+  body: string;
+  senderRole: PracticeRole;
+  replyTo: { id: number; excerpt: string } | null;
+  triedAt: string;
 }

@@ -3,6 +3,7 @@ import type { Handler } from '../harness.ts';
 import { activationRoutes } from './activation.ts';
 import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
+import { ChatService, chatRoutes } from './chat.ts';
 import { doctenaRoutes } from './doctena.ts';
 import { documentRoutes, type PatientDocument } from './documents.ts';
 import { familyRoutes } from './families.ts';
@@ -67,6 +68,7 @@ export class Backend {
   /** What practices have sent to patients. */
   documents: PatientDocument[] = [];
   agenda = agendaTables();
+  chat = new ChatService(this);
   /** The ids of imported rows, by import, doctor, list and local id. */
   imported: Record<string, number> = {};
   ocr?: Partial<OcrService>;
@@ -114,6 +116,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...waitingRoutes(backend),
     ...familyRoutes(backend),
     ...inviteRoutes(backend),
+    ...chatRoutes(backend),
   };
   const parameters = (route: string) => route.split(':').length;
   const routes = Object.entries(all)

@@ -77,7 +77,7 @@ export function documentRoutes(backend: Backend): Routes {
     'GET /calendar/doctor-patients/:account/key': ({ params }) => {
       const account = accountOf(params.account);
       return account
-        ? json({ public_key: account.publicKey, key_version: 1 })
+        ? json({ public_key: account.publicKey, key_version: backend.chat.keyVersions.get(account.id) ?? 1 })
         : refusal(404, 'Patient not found', 'not_found');
     },
     'POST /calendar/doctor-patients/:account/files': register('files'),

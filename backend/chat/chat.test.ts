@@ -1,0 +1,160 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { beforeEach, expect, test } from 'vitest';
+import { renewKeys } from '#stand-ins/online/chat.ts';
+import { onlineStorage } from '#stand-ins/online/storage.ts';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { testPractice } from '../app/testing.ts';
+import { keyPairFrom } from '../online/cipher.ts';
+import { testAccount, testOnlineBackend } from '../online/testing.ts';
+import { writeCard } from '../patients/cards/card.ts';
+import { setPatientBackendId } from '../patients/patients.ts';
+import { jean } from '../patients/testing.ts';
+
+async function openChat() {
+  const here = testPractice();
+  const service = await testOnlineBackend(here);
+  await testStandIn('VUZO_ONLINE_STORAGE', onlineStorage);
+  const { backend } = service;
+  const account = testAccount({ id: 501 });
+  backend.accounts.push(account, testAccount({ id: 502, firstName: 'Jos' }));
+  const patientId = writeCard(here.db, null, { ...jean, surname: 'Muster', name: 'Anna' });
+  setPatientBackendId(here, patientId, account.id);
+  const registered = backend.doctors[0]!;
+  // The chat is open to named users only.
+  const ask = await here.userWithout('tasks.boards');
+  const send = (body: string, client_msg_id = randomUUID(), more: object = {}) =>
+    ask('send-chat-message', { backendPatientId: 501, body, sender_role: 'doctor', client_msg_id, ...more });
+  const inbox = async () => {
+    await ask('sync-chat');
+    return ask('get-chat-inbox');
+  };
+  const messages = async () => (await ask('get-chat-messages', { backendPatientId: 501 })).messages;
+  const onPhone = () =>
+    backend.chat.messages.flatMap(({ opened, deleted_at }) => (deleted_at ? [] : opened?.body));
+  return {
+    ...here,
+    ...service,
+    ask,
+    account,
+    registered,
+    patientId,
+    send,
+    inbox,
+    messages,
+    onPhone,
+    chat: backend.chat,
+  };
+}
+type Chat = Awaited<ReturnType<typeof openChat>>;
+let here: Chat;
+beforeEach(async () => {
+  here = await openChat();
+});
+
+test('a question stands in the inbox with its patient, until it is answered, read or put aside', async () => {
+  const { chat, account, registered, inbox, ask, send, patientId, onPhone } = here;
+  const question = chat.write(account, registered, 'Puis-je arrêter le traitement ?');
+  const [conversation] = (await inbox()).conversations;
+  expect(conversation).toMatchObject({
+    ...{ patient_id: 501, doctor_unread_count: 1, awaitsReply: true },
+    card: { id: patientId, name: 'Muster Anna' },
+    lastMessage: { body: 'Puis-je arrêter le traitement ?', senderRole: 'patient' },
+  });
+  await ask('mark-chat-read', { backendPatientId: 501, last_read_message_id: question.id });
+  expect(await ask('count-chat-unread')).toBe(0);
+  await ask('dismiss-chat', { backendPatientId: 501, last_message_id: question.id });
+  expect((await inbox()).conversations[0]).toMatchObject({ awaitsReply: false });
+
+  const reply = { reply_to: { id: question.id, excerpt: 'Puis-je arrêter' } };
+  const { message } = await send(' Non, encore 5 jours. ', undefined, reply);
+  expect(onPhone().at(-1)).toBe('Non, encore 5 jours.');
+  expect(message).toMatchObject({ senderRole: 'doctor', replyToMessageId: question.id });
+  await ask('edit-chat-message', {
+    ...{ backendPatientId: 501, messageId: message.id },
+    ...{ body: 'Non, encore 6 jours.', sender_role: 'secretary' },
+  });
+  expect(chat.messages.at(-1)!.opened).toMatchObject({
+    sender: { role: 'doctor' },
+    reply_to: { id: question.id, excerpt: 'Puis-je arrêter le traitement ?' },
+  });
+  await ask('set-chat-reaction', {
+    ...{ backendPatientId: 501, messageId: question.id },
+    emoji: '👍',
+    sender_role: 'doctor',
+  });
+  expect(await here.messages()).toMatchObject([
+    { reactions: [{ reactor: 'doctor', emoji: '👍' }] },
+    { body: 'Non, encore 6 jours.', editedAt: expect.any(String) },
+  ]);
+});
+
+test('a text reaches the patient once, whatever is lost, and is kept until then', async () => {
+  const { standIn, send, onPhone, ask, account, backend, messages } = here;
+  const id = randomUUID();
+  standIn.next('cut', 'POST /calendar/chat/conversations/501/messages');
+  await expect(send('Résultats en ordre', id)).rejects.toThrow();
+  const { unsent } = await ask('get-chat-messages', { backendPatientId: 501 });
+  expect(unsent).toMatchObject([{ clientMsgId: id, body: 'Résultats en ordre' }]);
+  const [again, twice] = await Promise.all([send('Résultats en ordre', id), send('Résultats en ordre', id)]);
+  expect(again.message.body).toBe('Résultats en ordre');
+  expect(onPhone().filter((body) => body === 'Résultats en ordre')).toHaveLength(twice ? 2 : 1);
+
+  renewKeys(backend, account, keyPairFrom(randomBytes(32)));
+  await send('Avec le nouveau téléphone');
+  expect(onPhone().at(-1)).toBe('Avec le nouveau téléphone');
+  expect((await messages()).at(-1)).toMatchObject({ body: 'Avec le nouveau téléphone' });
+  await expect(
+    ask('send-chat-message', { backendPatientId: 999, body: 'x', sender_role: 'doctor' }),
+  ).rejects.toThrow('chat_no_patient_key');
+});
+
+test('what was once readable stays so without its key, and a correction that can’t be read is marked', async () => {
+  const { chat, account, registered, inbox, messages } = here;
+  const message = chat.write(account, registered, 'Avant');
+  await inbox();
+  message.content_for_doctor = 'sealed for a key that is gone';
+  expect(await messages()).toEqual([expect.not.objectContaining({ isOutdated: true })]);
+  message.edited_at = chat.now();
+  expect(await messages()).toMatchObject([{ body: 'Avant', isOutdated: true }]);
+  chat.add(registered, 501, { content_for_doctor: 'never readable here' });
+  expect(await messages()).toMatchObject([{ body: 'Avant' }, { body: null, decryptFailed: true }]);
+  expect((await inbox()).conversations).toHaveLength(1);
+});
+
+test('a photo is filed with the patient who sent it, and a document goes only to its own patient', async () => {
+  const { chat, account, registered, ask, inbox, patientId, db, userWithout } = here;
+  const { id } = chat.write(account, registered, 'Voilà', {
+    name: 'bras.png',
+    bytes: Buffer.from('‰PNG photo'),
+  });
+  await inbox();
+  const place = { backendPatientId: 501, messageId: id };
+  expect(await ask('download-chat-file', place)).toMatchObject({ name: 'bras.png', mime: 'image/png' });
+  const other = writeCard(db, null, { ...jean, surname: 'Thill', matricule: '502' });
+  await expect(ask('save-chat-file', { ...place, local_patient_id: other })).rejects.toThrow(
+    'chat_other_patient',
+  );
+  const saved = await ask('save-chat-file', { ...place, local_patient_id: patientId });
+  expect(db.get`SELECT patient_id, source FROM files WHERE id = ${saved.fileId}`).toEqual({
+    patient_id: patientId,
+    source: 'from-patient',
+  });
+  const secretary = await userWithout('patients.profile');
+  await expect(secretary('save-chat-file', { ...place, local_patient_id: patientId })).rejects.toThrow(
+    'permission_denied',
+  );
+  const nobody = await userWithout('chat.access');
+  await expect(nobody('get-chat-inbox')).rejects.toThrow('permission_denied');
+});
+
+test('a text for all patients goes out once after a lost answer', async () => {
+  const { standIn, ask, chat } = here;
+  const text = { content: 'Le cabinet est fermé lundi.', sender_role: 'secretary' } as const;
+  const after = Math.max(0, ...(await ask('get-chat-broadcasts', {})).broadcasts.map(({ id }) => id));
+  standIn.next('cut', 'POST /calendar/chat/broadcasts');
+  await expect(ask('send-chat-broadcast', { ...text, after })).rejects.toThrow();
+  const { broadcast } = await ask('send-chat-broadcast', { ...text, after });
+  expect(chat.broadcasts).toHaveLength(1);
+  await ask('delete-chat-broadcast', { broadcastId: broadcast.id });
+  expect((await ask('get-chat-broadcasts', {})).broadcasts).toEqual([]);
+});

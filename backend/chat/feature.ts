@@ -1,0 +1,46 @@
+import { defineFeature } from '../core/feature.ts';
+import { liveEventReaders } from '../online/online.ts';
+import {
+  broadcastOperations,
+  chatFileOperations,
+  chatOperations,
+  practiceChatOperations,
+} from './operations.ts';
+import { liveChat } from './sync.ts';
+
+export const chat = defineFeature({
+  operations: {
+    ...chatOperations,
+    ...broadcastOperations,
+    ...chatFileOperations,
+    ...practiceChatOperations,
+  },
+  changes: ['chat'],
+  extensions: [liveEventReaders.add(liveChat)],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** The conversation of one patient's account, or with null only the list of conversations. */
+    chat: { backendPatientId: number | null };
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    chat:
+      | 'chat_album_too_large'
+      | 'chat_broadcast_refused'
+      | 'chat_empty'
+      | 'chat_file_incomplete'
+      | 'chat_file_not_there_yet'
+      | 'chat_file_too_large'
+      | 'chat_file_unreadable'
+      | 'chat_no_patient_key'
+      | 'chat_not_set_up'
+      | 'chat_other_patient'
+      | 'chat_storage_unavailable'
+      | 'chat_too_long'
+      | 'chat_too_many_broadcasts';
+  }
+}

@@ -1,0 +1,136 @@
+import { z } from 'zod';
+import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
+import { fullName } from '#shared/documents/people.ts';
+import { asObject } from '#shared/json.ts';
+import { type DoctorData, sql } from '../core/database.ts';
+import { sendBackendRequest } from '../online/online.ts';
+import { type MessageRow, messageOf } from './cache.ts';
+
+const number = z.coerce.number().nullish().catch(null);
+const conversation = z.object({
+  patient_id: z.coerce.number(),
+  conversation_id: z.coerce.number(),
+  external_patient_id: number,
+  last_message_at: z.string().nullish().catch(null),
+  last_message_id: number,
+  last_message_sender_role: z.string().nullish().catch(null),
+  // Older services leave both out. Then the last message of all decides.
+  last_personal_message_id: z.coerce.number().nullable().optional().catch(undefined),
+  last_personal_sender_role: z.string().nullish().catch(null),
+  doctor_unread_count: z.coerce.number().catch(0),
+  doctor_muted: z.coerce.boolean().catch(false),
+  doctor_dismissed_message_id: number,
+  doctor_last_read_message_id: number,
+  blocked: z.coerce.boolean().optional().catch(undefined),
+});
+const HEAD = 50;
+const PAGE = 200;
+
+/** Takes over the service's list: its newest part, or all of it. */
+export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<void> {
+  const limit = isWhole ? PAGE : HEAD;
+  for (let offset = 0; ; offset += limit) {
+    const answer = asObject(
+      await sendBackendRequest(here, {
+        path: '/calendar/chat/conversations',
+        query: { limit: String(limit), offset: String(offset) },
+        timeoutMs: 15_000,
+      }),
+    );
+    const listed = Array.isArray(answer.conversations) ? answer.conversations : [];
+    here.db.transaction(() => {
+      for (const each of listed) {
+        const read = conversation.safeParse(each);
+        if (read.success) store(here, read.data);
+      }
+    });
+    if (!isWhole || listed.length < limit) return;
+  }
+}
+
+function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
+  const personal =
+    given.last_personal_message_id === undefined
+      ? { id: given.last_message_id ?? null, role: given.last_message_sender_role ?? null }
+      : { id: given.last_personal_message_id, role: given.last_personal_sender_role ?? null };
+  db.run`
+    INSERT INTO chat_conversations (patient_id, conversation_id, external_patient_id, last_message_at, last_message_id,
+      last_message_sender_role, last_personal_message_id, last_personal_sender_role, doctor_unread_count, doctor_muted,
+      doctor_dismissed_message_id, doctor_last_read_message_id, blocked)
+    VALUES (${given.patient_id}, ${given.conversation_id}, ${given.external_patient_id ?? null},
+      ${given.last_message_at ?? null}, ${given.last_message_id ?? null}, ${given.last_message_sender_role ?? null},
+      ${personal.id}, ${personal.role}, ${given.doctor_unread_count}, ${given.doctor_muted},
+      ${given.doctor_dismissed_message_id ?? null}, ${given.doctor_last_read_message_id ?? null},
+      ${given.blocked ?? false})
+    ON CONFLICT (patient_id) DO UPDATE SET
+      conversation_id = excluded.conversation_id, external_patient_id = excluded.external_patient_id,
+      last_message_at = excluded.last_message_at, last_message_id = excluded.last_message_id,
+      last_message_sender_role = excluded.last_message_sender_role,
+      last_personal_message_id = excluded.last_personal_message_id,
+      last_personal_sender_role = excluded.last_personal_sender_role,
+      doctor_unread_count = excluded.doctor_unread_count, doctor_muted = excluded.doctor_muted,
+      doctor_dismissed_message_id = excluded.doctor_dismissed_message_id,
+      doctor_last_read_message_id = excluded.doctor_last_read_message_id,
+      blocked = ${given.blocked === undefined ? sql`blocked` : sql`excluded.blocked`}`;
+}
+
+interface InboxRow extends MessageRow {
+  patient_id: number;
+  conversation_id: number;
+  last_message_at: string | null;
+  last_message_id: number | null;
+  doctor_unread_count: number;
+  doctor_last_read_message_id: number | null;
+  doctor_muted: number;
+  blocked: number;
+  awaits: number;
+  card_id: number | null;
+  surname: string | null;
+  name: string | null;
+  birth_date: string | null;
+  broadcast_content: string | null;
+}
+
+/** A patient's message after whatever was marked as needing no answer. */
+const awaits = sql`(last_personal_sender_role = 'patient'
+  AND last_personal_message_id > coalesce(doctor_dismissed_message_id, 0))`;
+/** The card that is linked to the account. The service's own link counts only for a live card without another one. */
+const cardOf = sql`coalesce(
+  (SELECT id FROM patients WHERE backend_patient_id = c.patient_id AND deleted_at IS NULL ORDER BY id LIMIT 1),
+  (SELECT id FROM patients WHERE id = c.external_patient_id AND backend_patient_id IS NULL AND deleted_at IS NULL))`;
+
+/** The conversations, the newest first. */
+export function listConversations({ db }: DoctorData): ChatConversation[] {
+  return db.all<InboxRow>`
+      SELECT m.*, b.content AS broadcast_content, c.patient_id, c.conversation_id, c.last_message_at, c.last_message_id,
+        c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
+        p.id AS card_id, p.surname, p.name, p.birth_date
+      FROM chat_conversations c
+      LEFT JOIN patients p ON p.id = ${cardOf}
+      LEFT JOIN chat_messages_cache m ON m.backend_message_id = c.last_message_id
+      LEFT JOIN chat_broadcasts_cache b ON b.broadcast_id = m.broadcast_id
+      ORDER BY replace(c.last_message_at, 'T', ' ') DESC, c.conversation_id DESC`.map((row) => ({
+    patient_id: row.patient_id,
+    conversation_id: row.conversation_id,
+    last_message_at: row.last_message_at,
+    last_message_id: row.last_message_id,
+    doctor_unread_count: row.doctor_unread_count,
+    doctor_last_read_message_id: row.doctor_last_read_message_id,
+    doctor_muted: row.doctor_muted === 1,
+    blocked: row.blocked === 1,
+    awaitsReply: row.awaits === 1,
+    card: row.card_id ? { id: row.card_id, name: fullName(row), birthDate: row.birth_date } : null,
+    lastMessage: row.backend_message_id ? previewOf(messageOf(row)) : null,
+  }));
+}
+
+const PREVIEW = 200;
+const previewOf = (message: ChatMessage): ChatMessage => ({
+  ...message,
+  body: message.body?.slice(0, PREVIEW) ?? null,
+});
+
+/** Muted conversations keep their number, and count for nothing. */
+export const countUnread = ({ db }: DoctorData): number =>
+  db.value<number>`SELECT coalesce(sum(doctor_unread_count), 0) FROM chat_conversations WHERE doctor_muted = 0` ??
+  0;

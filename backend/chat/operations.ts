@@ -1,0 +1,506 @@
+import { buffer } from 'node:stream/consumers';
+import { z } from 'zod';
+import {
+  type ChatConversation,
+  type ChatMessage,
+  MAX_CHAT_FILE_BYTES,
+  practiceRoles,
+} from '#shared/chat/chat.ts';
+import { asObject } from '#shared/json.ts';
+import { file } from '../core/bytes.ts';
+import { type DoctorData, sql } from '../core/database.ts';
+import { announce } from '../core/events.ts';
+import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { requirePermission } from '../core/permission.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { storeDocument } from '../files/files.ts';
+import { sendBackendRequest } from '../online/online.ts';
+import { getPatientBackendPatientId } from '../patients/patients.ts';
+import { listPatientDocuments } from '../record/record.ts';
+import {
+  countRecipients,
+  deleteBroadcast,
+  editBroadcast,
+  listBroadcasts,
+  sendBroadcast,
+} from './broadcasts.ts';
+import { messagesWhere } from './cache.ts';
+import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
+import { countUnread, listConversations } from './inbox.ts';
+import { ingest, readMessages } from './ingest.ts';
+import {
+  conversationPath,
+  deleteMessage,
+  editMessage,
+  forgetUnsent,
+  listUnsent,
+  react,
+  sendMessage,
+} from './sending.ts';
+import { isChatSetUp, syncChat, syncProgress } from './sync.ts';
+
+const needs = 'chat.access';
+const senderRole = oneOf(...practiceRoles);
+const conversation = { backendPatientId: rowId };
+const message = { ...conversation, messageId: rowId };
+const lang = shortText.nullish().transform((given) => given || 'fr');
+/** Other programs leave it out, and then can't safely repeat a send. */
+const clientMsgId = shortText.nullish().transform((given) => given?.trim() || crypto.randomUUID());
+
+/** The texts with which other programs are told what is wrong with their request. */
+const badRequests: Record<string, string> = {
+  backendPatientId: 'Invalid patient ID',
+  local_patient_id: 'Invalid patient ID',
+  messageId: 'Invalid message ID',
+  broadcastId: 'Invalid broadcast ID',
+  sender_role: 'Invalid sender role',
+  last_read_message_id: 'Invalid last read message ID',
+  last_message_id: 'Invalid last message ID',
+  media_group_id: 'Invalid media group ID',
+  document_id: 'Invalid dossier document reference',
+};
+const refusals = ({ code, detail }: Refusal) => {
+  const error = code === 'invalid_input' && badRequests[String(detail.field)];
+  return error ? ([400, { error }] as const) : undefined;
+};
+
+const changed = ({ doctor }: DoctorData, backendPatientId: number | null) =>
+  announce('chat', doctor, { backendPatientId });
+
+/** Changes the stored conversation as the online service has, so that the list needn't wait for the next sync. */
+function changeConversation(
+  here: DoctorData,
+  account: number,
+  column: string,
+  value: number | boolean,
+): void {
+  const { db } = here;
+  if (column === 'read')
+    db.run`UPDATE chat_conversations SET doctor_unread_count = 0, doctor_last_read_message_id = ${Number(value)}
+      WHERE patient_id = ${account}`;
+  if (column === 'dismissed')
+    db.run`UPDATE chat_conversations SET doctor_dismissed_message_id = ${Number(value)} WHERE patient_id = ${account}`;
+  if (column === 'muted')
+    db.run`UPDATE chat_conversations SET doctor_muted = ${value} WHERE patient_id = ${account}`;
+  if (column === 'blocked')
+    db.run`UPDATE chat_conversations SET blocked = ${value} WHERE patient_id = ${account}`;
+  changed(here, account);
+}
+
+const conversationCall = (here: DoctorData, account: number, action: string, json: object) =>
+  sendBackendRequest(here, {
+    path: `/calendar/chat/conversations/${account}/${action}`,
+    json,
+    timeoutMs: 15_000,
+    isRepeatable: true,
+  });
+
+export interface Inbox {
+  isSetUp: boolean;
+  conversations: ChatConversation[];
+  /** Of the conversations that aren't muted. */
+  unreadTotalUnmuted: number;
+  /** While the first sync runs, how many messages it has read. */
+  progress: number | null;
+}
+
+export const chatOperations = {
+  'get-chat-inbox': operation('GET chat/inbox', {
+    needs,
+    reads: ['chat', 'patients'],
+    run: (_, call): Inbox => ({
+      isSetUp: isChatSetUp(call),
+      conversations: listConversations(call),
+      unreadTotalUnmuted: countUnread(call),
+      progress: syncProgress(call.doctor),
+    }),
+  }),
+  'count-chat-unread': operation('GET chat/unread', {
+    needs,
+    reads: 'chat',
+    run: (_, call) => countUnread(call),
+  }),
+  /** Asked when a chat page opens, since the live events may be down. */
+  'sync-chat': operation('POST chat/sync', {
+    needs,
+    seconds: 120,
+    run: async (_, call) => {
+      if (!isChatSetUp(call)) refuse('chat_not_set_up');
+      await syncChat(call);
+      return { success: true };
+    },
+  }),
+  /** The account of a card, for a conversation that nobody has begun. */
+  'get-chat-account': operation('GET chat/account/:patientId', {
+    needs,
+    reads: 'patients',
+    input: { patientId: rowId },
+    run: ({ patientId }, { db }) => getPatientBackendPatientId(db, patientId),
+  }),
+  'get-chat-messages': operation('GET chat/conversations/:backendPatientId/messages', {
+    needs,
+    refusals,
+    reads: 'chat',
+    input: { ...conversation, before_id: rowId.optional(), limit: count(50, 200) },
+    run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
+      const isOffline = await readPage(call, backendPatientId, before, limit).then(
+        () => false,
+        (error) => (error instanceof Refusal ? true : Promise.reject(error)),
+      );
+      const messages = messagesWhere(
+        call.db,
+        sql`m.backend_patient_id = ${backendPatientId} AND m.backend_message_id < ${before ?? Number.MAX_SAFE_INTEGER}
+          ORDER BY m.backend_message_id DESC LIMIT ${limit}`,
+      ).reverse();
+      return { messages, unsent: before ? [] : listUnsent(call, backendPatientId), isOffline };
+    },
+  }),
+  'send-chat-message': operation('POST chat/conversations/:backendPatientId/messages', {
+    needs,
+    refusals,
+    input: {
+      ...conversation,
+      body: text(),
+      sender_role: senderRole,
+      reply_to: z
+        .object({ id: rowId, excerpt: shortText.catch('') })
+        .nullish()
+        .catch(null),
+      lang,
+      client_msg_id: clientMsgId,
+    },
+    run: async ({ backendPatientId: account, body, lang, reply_to, sender_role, client_msg_id }, call) => {
+      const sent = await sendMessage(call, {
+        ...{ account, body, lang, senderRole: sender_role, clientMsgId: client_msg_id },
+        replyTo: reply_to ?? null,
+        userId: call.user?.userId ?? null,
+      }).finally(() => changed(call, account));
+      return { success: true, message: sent };
+    },
+  }),
+  'forget-chat-message': operation('DELETE chat/unsent/:clientMsgId', {
+    needs,
+    input: { clientMsgId: shortText },
+    run: ({ clientMsgId }, call) => {
+      forgetUnsent(call, clientMsgId);
+      announce('chat', call.doctor);
+    },
+  }),
+  'edit-chat-message': operation('PUT chat/conversations/:backendPatientId/messages/:messageId', {
+    needs,
+    refusals,
+    input: {
+      ...message,
+      body: text(),
+      sender_role: senderRole,
+      sender_role_override: senderRole.nullish(),
+      lang,
+    },
+    run: async ({ backendPatientId: account, messageId, body, lang, ...roles }, call) => {
+      const newRole = roles.sender_role_override ?? null;
+      await editMessage(call, { account, messageId, body, lang, newRole, senderRole: roles.sender_role });
+      changed(call, account);
+      return { success: true };
+    },
+  }),
+  'delete-chat-message': operation('DELETE chat/conversations/:backendPatientId/messages/:messageId', {
+    needs,
+    refusals,
+    input: message,
+    run: async ({ backendPatientId, messageId }, call) => {
+      await deleteMessage(call, backendPatientId, messageId);
+      changed(call, backendPatientId);
+      return { success: true };
+    },
+  }),
+  'set-chat-reaction': operation('PUT chat/conversations/:backendPatientId/messages/:messageId/reaction', {
+    needs,
+    refusals,
+    input: { ...message, emoji: shortText.nullable(), sender_role: senderRole },
+    run: async ({ backendPatientId: account, messageId, emoji, sender_role: senderRole }, call) => {
+      await react(call, { account, messageId, emoji, senderRole });
+      changed(call, account);
+      return { success: true };
+    },
+  }),
+  'mark-chat-read': operation('POST chat/conversations/:backendPatientId/read', {
+    needs,
+    refusals,
+    input: { ...conversation, last_read_message_id: rowId },
+    run: async ({ backendPatientId: account, last_read_message_id }, call) => {
+      await conversationCall(call, account, 'read', { last_read_message_id });
+      changeConversation(call, account, 'read', last_read_message_id);
+      return { success: true };
+    },
+  }),
+  /** The patient's last message needs no answer. */
+  'dismiss-chat': operation('POST chat/conversations/:backendPatientId/dismiss', {
+    needs,
+    refusals,
+    input: { ...conversation, last_message_id: rowId },
+    run: async ({ backendPatientId: account, last_message_id }, call) => {
+      await conversationCall(call, account, 'dismiss', { last_message_id });
+      changeConversation(call, account, 'dismissed', last_message_id);
+      return { success: true };
+    },
+  }),
+  'mute-chat': operation('POST chat/conversations/:backendPatientId/mute', {
+    needs,
+    refusals,
+    input: { ...conversation, muted: flag },
+    run: async ({ backendPatientId: account, muted: asked }, call) => {
+      const answer = asObject(await conversationCall(call, account, 'mute', { muted: asked }));
+      const muted = Boolean(answer.doctor_muted ?? asked);
+      changeConversation(call, account, 'muted', muted);
+      return { success: true, muted };
+    },
+  }),
+  'block-chat-patient': operation('POST chat/conversations/:backendPatientId/block', {
+    needs,
+    refusals,
+    input: { ...conversation, blocked: flag },
+    run: async ({ backendPatientId: account, blocked: asked }, call) => {
+      const answer = asObject(
+        await sendBackendRequest(call, {
+          path: `/calendar/doctor-patients/${account}/block`,
+          json: { blocked: asked },
+          isRepeatable: true,
+        }),
+      );
+      const blocked = Boolean(answer.blocked ?? asked);
+      changeConversation(call, account, 'blocked', blocked);
+      return { success: true, blocked };
+    },
+  }),
+  'get-blocked-chat-patients': operation('GET chat/blocked-patients', {
+    needs,
+    reads: 'chat',
+    run: async (_, call) => {
+      const answer = await sendBackendRequest(call, {
+        path: '/calendar/blocked-patients',
+        timeoutMs: 15_000,
+      });
+      return { patients: z.array(blockedPatient).parse(answer ?? []) };
+    },
+  }),
+  'get-chat-availability': operation('GET chat/settings', {
+    needs,
+    reads: 'chat',
+    run: async (_, call) => {
+      const answer = asObject(await sendBackendRequest(call, { path: '/calendar/chat/settings' }));
+      return { doctorChatAvailable: Boolean(answer.doctor_chat_available) };
+    },
+  }),
+  'set-chat-availability': operation('PUT chat/settings', {
+    needs,
+    input: { doctor_chat_available: flag },
+    run: async (json, call) => {
+      const answer = asObject(
+        await sendBackendRequest(call, {
+          method: 'PUT',
+          path: '/calendar/chat/settings',
+          json,
+          isRepeatable: true,
+        }),
+      );
+      announce('chat', call.doctor);
+      return { doctorChatAvailable: Boolean(answer.doctor_chat_available ?? json.doctor_chat_available) };
+    },
+  }),
+};
+
+const broadcast = { broadcastId: rowId };
+export const broadcastOperations = {
+  'get-chat-broadcasts': operation('GET chat/broadcasts', {
+    needs,
+    reads: 'chat',
+    input: { limit: count(100) },
+    run: async ({ limit }, call) => ({ broadcasts: await listBroadcasts(call, limit) }),
+  }),
+  'send-chat-broadcast': operation('POST chat/broadcasts', {
+    needs,
+    refusals,
+    input: {
+      content: text(),
+      sender_role: senderRole,
+      /** The highest id from before the first try. */ after: rowId.or(z.literal(0)).nullish(),
+    },
+    run: async ({ content, sender_role: senderRole, after }, call) => {
+      const sent = await sendBroadcast(call, { content, senderRole }, after ?? null);
+      announce('chat', call.doctor);
+      return { success: true, broadcast: sent };
+    },
+  }),
+  'edit-chat-broadcast': operation('PUT chat/broadcasts/:broadcastId', {
+    needs,
+    refusals,
+    input: { ...broadcast, content: text() },
+    run: async ({ broadcastId, content }, call) => {
+      await editBroadcast(call, broadcastId, content);
+      announce('chat', call.doctor);
+      return { success: true };
+    },
+  }),
+  'delete-chat-broadcast': operation('DELETE chat/broadcasts/:broadcastId', {
+    needs,
+    refusals,
+    input: broadcast,
+    run: async ({ broadcastId }, call) => {
+      await deleteBroadcast(call, broadcastId);
+      announce('chat', call.doctor);
+      return { success: true };
+    },
+  }),
+  'count-chat-recipients': operation('GET chat/broadcast-recipients-count', {
+    needs,
+    reads: 'chat',
+    run: async (_, call) => ({ count: await countRecipients(call) }),
+  }),
+};
+
+const fileMessage = { needs, refusals, input: message } as const;
+export const chatFileOperations = {
+  'send-chat-file': operation('POST chat/conversations/:backendPatientId/files', {
+    needs,
+    refusals,
+    seconds: 300,
+    upload: { maxBytes: MAX_CHAT_FILE_BYTES + 1, isOptional: true },
+    input: {
+      ...conversation,
+      sender_role: senderRole,
+      file_name: shortText.optional(),
+      kind: shortText.optional(),
+      document_id: rowId.optional(),
+      local_patient_id: rowId.optional(),
+      caption: text().nullish(),
+      lang,
+      client_msg_id: clientMsgId,
+      media_group_id: z.uuid().nullish(),
+    },
+    run: async (input, call) => {
+      const { backendPatientId: account, media_group_id, client_msg_id, sender_role } = input;
+      const sent = await sendFile(call, {
+        ...{ account, clientMsgId: client_msg_id, senderRole: sender_role, lang: input.lang },
+        caption: input.caption ?? null,
+        mediaGroupId: media_group_id ?? null,
+        userId: call.user?.userId ?? null,
+        source: await sourceOf(input, call),
+      });
+      changed(call, account);
+      return { success: true, message: sent };
+    },
+  }),
+  /** For other programs, whose answer is JSON. */
+  'download-chat-file': operation('GET chat/conversations/:backendPatientId/messages/:messageId/file', {
+    ...fileMessage,
+    run: async ({ backendPatientId, messageId }, call) => {
+      const { name, type, extension, bytes } = await readChatFile(call, backendPatientId, messageId);
+      return { success: true, name, mime: type, extension, data: Buffer.from(bytes).toString('base64') };
+    },
+  }),
+  'get-chat-file': operation('GET chat/conversations/:backendPatientId/messages/:messageId/content', {
+    ...fileMessage,
+    input: { ...message, download: flag.default(false) },
+    run: async ({ backendPatientId, messageId, download }, call) => {
+      const { name, type, bytes } = await readChatFile(call, backendPatientId, messageId);
+      return file(bytes, { name, type, download });
+    },
+  }),
+  'save-chat-file': operation(
+    'POST chat/conversations/:backendPatientId/messages/:messageId/save-to-dossier',
+    {
+      needs,
+      refusals,
+      once: true,
+      input: { ...message, local_patient_id: rowId },
+      run: async ({ backendPatientId, messageId, local_patient_id: patient }, call) => {
+        requirePermission(call, 'patients.profile');
+        requireOwnCard(call, backendPatientId, patient);
+        const { name, extension, bytes } = await readChatFile(call, backendPatientId, messageId);
+        return storeDocument(call, {
+          source: 'from-patient',
+          patient,
+          parts: [{ name, type: extension ?? undefined, bytes }],
+          place: (_, insert) => call.once(() => ({ success: true, fileId: insert() })),
+        });
+      },
+    },
+  ),
+  'get-chat-documents': operation('GET chat/dossier-documents/:patientId', {
+    needs,
+    reads: 'record',
+    input: { patientId: rowId },
+    run: ({ patientId }, call) => {
+      requirePermission(call, 'patients.profile');
+      return { success: true, types: listPatientDocuments(call, patientId) };
+    },
+  }),
+};
+
+/** The inboxes of the whole practice. A doctor whose chat this person may not use is left out. */
+export const practiceChatOperations = {
+  'get-practice-chat': operation('desktop', {
+    needs: 'delegated',
+    others: true,
+    reads: ['chat', 'patients'],
+    run: (_, call) => call.ofPractice(chatOperations['get-chat-inbox'], {}),
+  }),
+  'count-practice-chat-unread': operation('desktop', {
+    needs: 'delegated',
+    others: true,
+    reads: 'chat',
+    run: async (_, call) => {
+      const { answers } = await call.ofPractice(chatOperations['count-chat-unread'], {});
+      return answers.reduce((sum, { answer }) => sum + answer, 0);
+    },
+  }),
+};
+
+export interface MessagePage {
+  /** The oldest first. */
+  messages: ChatMessage[];
+  unsent: ReturnType<typeof listUnsent>;
+  /** The service doesn't answer: these are the messages that were read before. */
+  isOffline: boolean;
+}
+
+const blockedPatient = z.object({
+  patient_id: z.coerce.number(),
+  last_name: z.string().nullish(),
+  maiden_name: z.string().nullish(),
+  first_name: z.string().nullish(),
+  birth_date: z.string().nullish(),
+  blocked_at: z.string().nullish(),
+});
+
+async function readPage(
+  here: DoctorData,
+  account: number,
+  before: number | undefined,
+  limit: number,
+): Promise<void> {
+  const query = { limit: String(limit), ...(before && { before_id: String(before) }) };
+  const answer = asObject(
+    await sendBackendRequest(here, { path: conversationPath(account), query, timeoutMs: 15_000 }),
+  );
+  const messages = await readMessages(here, Array.isArray(answer.messages) ? answer.messages : []);
+  here.db.transaction(() => {
+    for (const each of messages) ingest(here, each, account);
+  });
+}
+
+interface SourceInput {
+  kind?: string;
+  document_id?: number;
+  local_patient_id?: number;
+  file_name?: string;
+}
+
+async function sourceOf(input: SourceInput, call: Call): Promise<ChatFileSource> {
+  const { kind, document_id: documentId, local_patient_id: localPatientId, file_name } = input;
+  if (!kind) return { name: file_name ?? '', bytes: await buffer(call.upload) };
+  requirePermission(call, 'patients.profile');
+  if (!documentId || !localPatientId) refuse('invalid_input', { field: 'document_id' });
+  return { kind, documentId, localPatientId };
+}

@@ -1,0 +1,282 @@
+import { z } from 'zod';
+import {
+  type ChatMessage,
+  LONGEST_CHAT_MESSAGE,
+  LONGEST_EXCERPT,
+  type PracticeRole,
+  type UnsentChatMessage,
+} from '#shared/chat/chat.ts';
+import { asObject, parseJson } from '#shared/json.ts';
+import type { DoctorData } from '../core/database.ts';
+import { SerialQueue } from '../core/queue.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { sendBackendRequest } from '../online/online.ts';
+import {
+  type ChatFileInfo,
+  cacheMessage,
+  changeBody,
+  markDeleted,
+  messageRow,
+  messageWithId,
+  setReaction,
+} from './cache.ts';
+import { ingest, readMessages } from './ingest.ts';
+import { cipher, doctorKeys, statusOf, withPatientKey } from './keys.ts';
+import type { ChatPayload } from './payload.ts';
+
+export const conversationPath = (account: number) => `/calendar/chat/conversations/${account}/messages`;
+
+export interface NewMessage {
+  account: number;
+  clientMsgId: string;
+  body: string;
+  senderRole: PracticeRole;
+  lang: string;
+  replyTo: { id: number; excerpt: string } | null;
+  userId: number | null;
+}
+
+/** One send for each id at a time. */
+const sending = new SerialQueue();
+
+/**
+ * Sends a text. It stays stored until the service is known to have it, and a second try first looks whether the
+ * first one arrived.
+ */
+export function sendMessage(here: DoctorData, message: NewMessage): Promise<ChatMessage> {
+  const { account, clientMsgId, senderRole, lang, userId } = message;
+  const body = message.body.trim();
+  if (!body) refuse('chat_empty');
+  if (body.length > LONGEST_CHAT_MESSAGE) refuse('chat_too_long', { most: LONGEST_CHAT_MESSAGE });
+  const replyTo = message.replyTo && {
+    ...message.replyTo,
+    excerpt: message.replyTo.excerpt.slice(0, LONGEST_EXCERPT),
+  };
+  return sendOnce(here, account, clientMsgId, { body, senderRole, replyTo }, async () => {
+    const payload: ChatPayload = {
+      v: 1,
+      type: 'text',
+      body,
+      lang,
+      sender: { role: senderRole },
+      ...(replyTo && { reply_to: replyTo }),
+      client_msg_id: clientMsgId,
+      sent_at: new Date().toISOString(),
+    };
+    const text = JSON.stringify(payload);
+    const sealed = await cipher.seal(text, doctorKeys(here).publicKey);
+    const answer = await withPatientKey(here, account, async ({ publicKey, version }) =>
+      sendBackendRequest(here, {
+        path: conversationPath(account),
+        json: {
+          content_for_patient: await cipher.seal(text, publicKey),
+          content_for_doctor: sealed,
+          sender_role: senderRole,
+          patient_key_version: version,
+          ...(replyTo && { reply_to_message_id: replyTo.id }),
+          client_msg_id: clientMsgId,
+        },
+      }),
+    );
+    return cacheSent(here, answer, { account, senderRole, lang, body, userId, replyTo });
+  });
+}
+
+/** What a send needs to be shown, and tried again, after a restart. */
+type Kept = Omit<UnsentChatMessage, 'clientMsgId' | 'triedAt'>;
+
+/** Runs a post to a conversation, unless its id arrived with an earlier try. */
+export const sendOnce = (
+  here: DoctorData,
+  account: number,
+  clientMsgId: string,
+  kept: Kept,
+  post: () => Promise<ChatMessage>,
+): Promise<ChatMessage> =>
+  sending.run(`${here.doctor} ${clientMsgId}`, async () => {
+    const { db } = here;
+    const wasTried = db.value`SELECT 1 FROM chat_sends WHERE client_msg_id = ${clientMsgId}` !== undefined;
+    const earlier = wasTried ? await findSent(here, account, clientMsgId) : undefined;
+    const content = JSON.stringify(kept);
+    db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, patient_id, content, tried_at)
+      VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
+    const sent = earlier ?? (await post());
+    db.run`DELETE FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
+    return sent;
+  });
+
+const NEWEST = 50;
+
+/** The id is in the sealed text, and the doctor's copy can be opened. */
+async function findSent(
+  here: DoctorData,
+  account: number,
+  clientMsgId: string,
+): Promise<ChatMessage | undefined> {
+  const answer = asObject(
+    await sendBackendRequest(here, { path: conversationPath(account), query: { limit: String(NEWEST) } }),
+  );
+  const messages = await readMessages(here, Array.isArray(answer.messages) ? answer.messages : []);
+  const found = messages.find(({ payload }) => payload?.client_msg_id === clientMsgId);
+  if (!found) return undefined;
+  here.db.transaction(() => ingest(here, found, account));
+  return messageWithId(here.db, found.message.id);
+}
+
+export function listUnsent(here: DoctorData, account: number): UnsentChatMessage[] {
+  const rows = here.db.all<{ clientMsgId: string; content: string; triedAt: string }>`
+    SELECT client_msg_id AS clientMsgId, content, tried_at AS triedAt FROM chat_sends
+    WHERE patient_id = ${account} ORDER BY tried_at`;
+  return rows.flatMap(({ content, ...row }) => {
+    const kept = parseJson(content) as Kept | undefined;
+    // A file is chosen again; its caption alone would say nothing.
+    return kept?.body ? { ...row, ...kept } : [];
+  });
+}
+
+export function forgetUnsent({ db }: DoctorData, clientMsgId: string): void {
+  db.run`DELETE FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
+}
+
+const sentAnswer = z.object({
+  id: z.coerce.number(),
+  conversation_id: z.coerce.number().nullish().catch(null),
+  created_at: z.string().nullish().catch(null),
+});
+
+interface Sent {
+  account: number;
+  senderRole: PracticeRole;
+  lang: string;
+  body: string | null;
+  userId: number | null;
+  replyTo?: { id: number; excerpt: string } | null;
+  mediaGroupId?: string | null;
+  file?: ChatFileInfo;
+}
+
+export function cacheSent(here: DoctorData, answer: unknown, sent: Sent): ChatMessage {
+  const given = asObject(answer);
+  const { success, data } = sentAnswer.safeParse(given.message ?? given);
+  if (!success) return refuse('service_outcome_unknown', { service: 'onlineBackend' });
+  cacheMessage(here.db, {
+    backend_message_id: data.id,
+    backend_conversation_id: data.conversation_id ?? null,
+    backend_patient_id: sent.account,
+    sender_role: sent.senderRole,
+    is_broadcast: false,
+    broadcast_id: null,
+    reply_to_message_id: sent.replyTo?.id ?? null,
+    reply_excerpt: sent.replyTo?.excerpt ?? null,
+    body: sent.body,
+    lang: sent.lang,
+    file_json: sent.file ? JSON.stringify(sent.file) : null,
+    edited_at: null,
+    deleted_at: null,
+    created_at: data.created_at ?? new Date().toISOString().replace('T', ' ').slice(0, 19),
+    media_group_id: sent.mediaGroupId ?? null,
+    local_user_id: sent.userId,
+  });
+  return messageWithId(here.db, data.id)!;
+}
+
+interface Edit {
+  account: number;
+  messageId: number;
+  body: string;
+  senderRole: PracticeRole;
+  /** Makes it another role's message. */
+  newRole: PracticeRole | null;
+  lang: string;
+}
+
+export async function editMessage(here: DoctorData, edit: Edit): Promise<void> {
+  const { account, messageId, newRole, lang } = edit;
+  const body = edit.body.trim();
+  if (!body) refuse('chat_empty');
+  const row = messageRow(here.db, messageId);
+  const replied = row?.reply_to_message_id ? messageRow(here.db, row.reply_to_message_id)?.body : null;
+  const role =
+    newRole ??
+    practiceRoleOf(row?.sender_role) ??
+    (await listedRole(here, account, messageId)) ??
+    edit.senderRole;
+  const editedAt = new Date().toISOString();
+  const payload: ChatPayload = {
+    v: 1,
+    type: 'text',
+    body,
+    lang,
+    sender: { role },
+    ...(row?.reply_to_message_id && {
+      reply_to: {
+        id: row.reply_to_message_id,
+        ...(replied && { excerpt: replied.slice(0, LONGEST_EXCERPT) }),
+      },
+    }),
+    ...(row?.created_at && { sent_at: row.created_at }),
+    edited_at: editedAt,
+  };
+  const text = JSON.stringify(payload);
+  await withPatientKey(here, account, async ({ publicKey, version }) =>
+    sendBackendRequest(here, {
+      method: 'PUT',
+      path: `${conversationPath(account)}/${messageId}`,
+      json: {
+        content_for_patient: await cipher.seal(text, publicKey),
+        content_for_doctor: await cipher.seal(text, doctorKeys(here).publicKey),
+        patient_key_version: version,
+        ...(newRole && { sender_role: newRole }),
+      },
+      isRepeatable: true,
+    }),
+  ).catch((error) => (statusOf(error) === 413 ? refuse('chat_too_long') : Promise.reject(error)));
+  changeBody(here.db, messageId, body, editedAt, newRole ?? undefined);
+}
+
+const practiceRoleOf = (role: unknown): PracticeRole | undefined =>
+  role === 'doctor' || role === 'secretary' ? role : undefined;
+
+/** For a message that was never read here. */
+async function listedRole(
+  here: DoctorData,
+  account: number,
+  messageId: number,
+): Promise<PracticeRole | undefined> {
+  const query = { before_id: String(messageId + 1), limit: '1' };
+  const answer = await sendBackendRequest(here, { path: conversationPath(account), query }).catch((error) => {
+    if (error instanceof Refusal) return null;
+    throw error;
+  });
+  const [message] = (asObject(answer).messages as unknown[] | undefined) ?? [];
+  const { id, sender_role: role } = asObject(message);
+  return Number(id) === messageId ? practiceRoleOf(role) : undefined;
+}
+
+export async function deleteMessage(here: DoctorData, account: number, messageId: number): Promise<void> {
+  await sendBackendRequest(here, {
+    method: 'DELETE',
+    path: `${conversationPath(account)}/${messageId}`,
+    isRepeatable: true,
+  });
+  markDeleted(here.db, messageId, new Date().toISOString());
+}
+
+export async function react(
+  here: DoctorData,
+  {
+    account,
+    messageId,
+    emoji,
+    senderRole,
+  }: { account: number; messageId: number; emoji: string | null; senderRole: PracticeRole },
+): Promise<void> {
+  const json = { emoji, sender_role: senderRole };
+  await sendBackendRequest(here, {
+    method: 'PUT',
+    path: `${conversationPath(account)}/${messageId}/reaction`,
+    json,
+    isRepeatable: true,
+  });
+  setReaction(here.db, messageId, senderRole, emoji);
+}

@@ -1,0 +1,201 @@
+import { z } from 'zod';
+import { asObject } from '#shared/json.ts';
+import type { DoctorData } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { announce } from '../core/events.ts';
+import { SerialQueue } from '../core/queue.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { hasDoctorSeed, isOnlineBackendSetUp, sendBackendRequest } from '../online/online.ts';
+import { broadcastOf } from './broadcasts.ts';
+import {
+  cacheBroadcast,
+  markBroadcastDeleted,
+  markDeleted,
+  readCursor,
+  readNumberCursor,
+  setReaction,
+  writeCursor,
+} from './cache.ts';
+import { refreshInbox } from './inbox.ts';
+import { ingest, type ReadMessage, readMessages } from './ingest.ts';
+
+const PAGE = 500;
+/** With more of them, screens refetch everything at once. */
+const MOST_ANNOUNCED = 20;
+
+const queue = new SerialQueue<DoctorCode>();
+const waiting = new Map<DoctorCode, Promise<void>>();
+/** The whole list of conversations was read since the back end started. */
+const complete = new Set<DoctorCode>();
+const progress = new Map<DoctorCode, number>();
+
+export const isChatSetUp = ({ db }: DoctorData): boolean => isOnlineBackendSetUp() && hasDoctorSeed(db);
+/** The messages read so far by the first sync, which may take a while. */
+export const syncProgress = (doctor: DoctorCode): number | null => progress.get(doctor) ?? null;
+
+/**
+ * Brings the stored chat up to date. Calls during a run share the one that follows it. `isWhole` also rereads the
+ * list of conversations from its beginning, after a gap in the live events.
+ */
+export function syncChat(here: DoctorData, isWhole = false): Promise<void> {
+  const { doctor } = here;
+  if (isWhole) complete.delete(doctor);
+  const next = waiting.get(doctor);
+  if (next) return next;
+  const run = queue.run(doctor, () => {
+    waiting.delete(doctor);
+    return syncNow(here);
+  });
+  waiting.set(doctor, run);
+  return run;
+}
+
+async function syncNow(here: DoctorData): Promise<void> {
+  const { doctor } = here;
+  const changed = new Set<number | null>();
+  try {
+    await readNew(here, changed);
+    await readUpdates(here, changed);
+    await readReactionsSince(here, changed);
+    await readBroadcasts(here, changed);
+    await refreshInbox(here, !complete.has(doctor));
+    complete.add(doctor);
+  } finally {
+    progress.delete(doctor);
+    // What was stored before a failure counts too, and so does a conversation that was only read elsewhere.
+    if (changed.has(null) || changed.size > MOST_ANNOUNCED) announce('chat', doctor);
+    else for (const backendPatientId of [...changed, null]) announce('chat', doctor, { backendPatientId });
+  }
+}
+
+async function pageOf(here: DoctorData, path: string, query: Record<string, string>, list: string) {
+  const answer = await sendBackendRequest(here, { path, query, timeoutMs: 30_000 });
+  const rows = asObject(answer)[list];
+  return Array.isArray(rows) ? rows : [];
+}
+
+interface Stamp {
+  at: string;
+  id: number;
+}
+const isLater = (one: Stamp, other: Stamp) => one.at > other.at || (one.at === other.at && one.id > other.id);
+const latest = (stamp: Stamp, { message }: ReadMessage): Stamp => {
+  const own = { at: message.updated_at ?? '', id: message.id };
+  return isLater(own, stamp) ? own : stamp;
+};
+
+async function readNew(here: DoctorData, changed: Set<number | null>): Promise<void> {
+  const { db, doctor } = here;
+  const isFirst = readCursor(db, 'updates-at') === null;
+  let lastId = readNumberCursor(db, 'last-message');
+  let newest: Stamp = { at: '', id: 0 };
+  for (let read = 0; ; ) {
+    const query = { after_id: String(lastId), limit: String(PAGE) };
+    const page = await pageOf(here, '/calendar/chat/messages', query, 'messages');
+    if (!page.length) return;
+    const messages = await readMessages(here, page);
+    lastId = Math.max(lastId, ...page.map((each) => Number(asObject(each).id) || 0));
+    if (isFirst) newest = messages.reduce(latest, newest);
+    // The cursor passes only what is stored with it.
+    db.transaction(() => {
+      for (const message of messages) {
+        ingest(here, message);
+        changed.add(message.message.patient_id ?? null);
+      }
+      writeCursor(db, 'last-message', lastId);
+      if (isFirst && newest.at) {
+        writeCursor(db, 'updates-at', newest.at);
+        writeCursor(db, 'updates-id', newest.id);
+      }
+    });
+    if (page.length < PAGE) return;
+    read += page.length;
+    progress.set(doctor, read);
+    announce('chat', doctor, { backendPatientId: null });
+  }
+}
+
+async function readUpdates(here: DoctorData, changed: Set<number | null>): Promise<void> {
+  const { db } = here;
+  let cursor: Stamp = { at: readCursor(db, 'updates-at') ?? '', id: readNumberCursor(db, 'updates-id') };
+  while (cursor.at) {
+    const query = { updated_after: cursor.at, after_id: String(cursor.id), limit: String(PAGE) };
+    const page = await pageOf(here, '/calendar/chat/messages', query, 'messages');
+    if (!page.length) return;
+    const messages = await readMessages(here, page);
+    const next = messages.reduce(latest, cursor);
+    db.transaction(() => {
+      for (const each of messages) {
+        ingest(here, each);
+        if (each.message.deleted_at) markDeleted(db, each.message.id, each.message.deleted_at);
+        changed.add(each.message.patient_id ?? null);
+      }
+      writeCursor(db, 'updates-at', next.at);
+      writeCursor(db, 'updates-id', next.id);
+    });
+    if (page.length < PAGE || !isLater(next, cursor)) return;
+    cursor = next;
+  }
+}
+
+const reaction = z.object({
+  id: z.coerce.number(),
+  message_id: z.coerce.number(),
+  reactor: z.string(),
+  emoji: z.string().nullish(),
+});
+
+async function readReactionsSince(here: DoctorData, changed: Set<number | null>): Promise<void> {
+  const { db } = here;
+  for (let lastId = readNumberCursor(db, 'last-reaction'); ; ) {
+    const query = { after_id: String(lastId), limit: String(PAGE) };
+    const page = await pageOf(here, '/calendar/chat/reactions', query, 'reactions');
+    if (!page.length) return;
+    lastId = Math.max(lastId, ...page.map((each) => Number(asObject(each).id) || 0));
+    db.transaction(() => {
+      for (const each of page) {
+        const read = reaction.safeParse(each).data;
+        if (read) setReaction(db, read.message_id, read.reactor, read.emoji || null);
+      }
+      writeCursor(db, 'last-reaction', lastId);
+    });
+    changed.add(null);
+    if (page.length < PAGE) return;
+  }
+}
+
+async function readBroadcasts(here: DoctorData, changed: Set<number | null>): Promise<void> {
+  const { db } = here;
+  const since = readCursor(db, 'broadcasts-at');
+  const query = { limit: String(PAGE), ...(since && { updated_after: since }) };
+  const page = await pageOf(here, '/calendar/chat/broadcasts', query, 'broadcasts');
+  if (!page.length) return;
+  const updated = page.map((each) => String(asObject(each).updated_at ?? ''));
+  const newest = [since ?? '', ...updated].sort().at(-1)!;
+  db.transaction(() => {
+    for (const broadcast of page.flatMap((each) => broadcastOf(each) ?? [])) {
+      cacheBroadcast(db, broadcast);
+      if (broadcast.deletedAt) markBroadcastDeleted(db, broadcast.id, broadcast.deletedAt);
+    }
+    if (newest) writeCursor(db, 'broadcasts-at', newest);
+  });
+  if (newest !== since) changed.add(null);
+}
+
+const liveTypes = ['chat_message', 'chat_reaction', 'chat_message_updated', 'chat_read'];
+
+/** The online service reports each change at once. */
+export const liveChat = {
+  onEvent(doctor: DoctorCode, { type }: { type: string }): void {
+    if (liveTypes.includes(type)) follow(doctor, false);
+  },
+  onConfirmed: (doctor: DoctorCode): void => follow(doctor, true),
+};
+
+function follow(doctor: DoctorCode, isWhole: boolean): void {
+  const here = { doctor, db: databaseOf(doctor) };
+  if (isChatSetUp(here))
+    syncChat(here, isWhole).catch((error) =>
+      console.error('[chat] not up to date:', (error as Error).message),
+    );
+}
