@@ -3,6 +3,7 @@ import { agreements } from './agreements/feature.ts';
 import { backup } from './backup/feature.ts';
 import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
+import { chat } from './chat/feature.ts';
 import { cns } from './cns/feature.ts';
 import { demo } from './demo/feature.ts';
 import { dictation } from './dictation/feature.ts';
@@ -56,6 +57,7 @@ export const features = [
   agenda,
   invitations,
   mail,
+  chat,
   messaging,
   healthnet,
   dictation,

@@ -6,6 +6,7 @@ import {
   MAX_CHAT_FILE_BYTES,
   practiceRoles,
 } from '#shared/chat/chat.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { asObject } from '#shared/json.ts';
 import { file } from '../core/bytes.ts';
 import { type DoctorData, sql } from '../core/database.ts';
@@ -16,7 +17,7 @@ import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { storeDocument } from '../files/files.ts';
 import { sendBackendRequest } from '../online/online.ts';
-import { getPatientBackendPatientId } from '../patients/patients.ts';
+import { getPatientBackendPatientId, prepareSearch, searchPatientCards } from '../patients/patients.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import {
   countRecipients,
@@ -88,6 +89,9 @@ function changeConversation(
   changed(here, account);
 }
 
+/** The list of conversations follows by the live events, which may be down. */
+const followSend = (here: DoctorData) => void syncChat(here).catch(() => {});
+
 const conversationCall = (here: DoctorData, account: number, action: string, json: object) =>
   sendBackendRequest(here, {
     path: `/calendar/chat/conversations/${account}/${action}`,
@@ -138,6 +142,20 @@ export const chatOperations = {
     input: { patientId: rowId },
     run: ({ patientId }, { db }) => getPatientBackendPatientId(db, patientId),
   }),
+  /** Cards with the account to write to, or null for who doesn't use the app. */
+  'find-chat-patients': operation('GET chat/patients', {
+    needs,
+    reads: 'patients',
+    input: { q: shortText },
+    run: async ({ q }, call) => {
+      await prepareSearch(call.db);
+      return searchPatientCards(call.db, q, 10).map((card) => ({
+        id: card.id,
+        name: fullName(card),
+        account: getPatientBackendPatientId(call.db, card.id),
+      }));
+    },
+  }),
   'get-chat-messages': operation('GET chat/conversations/:backendPatientId/messages', {
     needs,
     refusals,
@@ -176,6 +194,7 @@ export const chatOperations = {
         replyTo: reply_to ?? null,
         userId: call.user?.userId ?? null,
       }).finally(() => changed(call, account));
+      followSend(call);
       return { success: true, message: sent };
     },
   }),
@@ -388,6 +407,7 @@ export const chatFileOperations = {
         source: await sourceOf(input, call),
       });
       changed(call, account);
+      followSend(call);
       return { success: true, message: sent };
     },
   }),

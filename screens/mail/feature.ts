@@ -4,8 +4,8 @@ import { text } from '../data/text.ts';
 import { documentEmailDialog, documentNotes } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { correspondenceEntry } from './correspondence.tsx';
 import { mailRefusals } from './refusals.ts';
-import { useHasPracticeMail, useMailUnread, useMayUseMail, usePracticeMailUnread } from './unread.ts';
 
 const title = text('navbarInit.mail', 'E-mails');
 
@@ -15,7 +15,7 @@ export const mail = defineFeature({
       path: '/mail',
       title,
       icon: IconMail,
-      rail: { useCount: useMailUnread, useIsShown: useMayUseMail },
+      rail: correspondenceEntry('doctor'),
       needs: 'email.access',
       order: 62,
       load: async () => (await import('./mailbox/mailbox-page.tsx')).DoctorMailboxPage,
@@ -24,12 +24,7 @@ export const mail = defineFeature({
       path: '/practice/mail',
       title: text('mail.practiceTitle', 'E-mails du cabinet'),
       icon: IconMail,
-      rail: {
-        label: title,
-        onlyAtStart: true,
-        useCount: usePracticeMailUnread,
-        useIsShown: useHasPracticeMail,
-      },
+      rail: { ...correspondenceEntry('practice'), onlyAtStart: true },
       shownTo: ({ doctors }) => doctors.length > 0,
       atStart: { hasData: true },
       order: 62,

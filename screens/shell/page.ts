@@ -64,6 +64,8 @@ export interface RailEntry {
   useIsShown?: () => boolean;
   /** A hook: where the entry leads, when not always to its page. */
   useTarget?: () => string;
+  /** A hook: true marks the entry as the current one on another page, too. */
+  useIsHere?: () => boolean;
 }
 
 /** The doctor whose account the window has open. */

@@ -39,15 +39,18 @@ export function Rail({ pages, top, bottom, style }: Props) {
 
 const noCount = () => 0;
 const always = () => true;
+const never = () => false;
 
 function Entry({ page }: { page: RailPage }) {
   const { t } = useTranslation();
   const { id, label = page.title, hotkey } = page.rail ?? {};
-  const { useCount = noCount, useIsShown = always, useTarget = () => page.path } = page.rail ?? {};
+  const { useCount = noCount, useIsShown = always, useIsHere = never } = page.rail ?? {};
+  const { useTarget = () => page.path } = page.rail ?? {};
   const isShown = useIsShown();
   const count = useCount();
   const { pathname, state } = useLocation();
-  const isHere = [pathname, ...useBreadcrumbs().map(({ path }) => path)].includes(page.path);
+  const trail = useBreadcrumbs().map(({ path }) => path);
+  const isHere = useIsHere() || [pathname, ...trail].includes(page.path);
   const target = useTarget();
   const navigate = useNavigate();
   const go = () => {

@@ -16,15 +16,22 @@ import type { ComposeAttachment } from './compose.ts';
 
 interface Props {
   patient: ScopePatient;
+  /** The operation that lists the documents, each with a right of its own. */
+  from?: 'mail-record-documents' | 'get-chat-documents';
   onAttach(items: ComposeAttachment[]): void;
   onClose(): void;
 }
 
 /** Chooses documents of a patient's record, of any kinds, in the order in which they are ticked. */
-export function RecordAttachmentPicker({ patient, onAttach, onClose }: Props) {
+export function RecordAttachmentPicker({
+  patient,
+  from = 'mail-record-documents',
+  onAttach,
+  onClose,
+}: Props) {
   const { t } = useTranslation();
   const { doctor, patientId } = patient;
-  const found = useAnswer('mail-record-documents', { patientId }, { doctor, gcTime: 0 });
+  const found = useAnswer(from, { patientId }, { doctor, gcTime: 0 });
   const [active, setActive] = useState(0);
   const [typed, setTyped] = useState('');
   const [chosen, setChosen] = useState(new Map<string, ComposeAttachment>());

@@ -15,6 +15,7 @@ import { Answered, Empty, type QueryState } from '../../ui/states.tsx';
 import { type Compose, composeFrom, composeTo, newCompose } from '../compose/compose.ts';
 import { ComposeEditor } from '../compose/compose-editor.tsx';
 import { leaveCompose } from '../compose/submit.ts';
+import { CorrespondenceTabs } from '../correspondence.tsx';
 import { MailFailure } from '../failure.tsx';
 import { MessageViewer } from '../message/message-viewer.tsx';
 import { type MailScope, ScopeContext, useDoctorName, useDoctorScope, usePracticeScope } from '../scope.ts';
@@ -32,6 +33,7 @@ export const PracticeMailboxPage = () => <MailboxPage scope={usePracticeScope()}
 
 function MailboxPage({ scope }: { scope: QueryState<MailScope> }) {
   const { t } = useTranslation();
+  const tabs = <CorrespondenceTabs scope={useInstallation().doctor ? 'doctor' : 'practice'} />;
   const practiceLink = Boolean(scope.data?.hiddenPracticeEmails.length) && (
     <Button
       component={Link}
@@ -45,11 +47,25 @@ function MailboxPage({ scope }: { scope: QueryState<MailScope> }) {
   if (scope.data?.sources.length)
     return (
       <ScopeContext value={scope.data}>
-        <Mailboxes actions={practiceLink} />
+        <Mailboxes
+          actions={
+            <>
+              {tabs}
+              {practiceLink}
+            </>
+          }
+        />
       </ScopeContext>
     );
   return (
-    <WorkspacePage actions={practiceLink}>
+    <WorkspacePage
+      actions={
+        <>
+          {tabs}
+          {practiceLink}
+        </>
+      }
+    >
       <Answered by={scope}>
         {() => (
           <Empty action={<AccountsButton />}>

@@ -1,0 +1,150 @@
+import { Alert, Button, Menu, Text } from '@mantine/core';
+import { IconBan, IconDotsVertical, IconSpeakerphone } from '@tabler/icons-react';
+import { use, useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useLocation } from 'react-router';
+import { useAnswer, useRequest, WindowDoctor } from '../data/operations.ts';
+import { CorrespondenceTabs } from '../mail/correspondence.tsx';
+import { WorkspacePage } from '../ui/layouts.tsx';
+import { Answered, Empty, type QueryState } from '../ui/states.tsx';
+import { BlockedPatientsDialog } from './blocked-dialog.tsx';
+import { BroadcastsDialog } from './broadcasts-dialog.tsx';
+import classes from './chat.module.css';
+import { ConversationList } from './conversation-list.tsx';
+import { ConversationView } from './conversation-view.tsx';
+import {
+  type ChatScope,
+  ChatScopeContext,
+  rowKey,
+  useDoctorChats,
+  useDoctorName,
+  usePracticeChats,
+} from './scope.ts';
+
+export const DoctorChatPage = () => <ChatPage scope={useDoctorChats()} of="doctor" />;
+export const PracticeChatPage = () => <ChatPage scope={usePracticeChats()} of="practice" />;
+
+/** Remembered while the window is open, so that a look at the agenda loses nothing. */
+const lastOpened: Record<string, string | undefined> = {};
+
+function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 'practice' }) {
+  const { t } = useTranslation();
+  const [broadcasts, setBroadcasts] = useState<{ id?: number; isDeleting?: boolean } | null>(null);
+  const [showsBlocked, setShowsBlocked] = useState(false);
+  const menu = scope.data?.isSetUp && (
+    <Menu position="bottom-end">
+      <Menu.Target>
+        <Button variant="default" px="xs" aria-label={t('chat.menu', 'Plus d’actions')}>
+          <IconDotsVertical size={16} />
+        </Button>
+      </Menu.Target>
+      <Menu.Dropdown>
+        <Menu.Item leftSection={<IconSpeakerphone size={16} />} onClick={() => setBroadcasts({})}>
+          {t('chat.broadcastsTitle', 'Messages à tous les patients')}
+        </Menu.Item>
+        {of === 'doctor' && (
+          <Menu.Item leftSection={<IconBan size={16} />} onClick={() => setShowsBlocked(true)}>
+            {t('chat.blockedPatients', 'Patients bloqués')}
+          </Menu.Item>
+        )}
+      </Menu.Dropdown>
+    </Menu>
+  );
+  return (
+    <WorkspacePage
+      actions={
+        <>
+          <CorrespondenceTabs scope={of} />
+          {menu}
+        </>
+      }
+    >
+      <Answered by={scope}>
+        {(chats) =>
+          chats.isSetUp ? (
+            <ChatScopeContext value={chats}>
+              <Conversations onBroadcast={setBroadcasts} />
+              {broadcasts && <BroadcastsDialog focus={broadcasts} onClose={() => setBroadcasts(null)} />}
+              {showsBlocked && <BlockedPatientsDialog onClose={() => setShowsBlocked(false)} />}
+            </ChatScopeContext>
+          ) : (
+            <Empty>
+              {t(
+                'chat.notSetUp',
+                'L’agenda en ligne de ce médecin n’est pas activé sur cet ordinateur : activez-le pour écrire aux patients.',
+              )}
+            </Empty>
+          )
+        }
+      </Answered>
+    </WorkspacePage>
+  );
+}
+
+/** A conversation that another page asks for, such as a task: the card's, or the account's. */
+interface Asked {
+  patientId?: number;
+  doctorCode?: string;
+}
+
+function Conversations({ onBroadcast }: { onBroadcast(focus: { id: number; isDeleting: boolean }): void }) {
+  const { t } = useTranslation();
+  const { rows, doctors, isPractice, unreachable, progress } = use(ChatScopeContext);
+  const own = use(WindowDoctor);
+  const request = useRequest();
+  const doctorName = useDoctorName();
+  const place = isPractice ? 'practice' : (own ?? '');
+  const [opened, setOpened] = useState(lastOpened[place]);
+  const open = (key: string) => {
+    lastOpened[place] = key;
+    setOpened(key);
+  };
+  const asked = useLocation().state as Asked | null;
+  const askedDoctor = asked?.doctorCode ?? own ?? doctors[0];
+  const { data: askedAccount } = useAnswer(
+    'get-chat-account',
+    { patientId: asked?.patientId ?? 0 },
+    { doctor: askedDoctor, enabled: Boolean(asked?.patientId) },
+  );
+  useEffect(() => {
+    if (askedAccount && askedDoctor) open(rowKey(askedDoctor, askedAccount));
+  }, [askedAccount]);
+  useEffect(() => {
+    // The live events may be down, and the stored inbox is shown meanwhile.
+    if (!isPractice) request('sync-chat', {}).catch(() => {});
+  }, [isPractice]);
+
+  const [doctor, account] = opened?.split(':') ?? [];
+  return (
+    <>
+      {unreachable.length > 0 && (
+        <Alert color="yellow" mb="sm">
+          {t('chat.unreachable', 'Messagerie injoignable : {{names}}', {
+            names: unreachable.map(doctorName).join(', '),
+          })}
+        </Alert>
+      )}
+      {progress !== null && (
+        <Text role="status" c="dimmed" size="sm">
+          {t('chat.firstSync', 'Première lecture : {{count}} messages', { count: progress })}
+        </Text>
+      )}
+      <div className={classes.columns} data-fills-page>
+        <ConversationList opened={opened} onOpen={open} />
+        <section className={classes.pane} aria-label={t('chat.conversation', 'Conversation')}>
+          {doctor && account ? (
+            <ConversationView
+              key={opened}
+              doctor={doctor}
+              account={Number(account)}
+              row={rows.find(({ key }) => key === opened)}
+              onBroadcast={onBroadcast}
+            />
+          ) : (
+            <Empty>{t('chat.choose', 'Choisissez une conversation.')}</Empty>
+          )}
+        </section>
+      </div>
+    </>
+  );
+}

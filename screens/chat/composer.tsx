@@ -1,0 +1,245 @@
+import {
+  Button,
+  CloseButton,
+  FileButton,
+  Group,
+  Menu,
+  SegmentedControl,
+  Text,
+  Textarea,
+} from '@mantine/core';
+import { IconPaperclip, IconSend } from '@tabler/icons-react';
+import { use, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import {
+  type ChatConversation,
+  type ChatMessage,
+  LONGEST_CHAT_MESSAGE,
+  LONGEST_EXCERPT,
+  MOST_ALBUM_FILES,
+  type PracticeRole,
+} from '#shared/chat/chat.ts';
+import { useAction } from '../data/operations.ts';
+import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
+import { usePermission } from '../shell/context.ts';
+import { formatSize } from '../ui/file-size.ts';
+import classes from './chat.module.css';
+import { type ChatAttachment, keepDraft, outgoing, readDraft } from './outgoing.ts';
+import { ChatScopeContext, rememberRole, useDoctorName } from './scope.ts';
+
+export interface Editing {
+  id: number;
+  body: string;
+  role: PracticeRole;
+}
+
+interface Props {
+  doctor: string;
+  account: number;
+  patientName: string;
+  card: ChatConversation['card'];
+  role: PracticeRole;
+  onRole(role: PracticeRole): void;
+  replyTo: ChatMessage | null;
+  onReplyEnd(): void;
+  editing: Editing | null;
+  onEditEnd(): void;
+}
+
+/** Enter sends, Shift+Enter begins a new line. What is typed stays with its conversation. */
+export function ChatComposer(props: Props) {
+  const { doctor, account, patientName, card, role, onRole, replyTo, onReplyEnd, editing, onEditEnd } = props;
+  const { t, i18n } = useTranslation();
+  const { isPractice } = use(ChatScopeContext);
+  const doctorName = useDoctorName();
+  const mayAttachRecord = usePermission('patients.profile');
+  const [text, setText] = useState(() => readDraft(doctor, account));
+  const [edited, setEdited] = useState('');
+  const [attachments, setAttachments] = useState<ChatAttachment[]>([]);
+  const [isPicking, setPicking] = useState(false);
+  const save = useAction('edit-chat-message', { doctor, onSuccess: onEditEnd });
+  const field = useRef<HTMLTextAreaElement>(null);
+  useEffect(() => {
+    if (editing) setEdited(editing.body);
+    field.current?.focus();
+  }, [editing, replyTo]);
+
+  const shown = editing ? edited : text;
+  function type(typed: string) {
+    if (editing) return setEdited(typed);
+    setText(typed);
+    keepDraft(doctor, account, typed);
+  }
+  function send() {
+    const body = shown.trim();
+    if (editing) {
+      if (!body) return;
+      const place = { backendPatientId: account, messageId: editing.id, body, lang: i18n.language };
+      const isOtherRole = role !== editing.role;
+      save.mutate({ ...place, sender_role: role, sender_role_override: isOtherRole ? role : undefined });
+      return;
+    }
+    if (!body && !attachments.length) return;
+    const common = { senderRole: role, replyTo: replyTo && quoteOf(replyTo) };
+    const mediaGroupId = attachments.length > 1 ? crypto.randomUUID() : undefined;
+    // The text stands with the first file.
+    const parts = attachments.length ? attachments : [undefined];
+    for (const [index, attachment] of parts.entries())
+      outgoing.add(doctor, account, i18n.language, {
+        ...common,
+        ...{ clientMsgId: crypto.randomUUID(), body: index ? '' : body, attachment, mediaGroupId },
+      });
+    type('');
+    setAttachments([]);
+    onReplyEnd();
+  }
+  const attach = (some: readonly ChatAttachment[]) =>
+    setAttachments((present) => [...present, ...some].slice(0, MOST_ALBUM_FILES));
+  const secretary = t('chat.senderSecretary', 'Secrétariat');
+  return (
+    <div className={classes.composer}>
+      {(editing || replyTo) && (
+        <Group justify="space-between" wrap="nowrap">
+          <Text size="sm" c="dimmed" truncate>
+            {editing
+              ? t('chat.editingMessage', 'Modification du message')
+              : t('chat.replyingTo', 'Réponse à {{author}} : « {{text}} »', {
+                  author: replyTo!.senderRole === 'patient' ? patientName : doctorName(doctor),
+                  text: replyTo!.body ?? replyTo!.file?.name ?? '',
+                })}
+          </Text>
+          <CloseButton aria-label={t('chat.cancel', 'Annuler')} onClick={editing ? onEditEnd : onReplyEnd} />
+        </Group>
+      )}
+      {!editing &&
+        attachments.map((attachment) => (
+          <Group key={attachment.key} justify="space-between" wrap="nowrap">
+            <Text size="sm" truncate>
+              {attachment.name}{' '}
+              <Text span c="dimmed" size="xs">
+                {'file' in attachment
+                  ? formatSize(attachment.file.size)
+                  : t('chat.attachmentGeneratedDocument', 'du dossier')}
+              </Text>
+            </Text>
+            <CloseButton
+              aria-label={t('chat.attachmentRemove', 'Retirer {{name}}', { name: attachment.name })}
+              onClick={() => setAttachments(attachments.filter((other) => other !== attachment))}
+            />
+          </Group>
+        ))}
+      <Group align="end" wrap="nowrap" gap="sm">
+        {!editing && (
+          <FileButton
+            multiple
+            onChange={(files) =>
+              attach(files.map((file) => ({ key: crypto.randomUUID(), name: file.name, file })))
+            }
+          >
+            {({ onClick }) => (
+              <Menu position="top-start">
+                <Menu.Target>
+                  <Button variant="default" px="xs" aria-label={t('chat.attach', 'Joindre')}>
+                    <IconPaperclip size={16} />
+                  </Button>
+                </Menu.Target>
+                <Menu.Dropdown>
+                  <Menu.Item disabled={!card || !mayAttachRecord} onClick={() => setPicking(true)}>
+                    {t('chat.attachFromDossier', 'Un document du dossier')}
+                  </Menu.Item>
+                  <Menu.Item onClick={onClick}>
+                    {t('chat.attachFromComputer', 'Un fichier de cet ordinateur')}
+                  </Menu.Item>
+                </Menu.Dropdown>
+              </Menu>
+            )}
+          </FileButton>
+        )}
+        <Textarea
+          ref={field}
+          flex={1}
+          autoFocus
+          autosize
+          minRows={1}
+          maxRows={6}
+          maxLength={LONGEST_CHAT_MESSAGE}
+          aria-label={t('chat.messagePlaceholder', 'Écrire un message')}
+          placeholder={
+            attachments.length && !editing
+              ? t('chat.attachmentCaptionPlaceholder', 'Ajouter un texte')
+              : t('chat.messagePlaceholder', 'Écrire un message')
+          }
+          value={shown}
+          onChange={(event) => type(event.currentTarget.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Escape' && (editing || replyTo)) (editing ? onEditEnd : onReplyEnd)();
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            send();
+          }}
+        />
+        <Button
+          leftSection={<IconSend size={16} />}
+          loading={save.isPending}
+          disabled={!shown.trim() && (Boolean(editing) || !attachments.length)}
+          onClick={send}
+        >
+          {editing ? t('chat.saveEdit', 'Enregistrer') : t('chat.send', 'Envoyer')}
+        </Button>
+      </Group>
+      {isPractice ? (
+        <Text size="xs" c="dimmed">
+          {t('chat.composeAs', 'En tant que')} {secretary}
+        </Text>
+      ) : (
+        <Group gap="xs">
+          <Text size="xs" c="dimmed">
+            {t('chat.composeAs', 'En tant que')}
+          </Text>
+          <SegmentedControl
+            size="xs"
+            aria-label={t('chat.composeAs', 'En tant que')}
+            value={role}
+            onChange={(chosen) => {
+              onRole(chosen as PracticeRole);
+              if (!editing) rememberRole(chosen as PracticeRole);
+            }}
+            data={[
+              { value: 'doctor', label: doctorName(doctor) },
+              { value: 'secretary', label: secretary },
+            ]}
+          />
+        </Group>
+      )}
+      {isPicking && card && (
+        <RecordAttachmentPicker
+          from="get-chat-documents"
+          patient={{ doctor, patientId: card.id, name: card.name, birthDate: card.birthDate }}
+          onClose={() => setPicking(false)}
+          onAttach={(items) => {
+            setPicking(false);
+            attach(
+              items.flatMap((item) =>
+                item.kind === 'document'
+                  ? {
+                      ...{ key: crypto.randomUUID(), name: item.name },
+                      mark: {
+                        kind: item.mark.kind,
+                        documentId: item.mark.documentId,
+                        localPatientId: card.id,
+                      },
+                    }
+                  : [],
+              ),
+            );
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+const quoteOf = ({ id, body, file }: ChatMessage) => ({
+  id,
+  excerpt: (body ?? file?.name ?? '').slice(0, LONGEST_EXCERPT),
+});

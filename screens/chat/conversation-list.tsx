@@ -1,0 +1,193 @@
+import { Badge, SegmentedControl, Text, TextInput } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { IconBellOff, IconPointFilled, IconSearch } from '@tabler/icons-react';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { use, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import type { ChatMessage } from '#shared/chat/chat.ts';
+import { fold } from '#shared/text.ts';
+import { useAnswers } from '../data/operations.ts';
+import { formatMailListDate } from '../mail/format.ts';
+import { moveFocus } from '../ui/arrow-keys.ts';
+import { Empty } from '../ui/states.tsx';
+import classes from './chat.module.css';
+import { type ChatRow, ChatScopeContext, rowKey, useDoctorName } from './scope.ts';
+
+const ROW_HEIGHT = 58;
+
+interface Props {
+  opened: string | undefined;
+  onOpen(key: string): void;
+}
+
+/** The conversations, those that await an answer first, and patients who have none yet. */
+export function ConversationList({ opened, onOpen }: Props) {
+  const { t } = useTranslation();
+  const { rows } = use(ChatScopeContext);
+  const [typed, setTyped] = useState('');
+  const awaiting = rows.filter(({ conversation }) => conversation.awaitsReply);
+  const [filter, setFilter] = useState<'unanswered' | 'all'>(awaiting.length ? 'unanswered' : 'all');
+  const nameOf = useRowName();
+  const words = fold(typed.trim());
+  const shown = (filter === 'all' ? rows : awaiting).filter((row) => fold(nameOf(row)).includes(words));
+  const scroller = useRef<HTMLElement>(null);
+  const list = useVirtualizer({
+    count: shown.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: () => ROW_HEIGHT,
+    getItemKey: (index) => shown[index]!.key,
+    overscan: 10,
+  });
+  const search = t('chat.searchPlaceholder', 'Rechercher un patient');
+  const found = useFoundPatients(typed.trim());
+  return (
+    <div className={classes.list}>
+      <div className={classes.tools}>
+        <TextInput
+          aria-label={search}
+          placeholder={search}
+          leftSection={<IconSearch size={16} />}
+          value={typed}
+          onChange={(event) => setTyped(event.currentTarget.value)}
+        />
+        <SegmentedControl
+          value={filter}
+          onChange={(chosen) => setFilter(chosen as typeof filter)}
+          data={[
+            {
+              value: 'unanswered',
+              label: t('chat.filterUnanswered', 'Sans réponse ({{count}})', { count: awaiting.length }),
+            },
+            { value: 'all', label: t('chat.filterAll', 'Toutes') },
+          ]}
+        />
+      </div>
+      <nav
+        ref={scroller}
+        className={classes.rows}
+        aria-label={t('chat.conversations', 'Conversations')}
+        onKeyDown={(event) => moveFocus(event)}
+      >
+        <div style={{ position: 'relative', height: list.getTotalSize() }}>
+          {list.getVirtualItems().map(({ index, key, start }) => (
+            <div key={key} style={{ position: 'absolute', insetInline: 0, top: start }}>
+              <Conversation row={shown[index]!} isOpen={key === opened} onOpen={onOpen} />
+            </div>
+          ))}
+        </div>
+        {found.length > 0 && (
+          <div className={classes.separator}>{t('chat.searchInDossier', 'Sans conversation')}</div>
+        )}
+        {found.map(({ key, name, doctor }) => (
+          <button
+            type="button"
+            key={`${doctor} ${name} ${key}`}
+            className={classes.row}
+            disabled={!key}
+            aria-current={key === opened || undefined}
+            onClick={() => key && onOpen(key)}
+          >
+            <span>{name}</span>
+            <span />
+            {!key && <em>{t('chat.noMobileApp', 'N’utilise pas l’application des patients')}</em>}
+          </button>
+        ))}
+        {!shown.length && !found.length && (
+          <Empty>
+            {filter === 'unanswered' && !words
+              ? t('chat.emptyUnanswered', 'Tous les patients ont une réponse.')
+              : t('chat.emptyConversations', 'Aucune conversation.')}
+          </Empty>
+        )}
+      </nav>
+    </div>
+  );
+}
+
+function useRowName() {
+  const { t } = useTranslation();
+  return ({ conversation }: ChatRow) =>
+    conversation.card?.name ||
+    t('chat.patientFallbackName', 'Patient {{id}}', { id: conversation.patient_id });
+}
+
+function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; onOpen(key: string): void }) {
+  const { t } = useTranslation();
+  const { isPractice } = use(ChatScopeContext);
+  const doctorName = useDoctorName();
+  const preview = usePreview();
+  const { conversation, key, doctor } = row;
+  const { awaitsReply, doctor_unread_count: unread, doctor_muted: isMuted, lastMessage } = conversation;
+  const name = useRowName()(row);
+  return (
+    <button
+      type="button"
+      className={classes.row}
+      style={{ height: ROW_HEIGHT }}
+      data-awaits={awaitsReply || undefined}
+      aria-current={isOpen || undefined}
+      onClick={() => onOpen(key)}
+    >
+      <span title={name}>
+        {awaitsReply && (
+          <IconPointFilled
+            size={14}
+            color="var(--mantine-primary-color-filled)"
+            aria-label={t('chat.awaits', 'Attend une réponse')}
+          />
+        )}
+        {name}
+        {isMuted && <IconBellOff size={14} aria-label={t('chat.muted', 'En sourdine')} />}
+      </span>
+      <Text span size="xs" c="dimmed">
+        {formatMailListDate(conversation.last_message_at)}
+      </Text>
+      <Text span size="sm" c="dimmed">
+        {isPractice && `${doctorName(doctor)} · `}
+        {lastMessage && preview(lastMessage)}
+      </Text>
+      {unread > 0 && (
+        <Badge size="sm" color={isMuted ? 'gray' : 'red.9'}>
+          {unread}
+        </Badge>
+      )}
+    </button>
+  );
+}
+
+function usePreview() {
+  const { t } = useTranslation();
+  return (message: ChatMessage): string => {
+    if (message.isBroadcast) return t('chat.previewBroadcast', 'Message à tous les patients');
+    const prefix = {
+      doctor: t('chat.previewPrefixYou', 'Vous : '),
+      secretary: t('chat.previewPrefixSecretary', 'Secrétariat : '),
+      assistant: t('chat.previewPrefixAssistant', 'Assistant : '),
+      patient: '',
+    }[message.senderRole ?? 'patient'];
+    if (message.deletedAt) return prefix + t('chat.messageDeleted', 'Message supprimé');
+    const file = message.file && t('chat.previewFile', 'Fichier : {{name}}', { name: message.file.name });
+    return prefix + (message.body || file || '');
+  };
+}
+
+/** Patients of the record whom the search finds and who have no conversation. */
+function useFoundPatients(typed: string) {
+  const { doctors, rows } = use(ChatScopeContext);
+  const [q] = useDebouncedValue(typed, 200);
+  const answers = useAnswers(
+    'find-chat-patients',
+    q.length > 1 ? doctors.map((doctor) => ({ doctor, input: { q } })) : [],
+  );
+  const cards = answers.flatMap(({ data = [] }, index) =>
+    data.map((card) => ({ card, doctor: doctors[index]! })),
+  );
+  return cards.flatMap(({ card, doctor }) => {
+    const { account, name } = card;
+    const isListed = rows.some(
+      ({ doctor: at, conversation }) =>
+        at === doctor && (conversation.card?.id === card.id || conversation.patient_id === account),
+    );
+    return isListed ? [] : { key: account ? rowKey(doctor, account) : null, name, doctor };
+  });
+}

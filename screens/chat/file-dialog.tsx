@@ -1,0 +1,70 @@
+import { Button, Text } from '@mantine/core';
+import { IconDownload } from '@tabler/icons-react';
+import { useTranslation } from 'react-i18next';
+import type { ChatMessage } from '#shared/chat/chat.ts';
+import { joined } from '#shared/documents/people.ts';
+import { fileUrl, useAction } from '../data/operations.ts';
+import { DocumentPreview } from '../files/preview/document-preview.tsx';
+import { FilePreviewFrame, PreviewButton } from '../files/preview/preview-frame.tsx';
+import { usePermission } from '../shell/context.ts';
+import { formatSize } from '../ui/file-size.ts';
+
+interface Props {
+  message: ChatMessage;
+  doctor: string;
+  account: number;
+  patientName: string;
+  /** The patient's card, to which his file can be filed. */
+  cardId: number | null;
+  onClose(): void;
+}
+
+/** A file of the conversation. What the patient sent can be filed in his record. */
+export function ChatFileDialog({ message, doctor, account, patientName, cardId, onClose }: Props) {
+  const { t } = useTranslation();
+  const mayFile = usePermission('patients.profile');
+  const save = useAction('save-chat-file', {
+    doctor,
+    done: t('chat.savedToDossier', 'Classé dans le dossier de {{patient}}', { patient: patientName }),
+  });
+  const { name, size, extension } = message.file!;
+  const place = { backendPatientId: account, messageId: message.id };
+  const isFromPatient = message.senderRole === 'patient';
+  return (
+    <FilePreviewFrame
+      title={name}
+      subtitle={<Text c="dimmed">{joined(' · ', formatSize(size), isFromPatient ? patientName : '')}</Text>}
+      actions={
+        <PreviewButton
+          icon={IconDownload}
+          label={t('chat.fileDownload', 'Télécharger')}
+          onClick={() => {
+            const link = document.createElement('a');
+            link.href = fileUrl('get-chat-file', { ...place, download: true }, doctor);
+            link.download = name;
+            link.click();
+          }}
+        />
+      }
+      footer={
+        isFromPatient && cardId && mayFile ? (
+          <Button
+            loading={save.isPending}
+            disabled={save.isSuccess}
+            onClick={() => save.mutate({ ...place, local_patient_id: cardId })}
+          >
+            {t('chat.saveToDossier', 'Classer dans le dossier')}
+          </Button>
+        ) : null
+      }
+      onClose={onClose}
+    >
+      <DocumentPreview
+        bytes={fileUrl('get-chat-file', place, doctor)}
+        name={name}
+        type={extension}
+        takesFocus
+      />
+    </FilePreviewFrame>
+  );
+}

@@ -1,0 +1,86 @@
+import type { ChatMessage, UnsentChatMessage } from '#shared/chat/chat.ts';
+import { Observable } from '../data/observable.ts';
+import { makeRequest, upload } from '../data/operations.ts';
+
+/** A file from this computer, or a document of the patient's record. */
+export type ChatAttachment =
+  | { key: string; name: string; file: File }
+  | { key: string; name: string; mark: { kind: string; documentId: number; localPatientId: number } };
+
+export interface Outgoing extends Omit<UnsentChatMessage, 'triedAt'> {
+  attachment?: ChatAttachment;
+  mediaGroupId?: string;
+  status: 'sending' | 'error';
+  error?: Error;
+}
+
+interface State {
+  /** What is on its way, or couldn't leave, by conversation. */
+  messages: Record<string, Outgoing[]>;
+}
+
+/** Outlives the page: nothing that was written is lost by looking at another patient. */
+export class OutgoingMessages extends Observable<State> {
+  constructor() {
+    super({ messages: {} });
+  }
+
+  /** Sends in order, so that a text follows the one before it. */
+  readonly #tails = new Map<string, Promise<unknown>>();
+
+  add(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status'>): void {
+    const key = `${doctor}:${account}`;
+    this.#put(key, { ...message, status: 'sending' });
+    const sent = (this.#tails.get(key) ?? Promise.resolve()).then(async () => {
+      try {
+        await send(doctor, account, lang, message);
+        this.remove(key, message.clientMsgId);
+      } catch (error) {
+        this.#put(key, { ...message, status: 'error', error: error as Error });
+      }
+    });
+    this.#tails.set(key, sent);
+  }
+
+  remove(key: string, clientMsgId: string): void {
+    const left = (this.state.messages[key] ?? []).filter((each) => each.clientMsgId !== clientMsgId);
+    this.update({ messages: { ...this.state.messages, [key]: left } });
+  }
+
+  #put(key: string, message: Outgoing): void {
+    const present = this.state.messages[key] ?? [];
+    const isKnown = present.some(({ clientMsgId }) => clientMsgId === message.clientMsgId);
+    const next = isKnown
+      ? present.map((each) => (each.clientMsgId === message.clientMsgId ? message : each))
+      : [...present, message];
+    this.update({ messages: { ...this.state.messages, [key]: next } });
+  }
+}
+
+export const outgoing = new OutgoingMessages();
+
+async function send(
+  doctor: string,
+  account: number,
+  lang: string,
+  { clientMsgId, body, senderRole, replyTo, attachment, mediaGroupId }: Omit<Outgoing, 'status'>,
+): Promise<{ message: ChatMessage }> {
+  const place = { backendPatientId: account, sender_role: senderRole, lang, client_msg_id: clientMsgId };
+  if (!attachment) return makeRequest('send-chat-message', { ...place, body, reply_to: replyTo }, doctor);
+  const described = { ...place, caption: body || null, media_group_id: mediaGroupId };
+  if ('file' in attachment)
+    return upload('send-chat-file', { ...described, file_name: attachment.name }, attachment.file, {
+      doctor,
+    });
+  const { kind, documentId, localPatientId } = attachment.mark;
+  const mark = { kind, document_id: documentId, local_patient_id: localPatientId };
+  return makeRequest('send-chat-file', { ...described, ...mark }, doctor);
+}
+
+const draftKey = (doctor: string, account: number) => `chat-draft ${doctor}:${account}`;
+export const readDraft = (doctor: string, account: number): string =>
+  sessionStorage.getItem(draftKey(doctor, account)) ?? '';
+export function keepDraft(doctor: string, account: number, text: string): void {
+  if (text) sessionStorage.setItem(draftKey(doctor, account), text);
+  else sessionStorage.removeItem(draftKey(doctor, account));
+}

@@ -1,0 +1,105 @@
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { testAccount } from '#backend/online/testing.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
+import { type AppAccount, Backend, type RegisteredDoctor } from '#stand-ins/online/backend.ts';
+import type { Application } from './application.ts';
+import { goOnline, startOnlineServices } from './online-agenda.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
+
+const backend = new Backend();
+const account: AppAccount = testAccount({ id: 501, firstName: 'Élise', lastName: 'Muller' });
+backend.accounts.push(account);
+let services: Awaited<ReturnType<typeof startOnlineServices>>;
+let doctor: RegisteredDoctor;
+let server: Application;
+let workstation: Application;
+let page: Page;
+
+const inDatabase = <Result>(data: string, use: (db: Database) => Result): Result => {
+  const db = new Database(join(data, 'multi-corvan-tide', served.code, 'db.db'));
+  try {
+    return use(db);
+  } finally {
+    db.close();
+  }
+};
+
+beforeAll(async () => {
+  services = await startOnlineServices(backend);
+  const port = await freePort();
+  const password = await makeVerifier('anna', newMethod());
+  [server, workstation] = await Promise.all([
+    startServer(port, async (data) => {
+      doctor = await goOnline(data, backend);
+      inDatabase(data, (db) => {
+        db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${password}, 1, '[]')`;
+        db.run`UPDATE patients SET backend_patient_id = 501 WHERE id = 1`;
+      });
+    }),
+    startWorkstation(port),
+  ]);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
+  page = await workstation.open();
+  page.setDefaultTimeout(25_000);
+  await page.locator('main button ::-p-text(Dr Anna Weber)').click();
+  await page.locator('input[type=password]').fill('anna');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('nav a[href="/misc"]');
+});
+afterAll(async () => {
+  await workstation.stop();
+  await server.stop();
+  await services.close();
+});
+
+const onPhone = () => backend.chat.messages.map(({ opened }) => opened?.body);
+
+test('a patient’s question shows at once, is answered and corrected, and his photo is filed', async () => {
+  backend.chat.write(account, doctor, 'Puis-je arrêter le traitement ?');
+  // The count on the rail, without opening anything.
+  await page.waitForSelector('nav a[href="/chat"] ::-p-text(1)');
+  await page.locator('nav a[href="/chat"]').click();
+  await page.locator('nav button ::-p-text(Muller Élise)').click();
+  await page.waitForSelector('[role=log] ::-p-text(Puis-je arrêter le traitement ?)');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Non, encore 5 jours.\n');
+  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Non, encore 5 jours.');
+  await page.waitForSelector('[role=log] article[data-own] ::-p-text(Non, encore 5 jours.)');
+
+  await page.locator('article[data-own] [aria-label="Actions du message"]').click();
+  await page.locator('[role=menuitem] ::-p-text(Modifier)').click();
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Non, encore 5 jours.');
+  for (let step = 0; step < 8; step++) await page.keyboard.press('Backspace');
+  await page.keyboard.type('6 jours.\n');
+  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Non, encore 6 jours.');
+
+  // The smallest PNG there is.
+  const bytes = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+    'base64',
+  );
+  backend.chat.write(account, doctor, 'Voilà la photo', { name: 'bras.png', bytes });
+  await page.locator('[role=log] button[aria-label="bras.png"]').click();
+  await page.locator('::-p-text(Classer dans le dossier)').click();
+  await expect
+    .poll(() => inDatabase(server.data, (db) => db.all`SELECT patient_id, source FROM files`), {
+      timeout: 20_000,
+    })
+    .toEqual([{ patient_id: 1, source: 'from-patient' }]);
+});
+
+test('what can’t leave stays written, and leaves later', async () => {
+  await page.keyboard.press('Escape');
+  backend.isDown = true;
+  await page.locator('textarea').click();
+  await page.keyboard.type('Passez demain\n');
+  await page.waitForSelector('[role=log] ::-p-text(Pas envoyé.)');
+  backend.isDown = false;
+  await page.locator('[role=log] ::-p-text(Réessayer)').click();
+  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Passez demain');
+  expect(onPhone().filter((body) => body === 'Passez demain')).toHaveLength(1);
+});
