@@ -54,7 +54,7 @@ function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
       ? { id: given.last_message_id ?? null, role: given.last_message_sender_role ?? null }
       : { id: given.last_personal_message_id, role: given.last_personal_sender_role ?? null };
   db.run`
-    INSERT INTO chat_conversations (patient_id, conversation_id, external_patient_id, last_message_at, last_message_id,
+    INSERT INTO chat_conversations (backend_patient_id, conversation_id, external_patient_id, last_message_at, last_message_id,
       last_message_sender_role, last_personal_message_id, last_personal_sender_role, doctor_unread_count, doctor_muted,
       doctor_dismissed_message_id, doctor_last_read_message_id, blocked)
     VALUES (${given.patient_id}, ${given.conversation_id}, ${given.external_patient_id ?? null},
@@ -62,7 +62,7 @@ function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
       ${personal.id}, ${personal.role}, ${given.doctor_unread_count}, ${given.doctor_muted},
       ${given.doctor_dismissed_message_id ?? null}, ${given.doctor_last_read_message_id ?? null},
       ${given.blocked ?? false})
-    ON CONFLICT (patient_id) DO UPDATE SET
+    ON CONFLICT (backend_patient_id) DO UPDATE SET
       conversation_id = excluded.conversation_id, external_patient_id = excluded.external_patient_id,
       last_message_at = excluded.last_message_at, last_message_id = excluded.last_message_id,
       last_message_sender_role = excluded.last_message_sender_role,
@@ -96,13 +96,13 @@ const awaits = sql`(last_personal_sender_role = 'patient'
   AND last_personal_message_id > coalesce(doctor_dismissed_message_id, 0))`;
 /** The card that is linked to the account. The service's own link counts only for a live card without another one. */
 const cardOf = sql`coalesce(
-  (SELECT id FROM patients WHERE backend_patient_id = c.patient_id AND deleted_at IS NULL ORDER BY id LIMIT 1),
+  (SELECT id FROM patients WHERE backend_patient_id = c.backend_patient_id AND deleted_at IS NULL ORDER BY id LIMIT 1),
   (SELECT id FROM patients WHERE id = c.external_patient_id AND backend_patient_id IS NULL AND deleted_at IS NULL))`;
 
 /** The conversations, the newest first. */
 export function listConversations({ db }: DoctorData): ChatConversation[] {
   return db.all<InboxRow>`
-      SELECT m.*, b.content AS broadcast_content, c.patient_id, c.conversation_id, c.last_message_at, c.last_message_id,
+      SELECT m.*, b.content AS broadcast_content, c.backend_patient_id AS patient_id, c.conversation_id, c.last_message_at, c.last_message_id,
         c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
         p.id AS card_id, p.surname, p.name, p.birth_date
       FROM chat_conversations c

@@ -79,13 +79,13 @@ function changeConversation(
   const { db } = here;
   if (column === 'read')
     db.run`UPDATE chat_conversations SET doctor_unread_count = 0, doctor_last_read_message_id = ${Number(value)}
-      WHERE patient_id = ${account}`;
+      WHERE backend_patient_id = ${account}`;
   if (column === 'dismissed')
-    db.run`UPDATE chat_conversations SET doctor_dismissed_message_id = ${Number(value)} WHERE patient_id = ${account}`;
+    db.run`UPDATE chat_conversations SET doctor_dismissed_message_id = ${Number(value)} WHERE backend_patient_id = ${account}`;
   if (column === 'muted')
-    db.run`UPDATE chat_conversations SET doctor_muted = ${value} WHERE patient_id = ${account}`;
+    db.run`UPDATE chat_conversations SET doctor_muted = ${value} WHERE backend_patient_id = ${account}`;
   if (column === 'blocked')
-    db.run`UPDATE chat_conversations SET blocked = ${value} WHERE patient_id = ${account}`;
+    db.run`UPDATE chat_conversations SET blocked = ${value} WHERE backend_patient_id = ${account}`;
   changed(here, account);
 }
 

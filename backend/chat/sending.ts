@@ -98,7 +98,7 @@ export const sendOnce = (
     const wasTried = db.value`SELECT 1 FROM chat_sends WHERE client_msg_id = ${clientMsgId}` !== undefined;
     const earlier = wasTried ? await findSent(here, account, clientMsgId) : undefined;
     const content = JSON.stringify(kept);
-    db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, patient_id, content, tried_at)
+    db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
       VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
     const sent = earlier ?? (await post());
     db.run`DELETE FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
@@ -126,7 +126,7 @@ async function findSent(
 export function listUnsent(here: DoctorData, account: number): UnsentChatMessage[] {
   const rows = here.db.all<{ clientMsgId: string; content: string; triedAt: string }>`
     SELECT client_msg_id AS clientMsgId, content, tried_at AS triedAt FROM chat_sends
-    WHERE patient_id = ${account} ORDER BY tried_at`;
+    WHERE backend_patient_id = ${account} ORDER BY tried_at`;
   return rows.flatMap(({ content, ...row }) => {
     const kept = parseJson(content) as Kept | undefined;
     // A file is chosen again; its caption alone would say nothing.

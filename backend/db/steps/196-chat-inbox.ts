@@ -3,7 +3,7 @@ import { script } from './makers.ts';
 /** The conversations as the online service last listed them, and what is on its way to it. */
 export const step = script(`
   CREATE TABLE chat_conversations (
-    patient_id INTEGER PRIMARY KEY,
+    backend_patient_id INTEGER PRIMARY KEY,
     conversation_id INTEGER NOT NULL,
     external_patient_id INTEGER,
     last_message_at TEXT,
@@ -20,7 +20,7 @@ export const step = script(`
   CREATE INDEX idx_chat_conversations_last ON chat_conversations (last_message_at);
   CREATE TABLE chat_sends (
     client_msg_id TEXT PRIMARY KEY,
-    patient_id INTEGER NOT NULL,
+    backend_patient_id INTEGER NOT NULL,
     content TEXT NOT NULL,
     tried_at TEXT NOT NULL
   );
