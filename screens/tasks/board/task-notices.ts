@@ -14,10 +14,10 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
   const { t } = useTranslation();
   /** By doctor, how many new results the notice on screen counts. */
   const counted = useRef(new Map<string, { count: number; at: number }>()).current;
-  /** Where each task was when it was last shown. */
-  const doctors = useRef(new Map<string, string>()).current;
+  /** The tasks as they were last shown, at whichever doctor: one that changes doctor, or comes back, is no news. */
+  const known = useRef(new Map<string, TaskRecord>()).current;
   useEffect(() => {
-    for (const { uuid, doctorCode } of board.tasks) doctors.set(uuid, doctorCode);
+    for (const task of board.tasks) known.set(task.uuid, task);
   }, [board.tasks]);
   const tell = ({ doctorCode, isFirst, changed }: TaskDelta) => {
     const doctor = board.doctorOf(doctorCode);
@@ -31,9 +31,7 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
         color: 'petrol',
       });
     const results: TaskRecord[] = [];
-    for (const { task, before } of changed) {
-      // A task that only went over to another doctor is no news.
-      if (!before && (doctors.get(task.uuid) ?? doctorCode) !== doctorCode) continue;
+    for (const { task, before = known.get(task.uuid) } of changed) {
       const isMine = !!me && task.assigneeUuid === me;
       const isFromAi = !!before?.assigneeAi && !task.assignedByUuid;
       const isFromOther = !!task.assignedByUuid && task.assignedByUuid !== me;

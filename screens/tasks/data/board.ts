@@ -25,7 +25,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
   const codes = useMemo(() => (isPractice ? practice : own ? [own] : []), [isPractice, practice, own]);
   const contexts = useAnswers(
     'get-task-context',
-    codes.map((doctor) => ({ doctor, input: {} })),
+    [...new Set([...codes, ...practice])].map((doctor) => ({ doctor, input: {} })),
   );
   // Not every colleague may know the person at this screen. Any doctor who does has the practice's settings.
   const asked = own ?? contexts.find(({ data }) => data)?.data?.doctorCode;
@@ -36,9 +36,13 @@ export function useBoard({ isPractice = false, withTasks = true }) {
   );
   const open = useOpenTasks(withTasks ? codes : []);
   const answers = contexts.map(({ data }) => data);
-  const doctors = useMemo(
+  const colleagues = useMemo(
     () => answers.filter((data): data is TaskDoctor => !!data && !data.archived),
     answers,
+  );
+  const doctors = useMemo(
+    () => colleagues.filter(({ doctorCode }) => codes.includes(doctorCode)),
+    [colleagues, codes],
   );
   const people = useMemo(() => peopleOf(doctors), [doctors]);
 
@@ -46,6 +50,8 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     isPractice,
     settings,
     doctors,
+    /** All doctors of the practice to whom a task can be handed, those of the page among them. */
+    colleagues,
     /** Everybody who works with one of the doctors, once. */
     people,
     tasks: open.tasks,
@@ -61,7 +67,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
           }
         : [],
     ),
-    doctorOf: (code: string) => doctors.find(({ doctorCode }) => doctorCode === code),
+    doctorOf: (code: string) => colleagues.find(({ doctorCode }) => doctorCode === code),
     isMine: (task: TaskRecord) =>
       !task.assigneeAi &&
       !!task.assigneeUuid &&

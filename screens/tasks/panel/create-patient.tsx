@@ -37,7 +37,7 @@ export function CreatePatient({
     const { surname, name, matricule } = who;
     openForm({ values: { surname, name, matricule } });
   };
-  const isOfSeveral = board.doctors.length > 1;
+  const isOfSeveral = board.colleagues.length > 1;
   const button = (
     <Button
       variant="default"
@@ -48,7 +48,7 @@ export function CreatePatient({
       {t('tasks.board.createPatient', 'Créer la fiche')}
     </Button>
   );
-  const doctors = [...board.doctors].sort(
+  const doctors = [...board.colleagues].sort(
     (one, other) => Number(other.doctorCode === task.doctorCode) - Number(one.doctorCode === task.doctorCode),
   );
   return (

@@ -47,7 +47,7 @@ export function DoctorMenu({ board, task, onOpen }: SectionProps) {
       </Menu.Target>
       <Menu.Dropdown>
         <Menu.Label>{t('tasks.board.doctorField', 'Médecin')}</Menu.Label>
-        {board.doctors.map(({ doctorCode, doctorName }) => (
+        {board.colleagues.map(({ doctorCode, doctorName }) => (
           <Menu.Item
             key={doctorCode}
             rightSection={doctorCode === from && <IconCheck size={14} />}

@@ -73,12 +73,12 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
             })}
           </div>
           <Stack gap="sm" maw="26rem">
-            {board.doctors.length > 1 && (
+            {board.colleagues.length > 1 && (
               <Select
                 label={t('tasks.board.doctorField', 'Médecin')}
                 allowDeselect={false}
                 value={toDoctor}
-                data={board.doctors.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
+                data={board.colleagues.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
                 onChange={(doctor) => {
                   setToDoctor(doctor!);
                   setToPatientId(null);

@@ -162,7 +162,7 @@ function OpenTask({
           {placeName(task, settings, (item) => nameOf(item))}
         </Text>
         <Group gap="xs" wrap="nowrap">
-          {board.doctors.length > 1 && <DoctorMenu {...section} />}
+          {board.colleagues.length > 1 && <DoctorMenu {...section} />}
           <Menu position="bottom-end">
             <Menu.Target>
               <ActionIcon aria-label={t('tasks.board.menu', 'Autres actions')}>
