@@ -12,6 +12,7 @@ import { Form } from '../../ui/form.tsx';
 import { useToday } from '../../ui/today.ts';
 import { type CourseTab, openHealthNetModal } from '../modals.ts';
 import { patientName } from '../names.ts';
+import classes from './prescription-actions.module.css';
 import { deadlineText, isUrgent } from './prescription-texts.ts';
 import type { Editing } from './use-prescription-editing.ts';
 
@@ -45,7 +46,7 @@ export function PrescriptionActions(props: Props) {
     </Button>
   );
   return (
-    <Group justify="space-between">
+    <Group justify="space-between" className={classes.foot}>
       <Group gap="sm">
         <MoreMenu {...props} isDue={state.isDue} />
         {editing.isDraft && (
