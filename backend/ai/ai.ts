@@ -4,30 +4,23 @@ export { type DocumentContent, readDocumentForAi } from './documents/document.ts
 export { fileAnswer } from './documents/file-answer.ts';
 export { readFileForAi } from './documents/read-file.ts';
 export { checkModel } from './models/check.ts';
-export { type Conversation, converse } from './models/converse.ts';
-export { errorTextOf, withoutKey } from './models/exchange.ts';
+export { converse } from './models/converse.ts';
+export { withoutKey } from './models/exchange.ts';
 export {
-  aiTurn,
   imagesInToolResults,
   listModels,
-  modelOfAnswer,
   modelTakesImages,
-  usageOfAnswer,
 } from './models/models.ts';
 export {
   type AiImage,
-  type AiMessage,
   type AiModelInfo,
   AiProviderError,
   type AiToolCall,
   type AiToolOutput,
   type AiToolSpec,
-  type AiTrace,
-  type AiTurnRequest,
-  type AiTurnResult,
   type ModelCheckResult,
 } from './models/turn.ts';
-export { costOf, priceOfUsage, roundedPrice } from './prices/cost.ts';
+export { costOf } from './prices/cost.ts';
 export { parseRecordPeriod, type RecordPeriod } from './record/period.ts';
 export {
   buildRecordReadAnswer,
@@ -44,14 +37,11 @@ export {
   type ToolHost,
   tool,
 } from './tools.ts';
-export { flushUsageLog } from './usage-log/log-files.ts';
 export {
-  type LoggedSession,
   LogRecord,
   logApplied,
   logSpeechmaticsCheck,
   logSpeechmaticsSession,
-  newLogId,
   startLog,
 } from './usage-log/log-record.ts';
 export { readLogEntry, readLogPage } from './usage-log/read-log.ts';
