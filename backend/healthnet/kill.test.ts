@@ -1,10 +1,10 @@
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { buildProcess, startBackEnd } from '../app/testing-build.ts';
-import { exchangePractice } from './testing-exchange.ts';
+import { allowManyFiles, exchangePractice } from './testing-exchange.ts';
 
 const RUNS = Number(process.env.VUZO_KILL_RUNS ?? 5);
 /** A month has no more letters for its files. */
@@ -73,12 +73,6 @@ async function killPractice(program: string, runs: number, seen: Record<string, 
     SELECT line_reference AS reference, paid FROM cns_memo_lines ORDER BY id`;
   expect(booked).toHaveLength(runs * 2);
   expect(booked.map(({ reference, paid }) => [reference, Math.round(paid * 100)])).toEqual([...cns.paid]);
-}
-
-function allowManyFiles(folder: string): void {
-  const rules = JSON.parse(readFileSync('resources/healthnet/DIE.json', 'utf8'));
-  mkdirSync(join(folder, 'healthnet'), { recursive: true });
-  writeFileSync(join(folder, 'healthnet', 'DIE.json'), JSON.stringify({ ...rules, facFilesPerMonth: 1000 }));
 }
 
 /** The reply comes later. */

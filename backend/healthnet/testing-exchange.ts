@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
@@ -33,4 +33,11 @@ export async function exchangePractice(options?: ConstructorParameters<typeof He
     return ask('create-healthnet-memo', { ordonnanceId, sessionIds, mode: 'TP' });
   };
   return { ...practice, server, cns: new HealthNetCns(folder, options), inbox: folder, billed };
+}
+
+/** More than two billing files a month. */
+export function allowManyFiles(folder: string): void {
+  const rules = JSON.parse(readFileSync('resources/healthnet/DIE.json', 'utf8'));
+  mkdirSync(join(folder, 'healthnet'), { recursive: true });
+  writeFileSync(join(folder, 'healthnet', 'DIE.json'), JSON.stringify({ ...rules, facFilesPerMonth: 1000 }));
 }

@@ -1,0 +1,168 @@
+import { readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { addDays, localDay } from '#shared/dates.ts';
+import { memoState } from '#shared/healthnet/memo-state.ts';
+import { randomFrom } from '#shared/testing-random.ts';
+import { invoiceOf } from '../billing/testing.ts';
+import { Refusal } from '../core/refusal.ts';
+import { authorisedCourse } from './testing.ts';
+import { allowManyFiles, exchangePractice } from './testing-exchange.ts';
+
+const RUNS = Number(process.env.VUZO_BILLING_RUNS ?? 2);
+const STEPS = Number(process.env.VUZO_BILLING_STEPS ?? 120);
+const PATIENTS = 8;
+
+test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
+  'whatever is billed, changed, refused or cut off, each session is billed once and the memos show what was paid (run %i)',
+  async (run) => {
+    const random = randomFrom(run);
+    const pays = ({ net }: { net: number }) => (random(10) < 7 ? net : random(net));
+    const practice = await exchangePractice({ pays, takesAway: run % 2 === 0 });
+    const { ask, db, cns, server, folder } = practice;
+    allowManyFiles(folder);
+    const courseIds: number[] = [];
+    for (let patientId = 1; patientId <= PATIENTS; patientId++) {
+      db.run`INSERT OR IGNORE INTO patients (id, title, name, surname, matricule, address)
+        VALUES (${patientId}, '', 'Jos', 'Thill', ${1962110750000 + patientId}, '')`;
+      courseIds.push((await authorisedCourse(practice, patientId, daysAgo(26))).id);
+    }
+
+    const one = <Item>(list: readonly Item[]): Item => list[random(list.length)] ?? nothing();
+    const some = <Item>(list: readonly Item[]): Item[] => list.filter(() => random(10) < 7);
+    const all = () => ask('get-healthnet-overview');
+    const session = () => one(db.all<{ id: number; patient_id: number }>`SELECT * FROM cns_sessions`);
+    const memo = async () => one((await all()).memos);
+    const invoiceIds: number[] = [];
+    const visit = (index: number) =>
+      ask('insert-consultation-data', {
+        patientId: index + 1,
+        data: { 1: 'Bilan' },
+        createdAt: `${daysAgo(random(3))} 10:00:00`,
+        cnsOrdonnanceId: courseIds[index]!,
+      });
+    const steps: Record<string, () => unknown> = {
+      hold: () => {
+        const ordonnanceId = one(courseIds);
+        const last = db.value<string | null>`SELECT max(session_date) FROM cns_sessions
+          WHERE ordonnance_id = ${ordonnanceId} AND deleted_at IS NULL`;
+        return ask('add-healthnet-session', {
+          ordonnanceId,
+          date: addDays(last ?? daysAgo(26), 1 + random(4)),
+        });
+      },
+      visit: () => visit(random(PATIENTS)),
+      deleteVisit: () =>
+        ask('delete-consultation-data', {
+          id: one(db.all<{ id: number }>`SELECT id FROM consultation_data WHERE deleted_at IS NULL`).id,
+        }),
+      deleteSession: () => ask('delete-healthnet-session', { id: session().id }),
+      moveSession: () => ask('update-healthnet-session', { id: session().id, date: daysAgo(random(25)) }),
+      bill: async () => {
+        const { id, sessions } = one((await all()).ordonnances);
+        const free = sessions.filter((each) => !each.memoId && !each.privateInvoiceId);
+        const sessionIds = free.map((each) => each.id);
+        await ask('create-healthnet-memo', { ordonnanceId: id, sessionIds, mode: random(7) ? 'TP' : 'PD' });
+      },
+      invoice: async () => {
+        const { id, patient_id: patientId } = session();
+        const sources = [{ kind: 'healthnetSession', id }];
+        const invoice = { ...invoiceOf(['50,00']), patientId, sources, requestKey: `${invoiceIds.length}` };
+        invoiceIds.push((await ask('add-facture-classique', invoice)).invoiceId);
+      },
+      deleteInvoice: () => ask('mark-invoices-as-deleted', { ids: [one(invoiceIds)] }),
+      restoreInvoices: () => ask('remove-deleted-at-from-invoices', { ids: some(invoiceIds) }),
+      editMemo: async () => {
+        const { id, lines } = await memo();
+        await ask('edit-healthnet-memo', { id, keepLineIds: some(lines).map((line) => line.id) });
+      },
+      deleteMemo: async () => ask('delete-healthnet-memo', { id: (await memo()).id }),
+      fileAway: async () => ask('class-healthnet-memo', { id: (await memo()).id, classed: !random(5) }),
+      billAgain: async () => {
+        const { memos, files } = await all();
+        const stateOf = (each: (typeof memos)[number]) =>
+          memoState(
+            each,
+            files.find(({ id }) => id === each.fileId),
+          );
+        const found = one(memos.filter((each) => stateOf(each).state === 'contested'));
+        const lines = stateOf(found).contested.map(({ id, date, code }) => ({ lineId: id, date, code }));
+        if (random(4)) await ask('rebill-healthnet-memo', { id: found.id, lines });
+        else await ask('bill-healthnet-patient', { id: found.id, decisionDate: localDay() });
+      },
+      send: async () => {
+        if (!random(10)) server.next({ kind: 'refuse' });
+        else if (!random(4)) server.next({ kind: 'cut', afterBytes: random(2) ? random(3000) : undefined });
+        await ask('send-healthnet-billing');
+      },
+      exchange: () => ask('run-healthnet-exchange'),
+      answer: () => cns.answerAll(),
+      settle: async () => {
+        for (const { id, name, upload } of (await all()).files) {
+          const received = cns.hasRead(name) || readdirSync(cns.folder).includes(name);
+          if (upload === 'unknown') await ask('settle-healthnet-billing', { id, received });
+        }
+      },
+      /** The CNS can't read a file, and says so. */
+      reject: async () => {
+        const { files } = await all();
+        const { id, name } = one(files.filter((file) => file.state === 'sent' && !cns.hasRead(file.name)));
+        rmSync(join(cns.folder, name), { force: true });
+        await ask('reject-healthnet-billing', { id });
+      },
+    };
+    const often = [
+      'hold',
+      'hold',
+      'hold',
+      'hold',
+      'bill',
+      'bill',
+      'bill',
+      'send',
+      'send',
+      'answer',
+      'exchange',
+    ];
+    const names = [...Object.keys(steps), ...often, 'answer', 'exchange', 'settle'];
+    const taken: string[] = [];
+    for (let step = 0; step < STEPS; step++) {
+      const name = one(names);
+      taken.push(name);
+      try {
+        await steps[name]!();
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        taken.push(error.code);
+      }
+      expect([cns.problems, billedTwice()], taken.join(' ')).toEqual([[], []]);
+    }
+    for (let turn = 0; turn < 5; turn++) {
+      await steps.settle!();
+      await steps.exchange!();
+      cns.answerAll();
+    }
+    const { memos } = await all();
+    const answered = memos.flatMap(({ lines }) => lines).filter(({ paid }) => paid !== null);
+    const booked = answered.map(({ reference, paid }) => [reference, Math.round(paid! * 100)] as const);
+    expect(new Map(booked), taken.join(' ')).toEqual(cns.paid);
+
+    function billedTwice() {
+      return db.all`
+        SELECT session_id FROM (
+          SELECT session_id FROM cns_memo_lines JOIN cns_memos ON cns_memos.id = memo_id
+            WHERE deleted_at IS NULL AND session_id IS NOT NULL
+          UNION ALL SELECT source_id FROM invoice_sources JOIN invoices ON invoices.id = invoice_id
+            WHERE kind = 'healthnetSession' AND deleted_at IS NULL)
+        GROUP BY session_id HAVING count(*) > 1`;
+    }
+  },
+  60_000 + STEPS * 1000,
+);
+
+const daysAgo = (days: number) => addDays(localDay(), -days);
+
+/** Ends a step for which there is nothing yet. */
+const nothing = (): never => {
+  throw new Refusal('healthnet:notFound');
+};
