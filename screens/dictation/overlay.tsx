@@ -1,7 +1,7 @@
 import { ActionIcon, UnstyledButton } from '@mantine/core';
 import { IconAlertTriangleFilled, IconPlayerStopFilled } from '@tabler/icons-react';
 import i18next from 'i18next';
-import { use, useEffect } from 'react';
+import { use, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
@@ -23,6 +23,11 @@ import classes from './overlay.module.css';
 export function DictationOverlay() {
   const dictation = useDictation();
   const live = useSlice(dictation, () => dictation.live);
+  const patients = useOpenPatients();
+  // Before another patient can be opened.
+  useLayoutEffect(() => {
+    patients.heldIds = live?.patients ?? [];
+  }, [patients, live?.patients]);
   useJoiningPatients(dictation);
   useSaveBeforeClose(async () => void (dictation.live && (await dictation.finish(dictation.live.id))));
   useLeaveAccountGuard(async () => {

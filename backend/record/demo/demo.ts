@@ -74,7 +74,7 @@ function setLayout(here: DoctorData): void {
     ...options,
   });
   const items = [
-    chart('aiDictation', {}),
+    chart('aiDictation', { height: 90 }),
     chart('labCharts', { analyses: ['hba1c', 'egfr', 'ldl'] }),
     chart('healthCharts', { parameters: ['bloodPressure', 'weight'] }),
     chart('growthCharts', { charts: ['height', 'weight'] }),

@@ -112,9 +112,8 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
             {t('aiDictation.toast.finishOtherFirst', 'Terminez d’abord la dictée en cours.')}
           </Text>
         )}
-        {conversation ? (
-          <DictationTranscriptView conversation={conversation} />
-        ) : (
+        {conversation && <DictationTranscriptView conversation={conversation} />}
+        {!conversation && !liveElsewhere && (
           <Text c="dimmed">
             {canFill
               ? t(
@@ -138,6 +137,7 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
         {status === 'error' ? (
           <Button
             variant="default"
+            size="compact-sm"
             leftSection={<IconMicrophone size={16} />}
             onClick={() => dictation.resume(id)}
           >
@@ -152,6 +152,7 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
         )}
         <Button
           variant="default"
+          size="compact-sm"
           leftSection={<IconPlayerStopFilled size={14} />}
           onClick={() => void dictation.finish(id)}
         >

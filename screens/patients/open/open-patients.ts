@@ -43,6 +43,9 @@ export class OpenPatients extends KeptObservable<State> {
     super(storageKey, { tabs: [], activeId: null });
   }
 
+  /** The patients whose tab stays when another patient is opened, although it holds no draft. */
+  heldIds: readonly number[] = [];
+
   tabOf(patientId: number | null): PatientTab | undefined {
     return this.state.tabs.find((tab) => tab.patientId === patientId);
   }
@@ -52,7 +55,8 @@ export class OpenPatients extends KeptObservable<State> {
     const { tabs, activeId } = this.state;
     const active = this.tabOf(activeId);
     const own = this.tabOf(patientId);
-    const replaced = own ?? (active && !inNewTab && !hasDrafts(active) ? active : undefined);
+    const isFree = active && !hasDrafts(active) && !this.heldIds.includes(active.patientId);
+    const replaced = own ?? (isFree && !inNewTab ? active : undefined);
     const shown = { patientId, page, drafts: own?.drafts ?? {} };
     this.update({
       tabs: replaced ? tabs.map((tab) => (tab === replaced ? shown : tab)) : [...tabs, shown],
