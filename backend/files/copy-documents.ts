@@ -1,9 +1,10 @@
 import { createReadStream } from 'node:fs';
 import { Readable } from 'node:stream';
 import { type Columns, type Database, type DoctorData, insert } from '../core/database.ts';
+import { announce } from '../core/events.ts';
 import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
-import { type FileRow, getFileData } from './file-rows.ts';
+import { announceFiles, type FileRow, getFileData } from './file-rows.ts';
 import { storeDocument } from './store-document.ts';
 import { resolveStoredFile } from './stored-bytes.ts';
 
@@ -58,6 +59,7 @@ export async function copyDocuments<Result>(
           patient_id: patientId,
         });
         copyNotices(from.db, to, fileId, id);
+        announceFiles(to, id, patientId);
         return id;
       }),
   });
@@ -67,7 +69,9 @@ function copyNotices(from: Database, to: DoctorData, fileId: number, copyId: num
   const notices = from.all<Record<string, string | null>>`SELECT created_at, read_at, status
     FROM notifications WHERE file_id = ${fileId}`;
   for (const notice of notices) insert(to.db, 'notifications', { ...notice, file_id: copyId });
-  if (notices.length) runHooks('notice-created', to.db, { doctor: to.doctor });
+  if (!notices.length) return;
+  runHooks('notice-created', to.db, { doctor: to.doctor });
+  announce('notices', to.doctor);
 }
 
 interface CopyOwner {

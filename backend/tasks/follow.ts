@@ -1,12 +1,11 @@
 import { nobody } from '#shared/tasks/task.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
-import { refuse } from '../core/refusal.ts';
 import { getFileData } from '../files/files.ts';
-import { setTaskPatient } from './changes/patient.ts';
+import { moveTaskToPatient } from './changes/patient.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { listTasksOfFileRoot } from './store/documents.ts';
 import { requireSettled } from './store/moving.ts';
-import { filedPages, type TaskRow } from './store/rows.ts';
+import type { TaskRow } from './store/rows.ts';
 
 /* How tasks follow what happens to their patients, documents and notes elsewhere. */
 
@@ -31,7 +30,7 @@ export function joinTasksOfPatients(data: DoctorData, survivorId: number, goneId
   });
 }
 
-/** The task of a document that was filed under another patient goes there too. */
+/** The task of a document that was filed under another patient goes there too, with the exam's other deliveries. */
 export function followDocument(data: DoctorData, fileId: number): void {
   const { db } = data;
   const file = getFileData(db, fileId);
@@ -39,12 +38,10 @@ export function followDocument(data: DoctorData, fileId: number): void {
   const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
   if (!tasks.length) return;
   for (const task of tasks) requireSettled(data, task);
-  const own = tasks.filter((task) => task.file_id === file.id && task.patient_id !== file.patient_id);
-  if (file.patient_id !== null && own.some((task) => filedPages(task).length))
-    refuse('task_scan_partly_filed');
   changeTasks(data, nobody, (changes) => {
     for (const task of tasks)
-      if (own.includes(task)) setTaskPatient(changes, task, file.patient_id);
+      if (task.file_id === file.id && task.patient_id !== file.patient_id)
+        moveTaskToPatient(changes, task, file.patient_id);
       else changes.touch(task);
   });
 }

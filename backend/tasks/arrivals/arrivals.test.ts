@@ -105,3 +105,15 @@ test('tasks that turn out to be of one exam become one, except those on which so
     ),
   );
 });
+
+test('a result that is filed under another patient takes the exam’s other deliveries along', async () => {
+  const here = testPractice();
+  addPatient(here, ELISE);
+  const ben = addPatient(here, { matricule: '1962110754321' }, 'Ben');
+  await deliver(here, { ...ELISE, status: 'Partiel' });
+  const fileId = await deliver(here, ELISE, 'b');
+  await vi.waitFor(async () => expect(await openTasks(here)).toMatchObject([{ document: { fileId } }]));
+  await here.ask('move-file', { fileId, patientId: ben });
+  expect(here.db.all`SELECT DISTINCT patient_id FROM files`).toEqual([{ patient_id: ben }]);
+  expect(await openTasks(here)).toMatchObject([{ patient: { id: ben } }]);
+});

@@ -66,7 +66,7 @@ export function readExam(db: Database, fileId: number): Exam | null {
   };
 }
 
-/** The tasks that an exam has already, the oldest first, deleted ones included. */
+/** The tasks that an exam has already, deleted ones included: first the one about its document, then the oldest. */
 export function findTasksOfExam(db: Database, { roots, document }: Exam): TaskRow[] {
   const ids = sql.list(roots.map(({ id }) => id));
   const names = roots.flatMap(({ name, lab }) => (name && !lab ? name : []));
@@ -80,5 +80,5 @@ export function findTasksOfExam(db: Database, { roots, document }: Exam): TaskRo
       UNION SELECT tasks.id FROM tasks LEFT JOIN files ON files.id = tasks.file_id
         WHERE tasks.source = 'regibox' AND files.id IS NULL AND doc_name IN ${sql.list(names)}
           AND (tasks.patient_id IS NULL OR tasks.patient_id IS ${document.patientId}))
-    ORDER BY deleted_at IS NOT NULL, id`;
+    ORDER BY deleted_at IS NOT NULL, file_id IS NOT ${document.id}, id`;
 }

@@ -1,5 +1,5 @@
 import { refuse } from '../../core/refusal.ts';
-import { moveFile } from '../../files/files.ts';
+import { getFileData, moveFile } from '../../files/files.ts';
 import { patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
 import type { TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
@@ -16,7 +16,8 @@ export function moveTaskToPatient(changes: TaskChanges, task: TaskRow, patientId
   const documents = listTaskRootFiles(db, task);
   // The task goes first, so that it doesn't follow its own documents.
   const moved = setTaskPatient(changes, task, patientId);
-  for (const id of documents) moveFile(data, id, patientId);
+  for (const id of documents)
+    if (getFileData(db, id)?.patient_id !== patientId) moveFile(data, id, patientId);
   return moved;
 }
 

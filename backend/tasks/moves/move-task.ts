@@ -15,7 +15,7 @@ import { changeTasks, type TaskChanges, type TaskFields } from '../store/change-
 import { listTaskRootFiles } from '../store/documents.ts';
 import { requireSettled } from '../store/moving.ts';
 import { filedPages, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
-import { forgetMovedExam, type MovedExam, rememberMovedExam } from './moved-exams.ts';
+import { findTaskOfExam, forgetMovedExam, type MovedExam, rememberMovedExam } from './moved-exams.ts';
 
 /** Somebody changed the task while its documents were being copied. */
 class ChangedMeanwhile extends Error {}
@@ -67,7 +67,11 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
     requireSettled(from, task);
     return changeTasks(to, author, (changes) => {
       if (exam) forgetMovedExam(to.db, exam);
-      const target = into === undefined ? undefined : liveTaskRow(to.db, into);
+      const target =
+        into === undefined
+          ? exam && sameExamThere(from, to, task, exam, toPatientId)
+          : liveTaskRow(to.db, into);
+      if (target) requireSettled(to, target);
       const patientId = target ? target.patient_id : toPatientId;
       const copies = new Map<number, number>();
       for (const { id, parentId } of documents)
@@ -84,7 +88,7 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
         if (id) to.db.run`INSERT OR REPLACE INTO task_roots (file_id, task_id) VALUES (${id}, ${moved.id})`;
       }
       changes.copyHistory(from.db, task, moved, copies);
-      if (!target)
+      if (!target || into === undefined)
         changes.note(moved, {
           key: 'patientChanged',
           params: {
@@ -92,6 +96,7 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
             fromDoctor: from.doctor,
             to: patientLabelOf(to.db, patientId),
             toDoctor: to.doctor,
+            ...(author.kind === 'result' && { by: 'result' }),
           },
         });
       enqueue(to, finishMove, `task-move ${uuid}`, {
@@ -104,6 +109,18 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
       return moved.uuid;
     });
   });
+}
+
+/** An exam has one task: two deliveries of it may have come to two doctors. */
+function sameExamThere(
+  from: DoctorData,
+  to: DoctorData,
+  task: TaskRow,
+  exam: MovedExam,
+  patientId: number | null,
+) {
+  const person = regiboxPersonOfFile(from.db, task.file_id);
+  return findTaskOfExam(to.db, exam, { patientId, person: person === 'none' ? null : person });
 }
 
 /** Whom the task keeps there, and what only has a meaning here. */

@@ -2,6 +2,7 @@ import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { isDoctorArchived } from '../../core/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { taskTime } from '../store/change-tasks.ts';
+import type { TaskRow } from '../store/rows.ts';
 
 /** A lab exam whose task went to a colleague, as later deliveries of it name their patient here. */
 export interface MovedExam {
@@ -31,6 +32,24 @@ export function rememberMovedExam(
 /** An exam that came back is here again. */
 export const forgetMovedExam = (db: Database, { ref, lab }: Pick<MovedExam, 'ref' | 'lab'>): void =>
   void db.run`DELETE FROM task_moved_exams WHERE ref = ${ref} AND lab IS ${lab}`;
+
+/** The task that already holds the same exam of a patient, or of the person whom the laboratory names. */
+export const findTaskOfExam = (
+  db: Database,
+  { ref, lab }: Pick<MovedExam, 'ref' | 'lab'>,
+  { patientId, person }: { patientId: number | null; person: string | null },
+): TaskRow | undefined =>
+  db.get`SELECT tasks.* FROM tasks JOIN files AS file ON file.id = tasks.file_id
+      LEFT JOIN files AS root ON root.id = file.parent_id
+    WHERE doc_ref = ${ref} AND coalesce(root.regibox_lab, file.regibox_lab) IS ${lab}
+      AND tasks.patient_id IS ${patientId} AND tasks.deleted_at IS NULL
+      AND (tasks.patient_id IS NOT NULL OR coalesce(root.regibox_person, file.regibox_person) = ${person})
+    ORDER BY tasks.id LIMIT 1`;
+
+/** Where a moved task's exam joined the one that was there. */
+export const findJoinedTask = (db: Database, uuid: string, toDoctor: string): string | undefined =>
+  db.value`SELECT into_uuid FROM task_moved_exams
+    WHERE task_uuid = ${uuid} AND to_doctor = ${toDoctor} ORDER BY id DESC LIMIT 1`;
 
 export interface Whereabouts {
   doctor: DoctorData;

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { resultFiles } from '#stand-ins/lab-program.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { onChange } from '../../core/events.ts';
 import { setIsDoctorArchived } from '../../core/installation.ts';
 import { retryOutbox } from '../../db/outbox.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
@@ -39,7 +40,13 @@ test('a task goes to a colleague and back with all that hangs on it, and its exa
   const { uuid } = task!;
   await here.ask('comment-task', { uuid, text: 'À voir' });
   const move = { uuid, toDoctor: there.doctor, toPatientId: thePatientThere };
+  const told: unknown[] = [];
+  onTestFinished(
+    onChange(({ kind, doctor, scope }) => void (doctor === there.doctor && told.push([kind, scope]))),
+  );
   await here.ask('move-task', move);
+  // An open record shows the documents that have come.
+  expect(told).toContainEqual(['record', { patientId: thePatientThere }]);
   expect((await here.ask('move-task', move)).task.uuid).toBe(uuid);
 
   expect(await openTasks(here)).toEqual([]);
@@ -66,6 +73,29 @@ test('a task goes to a colleague and back with all that hangs on it, and its exa
   setIsDoctorArchived(true, there.doctor);
   await deliver(here, 8);
   await vi.waitFor(async () => expect(await openTasks(here)).toMatchObject([{ patient: { id: patient } }]));
+});
+
+test('a result whose exam a colleague has already joins it there', async () => {
+  const here = testPractice();
+  const there = addDoctor();
+  const tasks: string[] = [];
+  for (const [doctor, value] of [
+    [here, 10],
+    [there, 11],
+  ] as const) {
+    addPatient(doctor);
+    await deliver(doctor, value);
+    await vi.waitFor(async () => expect(await openTasks(doctor)).toHaveLength(1));
+    tasks.push((await openTasks(doctor))[0]!.uuid);
+  }
+  const [uuid, known] = tasks as [string, string];
+  await here.ask('comment-task', { uuid, text: 'À voir' });
+  const move = { uuid, toDoctor: there.doctor, toPatientId: 1 };
+  for (const { task } of [await here.ask('move-task', move), await here.ask('move-task', move)])
+    expect(task).toMatchObject({ uuid: known, comments: [{ text: 'À voir' }] });
+  await vi.waitFor(async () =>
+    expect(await openTasks(there)).toMatchObject([{ uuid: known, labSummary: { first: [{ value: '10' }] } }]),
+  );
 });
 
 test('until the removal at its former doctor has run, a moved task is locked there alone', async () => {

@@ -13,6 +13,7 @@ import { authorOf } from '../people.ts';
 import { isMoving } from '../store/moving.ts';
 import { liveTaskRow } from '../store/rows.ts';
 import { moveTaskToDoctor } from './move-task.ts';
+import { findJoinedTask } from './moved-exams.ts';
 import { splitScan } from './split-scan.ts';
 
 const needs = 'user';
@@ -31,15 +32,17 @@ export const moveOperations = {
     async run({ uuid, toDoctor, toPatientId }, call) {
       if (toDoctor === call.doctor) refuse('invalid_input', { field: 'toDoctor' });
       const to = await receiverOf(call, toDoctor);
-      const leavesNote = await oneByOne.run(uuid, async () => {
+      const { moved, leavesNote } = await oneByOne.run(uuid, async () => {
         const task = liveTaskRow(call.db, uuid);
         // A repetition after a lost answer: the task has gone there already.
-        if (liveTaskRow(to.db, uuid) && (!task || isMoving(here(call), task))) return false;
-        const isNoteLeft = !!task && isNoteEdited(call.db, task);
-        await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) });
-        return isNoteLeft;
+        const there = liveTaskRow(to.db, findJoinedTask(call.db, uuid, toDoctor) ?? uuid);
+        if (there && (!task || isMoving(here(call), task))) return { moved: there.uuid, leavesNote: false };
+        return {
+          leavesNote: !!task && isNoteEdited(call.db, task),
+          moved: await moveTaskToDoctor(here(call), to, { uuid, toPatientId, author: authorOf(call) }),
+        };
       });
-      return { task: await call.ask(taskOperations['get-task'], { uuid }, toDoctor), leavesNote };
+      return { task: await call.ask(taskOperations['get-task'], { uuid: moved }, toDoctor), leavesNote };
     },
   }),
 
