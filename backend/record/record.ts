@@ -10,6 +10,7 @@ export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
   historyReaders,
+  readHistoryMembers,
 } from './history/aggregate.ts';
 export { askColleagues } from './history/aggregate-operations.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';

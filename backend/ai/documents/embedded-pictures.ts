@@ -13,10 +13,18 @@ export async function* readEmbeddedPictures(
 ): AsyncGenerator<{ page: number; jpeg: Buffer | null }> {
   if (!pages.length) return;
   const document = await PDFDocument.load(bytes, { ignoreEncryption: true }).catch(() => null);
-  const count = document?.getPageCount() ?? 0;
   for (const page of pages) {
-    const found = page <= count ? largestJpeg(document!.getPage(page - 1).node.Resources()) : null;
+    const found = document && pictureOf(document, page);
     yield { page, jpeg: found && found.length <= MOST_BYTES ? Buffer.from(found) : null };
+  }
+}
+
+/** A page that is missing or damaged has no picture. */
+function pictureOf(document: PDFDocument, page: number): Uint8Array | null {
+  try {
+    return largestJpeg(document.getPage(page - 1).node.Resources());
+  } catch {
+    return null;
   }
 }
 

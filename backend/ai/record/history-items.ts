@@ -44,7 +44,18 @@ const LONGEST_TITLE = 300;
 export const cut = (text: string, longest = LONGEST_TEXT): string =>
   text.length > longest ? `${text.slice(0, longest)}…` : text;
 
-export function listUnreadItems(here: DoctorData, history: PatientAggregateHistory): UnreadItem[] {
+export const historyMembers = [
+  'consultations',
+  'consultationDataTypes',
+  'medicationsList',
+  'texts',
+  'files',
+] as const;
+
+export function listUnreadItems(
+  here: DoctorData,
+  history: Pick<PatientAggregateHistory, (typeof historyMembers)[number]>,
+): UnreadItem[] {
   const types = new Map(history.consultationDataTypes.map((type) => [String(type.id), type]));
   const readFile = fileReader(here);
   return [

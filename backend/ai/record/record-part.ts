@@ -11,11 +11,18 @@ import { getPatient } from '../../patients/patients.ts';
 import {
   byMatricule,
   getPatientAggregateFixedData,
-  getPatientAggregateHistory,
   identityOf,
   patientIdsOf,
+  readHistoryMembers,
 } from '../../record/record.ts';
-import { cut, listUnreadItems, measuresText, type RecordItem, type RecordSection } from './history-items.ts';
+import {
+  cut,
+  historyMembers,
+  listUnreadItems,
+  measuresText,
+  type RecordItem,
+  type RecordSection,
+} from './history-items.ts';
 
 export interface DoctorRecordPart {
   doctorId: string;
@@ -58,7 +65,7 @@ export const readRecordPart = operation('POST ai/record-part', {
     const card = getPatient(call, id) ?? refuse('patient_missing');
     const doctor = getDoctorRow(call.db);
     const fixed = await getPatientAggregateFixedData(call, id);
-    const history = getPatientAggregateHistory(call.db, [id]);
+    const history = readHistoryMembers(call.db, [id], historyMembers);
     const identity = identityOf(call.db, id);
     const name = [card.surname, card.name].map((part) => part?.trim()).filter(Boolean);
     return {

@@ -67,6 +67,17 @@ export function getPatientAggregateHistory(
   return readMembers<HistoryMembers>(readers, db, patientIds);
 }
 
+/** Reads some parts of the history, for whoever doesn't show the whole record. */
+export function readHistoryMembers<Member extends keyof HistoryMembers>(
+  db: Database,
+  patientIds: readonly number[],
+  members: readonly Member[],
+): Pick<HistoryMembers, Member> & { failed: Member[] } {
+  const readers = Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
+  const wanted = Object.fromEntries(members.map((member) => [member, readers[member]]));
+  return readMembers<Pick<HistoryMembers, Member>>(wanted as never, db, patientIds);
+}
+
 export async function getPatientAggregateFixedData(
   call: Call,
   patientId: number,
