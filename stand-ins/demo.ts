@@ -16,6 +16,7 @@ import { errorService, fileHost, makerSite } from './maker.ts';
 import { mapService } from './map.ts';
 import { Messaging } from './messaging.ts';
 import { Backend, onlineBackend, type RegisteredDoctor } from './online/backend.ts';
+import { bringChats } from './online/demo-chat.ts';
 import { bringBookingRequests, keyPair } from './online/demo-request.ts';
 import { Relay } from './online/relay.ts';
 import { onlineStorage } from './online/storage.ts';
@@ -84,6 +85,7 @@ const standIns: Record<string, Handler> = {
  */
 export async function startDemoStandIns(agendaFile: string): Promise<Record<string, string>> {
   bringBookingRequests(backend);
+  bringChats(backend, backend.accounts[0]!);
   keepAgenda(agendaFile);
   const settings: Record<string, string> = {};
   for (const [setting, handler] of Object.entries(standIns)) {

@@ -158,3 +158,20 @@ test('a text for all patients goes out once after a lost answer', async () => {
   await ask('delete-chat-broadcast', { broadcastId: broadcast.id });
   expect((await ask('get-chat-broadcasts', {})).broadcasts).toEqual([]);
 });
+
+const SENDS = Number(process.env.VUZO_CHAT_SENDS ?? 20);
+
+test('of sends that are cut off at random, each message arrives once', async () => {
+  const { standIn, send, onPhone } = here;
+  const route = 'POST /calendar/chat/conversations/501/messages';
+  for (let number = 1; number <= SENDS; number++) {
+    const id = randomUUID();
+    if (Math.random() < 0.7) standIn.next(Math.random() < 0.6 ? 'cut' : 'refuse', route);
+    for (let isSent = false; !isSent; )
+      isSent = await send(`Message ${number}`, id).then(
+        () => true,
+        () => false,
+      );
+  }
+  expect(onPhone()).toEqual(Array.from({ length: SENDS }, (_, index) => `Message ${index + 1}`));
+}, 120_000);

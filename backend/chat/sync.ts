@@ -19,7 +19,8 @@ import {
 import { refreshInbox } from './inbox.ts';
 import { ingest, type ReadMessage, readMessages } from './ingest.ts';
 
-const PAGE = 500;
+/** Storing a page holds up other calls for as long. */
+const PAGE = 250;
 /** With more of them, screens refetch everything at once. */
 const MOST_ANNOUNCED = 20;
 
@@ -89,12 +90,21 @@ async function readNew(here: DoctorData, changed: Set<number | null>): Promise<v
   const isFirst = readCursor(db, 'updates-at') === null;
   let lastId = readNumberCursor(db, 'last-message');
   let newest: Stamp = { at: '', id: 0 };
-  for (let read = 0; ; ) {
+  const fetchPage = () => {
     const query = { after_id: String(lastId), limit: String(PAGE) };
-    const page = await pageOf(here, '/calendar/chat/messages', query, 'messages');
+    const page = pageOf(here, '/calendar/chat/messages', query, 'messages');
+    // A failure surfaces when the page is awaited, if the one before could be stored.
+    page.catch(() => {});
+    return page;
+  };
+  let coming = fetchPage();
+  for (let read = 0; ; ) {
+    const page = await coming;
     if (!page.length) return;
+    const reachedId = Math.max(lastId, ...page.map((each) => Number(asObject(each).id) || 0));
+    lastId = reachedId;
+    if (page.length === PAGE) coming = fetchPage();
     const messages = await readMessages(here, page);
-    lastId = Math.max(lastId, ...page.map((each) => Number(asObject(each).id) || 0));
     if (isFirst) newest = messages.reduce(latest, newest);
     // The cursor passes only what is stored with it.
     db.transaction(() => {
@@ -102,7 +112,7 @@ async function readNew(here: DoctorData, changed: Set<number | null>): Promise<v
         ingest(here, message);
         changed.add(message.message.patient_id ?? null);
       }
-      writeCursor(db, 'last-message', lastId);
+      writeCursor(db, 'last-message', reachedId);
       if (isFirst && newest.at) {
         writeCursor(db, 'updates-at', newest.at);
         writeCursor(db, 'updates-id', newest.id);

@@ -12,6 +12,7 @@ import { usePatient } from '../patients/current-patient.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
 import { relationName } from '../patients/form/relation-names.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
+import { usePermission } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
@@ -64,6 +65,7 @@ function AgendaLinks({ patientId }: { patientId: number }) {
     patients_temp: useAction('unlink-temp-patient', { done }),
   };
   const relink = { patients: useAction('link-app-patient'), patients_temp: useAction('link-temp-patient') };
+  const mayChat = usePermission('chat.access');
   const [moving, setMoving] = useState<Link | null>(null);
   const isBusy = [...Object.values(unlink), ...Object.values(relink)].some(({ isPending }) => isPending);
 
@@ -82,7 +84,9 @@ function AgendaLinks({ patientId }: { patientId: number }) {
           </Text>
           {link.blocked && (
             <Text c="var(--mantine-color-orange-text)">
-              {t('calendarLinks.unlinkKeepsBlock', 'Ce patient restera bloqué.')}
+              {t('calendarLinks.unlinkKeepsBlock', 'Ce patient restera bloqué.')}{' '}
+              {mayChat &&
+                t('calendarLinks.unlinkKeepsBlockHow', 'Vous pouvez le débloquer dans ses messages.')}
             </Text>
           )}
           <LostRelations link={link} dossier={await nameOfCard(patientId)} />

@@ -62,13 +62,13 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
     if (current && isAtEnd.current) current.scrollTop = current.scrollHeight;
   }, [lastId, waiting.length]);
 
-  async function removeMessage(message: ChatMessage) {
+  async function removeMessage(messageId: number) {
     const isSure = await confirm({
       title: t('chat.deleteTitle', 'Supprimer ce message ?'),
       message: t('chat.deleteAbout', 'Le patient ne le verra plus.'),
       yes: t('chat.deleteMessage', 'Supprimer'),
     });
-    if (isSure) remove.mutate({ backendPatientId: account, messageId: message.id });
+    if (isSure) remove.mutate({ backendPatientId: account, messageId });
   }
   const firstNewIndex = firstNew === null ? -1 : (messages ?? []).findIndex(({ id }) => id > firstNew);
   // What the back end kept from an earlier day; what was sent from here is in `waiting`.
@@ -102,38 +102,44 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
                   {t('chat.earlier', 'Messages précédents')}
                 </Button>
               )}
-              {messages.map((message, index) => (
-                <Fragment key={message.id}>
-                  {index === firstNewIndex && (
-                    <div className={classes.divider}>{t('chat.newMessagesDivider', 'Nouveaux messages')}</div>
-                  )}
-                  <MessageBubble
-                    {...{ message, doctor, account, role, patientName }}
-                    cardId={row?.conversation.card?.id ?? null}
-                    isHighlighted={message.id === highlighted}
-                    quoted={messages.find(({ id }) => id === message.replyToMessageId)}
-                    onQuote={setHighlighted}
-                    onReact={(emoji) =>
-                      react.mutate({
-                        backendPatientId: account,
-                        messageId: message.id,
-                        emoji,
-                        sender_role: role,
-                      })
-                    }
-                    onReply={() => setReplyTo(message)}
-                    onEdit={() =>
-                      setEditing({
-                        id: message.id,
-                        body: message.body ?? '',
-                        role: message.senderRole === 'secretary' ? 'secretary' : 'doctor',
-                      })
-                    }
-                    onDelete={() => void removeMessage(message)}
-                    onBroadcast={onBroadcast}
-                  />
-                </Fragment>
-              ))}
+              {messages.map(
+                (message, index) =>
+                  isFollowing(messages, index) || (
+                    <Fragment key={message.id}>
+                      {index === firstNewIndex && (
+                        <div className={classes.divider}>
+                          {t('chat.newMessagesDivider', 'Nouveaux messages')}
+                        </div>
+                      )}
+                      <MessageBubble
+                        {...{ message, doctor, account, role, patientName }}
+                        album={albumFrom(messages, index)}
+                        cardId={row?.conversation.card?.id ?? null}
+                        isHighlighted={message.id === highlighted}
+                        quoted={messages.find(({ id }) => id === message.replyToMessageId)}
+                        onQuote={setHighlighted}
+                        onReact={(emoji) =>
+                          react.mutate({
+                            backendPatientId: account,
+                            messageId: message.id,
+                            emoji,
+                            sender_role: role,
+                          })
+                        }
+                        onReply={() => setReplyTo(message)}
+                        onEdit={() =>
+                          setEditing({
+                            id: message.id,
+                            body: message.body ?? '',
+                            role: message.senderRole === 'secretary' ? 'secretary' : 'doctor',
+                          })
+                        }
+                        onDelete={(id) => void removeMessage(id)}
+                        onBroadcast={onBroadcast}
+                      />
+                    </Fragment>
+                  ),
+              )}
               {[...unsent.map((each) => ({ ...each, status: 'error' as const })), ...waiting].map(
                 (message) => (
                   <OutgoingBubble key={message.clientMsgId} {...{ message, doctor, account }} />
@@ -152,6 +158,16 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
       />
     </>
   );
+}
+
+/** Files that were sent together stand in one bubble, that of the first. */
+const isFollowing = (messages: readonly ChatMessage[], index: number): boolean => {
+  const group = messages[index]!.mediaGroupId;
+  return group !== null && messages[index - 1]?.mediaGroupId === group;
+};
+function albumFrom(messages: readonly ChatMessage[], index: number): ChatMessage[] {
+  const end = messages.findIndex((_, at) => at > index && !isFollowing(messages, at));
+  return messages.slice(index, end < 0 ? undefined : end).filter(({ file, deletedAt }) => file && !deletedAt);
 }
 
 function usePatientName(row: ChatRow | undefined, account: number): string {

@@ -16,11 +16,12 @@ interface Props {
   patientName: string;
   /** The patient's card, to which his file can be filed. */
   cardId: number | null;
+  onDelete(id: number): void;
   onClose(): void;
 }
 
 /** A file of the conversation. What the patient sent can be filed in his record. */
-export function ChatFileDialog({ message, doctor, account, patientName, cardId, onClose }: Props) {
+export function ChatFileDialog({ message, doctor, account, patientName, cardId, onDelete, onClose }: Props) {
   const { t } = useTranslation();
   const mayFile = usePermission('patients.profile');
   const save = useAction('save-chat-file', {
@@ -55,7 +56,17 @@ export function ChatFileDialog({ message, doctor, account, patientName, cardId, 
           >
             {t('chat.saveToDossier', 'Classer dans le dossier')}
           </Button>
-        ) : null
+        ) : isFromPatient ? null : (
+          <Button
+            variant="default"
+            onClick={() => {
+              onClose();
+              onDelete(message.id);
+            }}
+          >
+            {t('chat.deleteMessage', 'Supprimer')}
+          </Button>
+        )
       }
       onClose={onClose}
     >

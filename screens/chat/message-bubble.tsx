@@ -14,6 +14,8 @@ import { useDoctorName } from './scope.ts';
 
 interface Props {
   message: ChatMessage;
+  /** The messages whose files stand in this bubble, its own included. */
+  album: readonly ChatMessage[];
   doctor: string;
   account: number;
   /** As whom the reader writes. */
@@ -26,19 +28,19 @@ interface Props {
   onReact(emoji: string | null): void;
   onReply(): void;
   onEdit(): void;
-  onDelete(): void;
+  onDelete(id: number): void;
   onBroadcast(focus: { id: number; isDeleting: boolean }): void;
 }
 
 const pictures = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'avif'];
 
 export function MessageBubble(props: Props) {
-  const { message, doctor, account, patientName, isHighlighted, quoted, onQuote, onBroadcast } = props;
+  const { message, album, doctor, account, patientName, isHighlighted, quoted, onQuote, onBroadcast } = props;
   const { t } = useTranslation();
   const doctorName = useDoctorName();
-  const [isOpen, setOpen] = useState(false);
-  const { body, file, deletedAt, isBroadcast, broadcastId, senderRole, createdAt, editedAt } = message;
-  const isGone = Boolean(deletedAt) || message.decryptFailed || (!body && !file);
+  const [opened, open] = useState<ChatMessage | null>(null);
+  const { body, deletedAt, isBroadcast, broadcastId, senderRole, createdAt, editedAt } = message;
+  const isGone = !album.length && (Boolean(deletedAt) || message.decryptFailed || !body);
   const isOwn = senderRole !== 'patient';
   const authorOf = (role: ChatMessage['senderRole']) =>
     role === 'patient' ? patientName : doctorName(doctor);
@@ -73,12 +75,17 @@ export function MessageBubble(props: Props) {
             : (quoted?.body ?? message.replyToExcerpt ?? quoted?.file?.name)}
         </button>
       )}
-      {!isGone && file && (
-        <FileButton
-          file={file}
-          url={fileUrl('get-chat-file', { backendPatientId: account, messageId: message.id }, doctor)}
-          onOpen={() => setOpen(true)}
-        />
+      {album.length > 0 && (
+        <div className={album.length > 1 ? classes.album : undefined}>
+          {album.map((each) => (
+            <FileButton
+              key={each.id}
+              file={each.file!}
+              url={fileUrl('get-chat-file', { backendPatientId: account, messageId: each.id }, doctor)}
+              onOpen={() => open(each)}
+            />
+          ))}
+        </div>
       )}
       {text}
       {message.isOutdated && (
@@ -109,7 +116,7 @@ export function MessageBubble(props: Props) {
         <Reactions {...props} />
         {!deletedAt && !isBroadcast && <Actions {...props} isOwn={isOwn} />}
       </div>
-      {isOpen && <ChatFileDialog {...props} onClose={() => setOpen(false)} />}
+      {opened && <ChatFileDialog {...props} message={opened} onClose={() => open(null)} />}
     </article>
   );
 }
@@ -205,7 +212,7 @@ function Actions({ message, role, isOwn, onReact, onReply, onEdit, onDelete }: P
           <Menu.Item onClick={onEdit}>{t('chat.editMessage', 'Modifier')}</Menu.Item>
         )}
         {isOwn && (
-          <Menu.Item color="red" onClick={onDelete}>
+          <Menu.Item color="red" onClick={() => onDelete(message.id)}>
             {t('chat.deleteMessage', 'Supprimer')}
           </Menu.Item>
         )}

@@ -14,6 +14,7 @@ import { joined } from '#shared/documents/people.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
+import { usePermission } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
@@ -161,6 +162,9 @@ function ProfileForm(props: {
   const [inviteTemplates, setInviteTemplates] = useState(props.inviteTemplates);
   const saveLanguages = useAction('update-agenda-doctor-languages');
   const saveNotifications = useAction('save-notification-settings');
+  const loadedChat = useAnswer('get-chat-availability', {}, { enabled: usePermission('chat.access') }).data;
+  const [isOpenToChat, setOpenToChat] = useState<boolean>();
+  const saveChat = useAction('set-chat-availability');
 
   /** A failed step keeps the form open with what was typed. Only lists that were changed here are sent. */
   async function save() {
@@ -179,6 +183,8 @@ function ProfileForm(props: {
           filledLanguages(inviteTemplates).map((language) => [language, inviteTemplates[language]]),
         ),
       });
+    if (isOpenToChat !== undefined && isOpenToChat !== loadedChat?.doctorChatAvailable)
+      await saveChat.mutateAsync({ doctor_chat_available: isOpenToChat });
     notifySuccess(t('doctorSettings.doctorUpdated', 'Profil mis à jour'));
     onClose();
   }
@@ -192,7 +198,9 @@ function ProfileForm(props: {
     <Dialog size="wide" title={t('doctorSettings.editProfile', 'Modifier le profil')} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isChanged={profile !== props.profile || inviteTemplates !== props.inviteTemplates}
+        isChanged={
+          isOpenToChat !== undefined || profile !== props.profile || inviteTemplates !== props.inviteTemplates
+        }
         onSubmit={save}
         onCancel={onClose}
       >
@@ -243,6 +251,16 @@ function ProfileForm(props: {
           checked={profile.acceptsOnlyKnownPatients}
           onChange={(event) => change({ acceptsOnlyKnownPatients: event.currentTarget.checked })}
         />
+        {loadedChat && (
+          <Switch
+            label={t(
+              'chatSettings.available',
+              'Les patients peuvent écrire au médecin dans leur application',
+            )}
+            checked={isOpenToChat ?? loadedChat.doctorChatAvailable}
+            onChange={(event) => setOpenToChat(event.currentTarget.checked)}
+          />
+        )}
         {descriptionParts.map((part) => (
           <TranslationsField
             key={part}

@@ -1,5 +1,5 @@
 import { Button, Group } from '@mantine/core';
-import { IconCalendarPlus, IconMail, IconNotes } from '@tabler/icons-react';
+import { IconCalendarPlus, IconMail, IconMessageCircle, IconNotes } from '@tabler/icons-react';
 import type { TFunction } from 'i18next';
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,6 +7,7 @@ import { useLocation, useNavigate } from 'react-router';
 import type { TaskDetail } from '#shared/tasks/task.ts';
 import { useFastBilling } from '../../billing/entry/payment/fast-billing.ts';
 import { notifyWarning } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { displayName } from '../board/task-pieces.tsx';
 import { boardPathOf } from '../board-state.ts';
@@ -55,6 +56,7 @@ export function PatientActions({ board, task, patient, change }: Props) {
           {t('tasks.board.mail', 'E-mail')}
         </Button>
       )}
+      <ChatButton {...{ board, task, patient }} />
       {mayReadRecords && (
         <Button
           size="compact-sm"
@@ -77,6 +79,36 @@ export function PatientActions({ board, task, patient, change }: Props) {
         <BillingButtons onBill={(code) => goInAccount(boardPathOf(task), { taskAction: code })} />
       )}
     </Group>
+  );
+}
+
+/** For a patient who uses the app, at a doctor whose chat this person may use. */
+function ChatButton({ board, task, patient }: Pick<Props, 'board' | 'task' | 'patient'>) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const goInAccount = useGoInAccount(task);
+  const { doctorCode } = task;
+  const account = useAnswer(
+    'get-chat-account',
+    { patientId: patient.id },
+    { doctor: doctorCode, retry: false },
+  );
+  if (!account.data) return null;
+  const asked = { patientId: patient.id, doctorCode };
+  return (
+    <Button
+      size="compact-sm"
+      variant="default"
+      leftSection={<IconMessageCircle size={14} />}
+      title={t('tasks.board.chatWith', 'Écrire à {{name}} dans son application', {
+        name: displayName(patient),
+      })}
+      onClick={() =>
+        board.isPractice ? void navigate('/practice/chat', { state: asked }) : goInAccount('/chat', asked)
+      }
+    >
+      {t('tasks.board.chatShort', 'Message')}
+    </Button>
   );
 }
 
