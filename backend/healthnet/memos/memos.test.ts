@@ -157,5 +157,7 @@ test('a session on a classic invoice is billed nowhere else, until the invoice i
   await expect(restore()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
   await ask('delete-healthnet-memo', { id });
   await restore();
+  // The first answer got lost.
+  await restore();
   await expect(bill()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
 });

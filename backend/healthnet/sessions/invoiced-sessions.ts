@@ -31,9 +31,10 @@ export const sessionSource = {
 /** A deleted invoice can only come back while nothing else bills its sessions. */
 export function takeSessionsBack(db: Database, { invoiceIds }: Hooks['invoices-restoring']): void {
   const sessions = db.all<{ id: number; invoiceId: number; isBilled: number }>`
-    SELECT session.id, invoice_id AS invoiceId, (${isLiveInvoice} OR ${isOnMemo}) AS isBilled
+    SELECT DISTINCT session.id, invoice_id AS invoiceId, (${isLiveInvoice} OR ${isOnMemo}) AS isBilled
     FROM invoice_sources JOIN cns_sessions AS session ON session.id = source_id
-    WHERE kind = ${KIND} AND invoice_id IN ${sql.list(invoiceIds)}`;
+    WHERE kind = ${KIND}
+      AND invoice_id IN (SELECT id FROM invoices WHERE id IN ${sql.list(invoiceIds)} AND deleted_at IS NOT NULL)`;
   // Two deleted invoices may both have billed a session, one after the other.
   const isDouble = new Set(sessions.map(({ id }) => id)).size < sessions.length;
   if (isDouble || sessions.some(({ isBilled }) => isBilled)) refuseHealthNet('memoSessions');
