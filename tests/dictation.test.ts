@@ -1,7 +1,9 @@
 import { writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { freePort } from '#backend/server/testing-ports.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { demoAccess } from '#shared/demo-access.ts';
 import { defaultHistoryActions } from '#shared/records/layout/history-actions.ts';
@@ -12,14 +14,15 @@ import { demoVisit } from '#stand-ins/speech/demo-visit.ts';
 import { SpeechService, scriptedEar } from '#stand-ins/speech/speech-service.ts';
 import { visitMind } from '#stand-ins/speech/visit-mind.ts';
 import { inDatabase } from './agenda-practice.ts';
-import { type Application, startApplication } from './application.ts';
-import { addPractice } from './practice.ts';
+import type { Application } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 
 const key = demoAccess.aiKey;
 const speech = new SpeechService({ key, newEar: scriptedEar(demoVisit, 0.1) });
-let application: Application;
-let page: Page;
 const standIns: StandIn[] = [];
+let server: Application;
+let workstation: Application;
+let page: Page;
 
 beforeAll(async () => {
   standIns.push(
@@ -30,33 +33,34 @@ beforeAll(async () => {
   vi.stubEnv('VUZO_SPEECH_TOKENS', sound);
   vi.stubEnv('VUZO_SPEECH', `${sound.replace('http', 'ws')}/v2`);
   vi.stubEnv('VUZO_MISTRAL', `${models}/`);
-  const recording = join(process.env.TMPDIR ?? '/tmp', 'dictation.wav');
+  const recording = join(tmpdir(), 'dictation.wav');
   writeFileSync(recording, babble(10));
-  application = await startApplication(
-    (data) => {
-      addPractice(data);
-      const layout = structuredClone(classicTemplate.layout);
-      layout.columns[2]!.items.unshift({ component: 'aiDictation', height: 60, unit: '%' });
-      inDatabase(data, '90000001', (db) => {
-        db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
-        const actions = { ...defaultHistoryActions, showInMenu: ['analysesPicker', 'certificateTravail'] };
-        db.run`UPDATE settings SET value = ${JSON.stringify(actions)} WHERE key = 'patientHistoryActionsConfig'`;
-      });
-    },
-    [],
-    [
-      '--use-fake-ui-for-media-stream',
-      '--use-fake-device-for-media-stream',
-      `--use-file-for-fake-audio-capture=${recording}`,
-    ],
-  );
-  page = await application.openPage('/patients/patient-search');
+  const microphone = [
+    '--use-fake-ui-for-media-stream',
+    '--use-fake-device-for-media-stream',
+    `--use-file-for-fake-audio-capture=${recording}`,
+  ];
+  const port = await freePort();
+  server = await startServer(port, arrangeRecord, microphone);
+  workstation = await startWorkstation(port, microphone);
 });
 afterAll(async () => {
-  await application.stop();
+  await workstation.stop();
+  await server.stop();
   await Promise.all(standIns.map((standIn) => standIn.close()));
   vi.unstubAllEnvs();
 });
+
+/** The dictation beside the fixed data, and the two documents that are filled from it. */
+function arrangeRecord(data: string): void {
+  const layout = structuredClone(classicTemplate.layout);
+  layout.columns[2]!.items.unshift({ component: 'aiDictation', height: 60, unit: '%' });
+  const actions = { ...defaultHistoryActions, showInMenu: ['analysesPicker', 'certificateTravail'] };
+  inDatabase(data, served.code, (db) => {
+    db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
+    db.run`UPDATE settings SET value = ${JSON.stringify(actions)} WHERE key = 'patientHistoryActionsConfig'`;
+  });
+}
 
 const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
 /** A button, in the block with that title if one is given. */
@@ -82,18 +86,19 @@ const holds = (name: string, text: string) =>
     name,
     text,
   );
-const ask = (call: string, input: object) =>
-  page.evaluate(
-    (call, input) =>
-      new Promise((resolve) => {
-        const address = `${location.origin.replace('http', 'ws')}/bridge?window=${sessionStorage.getItem('vuzo-window')}`;
-        const socket = new WebSocket(address);
-        socket.onopen = () => socket.send(JSON.stringify({ id: 1e6, call, input, doctor: '90000001' }));
-        socket.onmessage = ({ data }) => JSON.parse(data).id === 1e6 && resolve(JSON.parse(data));
-      }),
-    call,
-    input,
-  );
+
+async function enterKey(name: string): Promise<void> {
+  await (await page.waitForSelector(`input[aria-label="${name}"]`))!.focus();
+  await page.keyboard.type(key);
+  await page.keyboard.press('Enter');
+  await page.waitForSelector(`input[aria-label="${name}"]`, { hidden: true });
+}
+
+async function openRecord(name: string): Promise<void> {
+  await page.goto(new URL('/patients/patient-search', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.keyboard.type(name);
+  await page.keyboard.press('Enter');
+}
 
 /** Opens a new document from the menu of the record. */
 async function openDocument(name: string): Promise<void> {
@@ -103,11 +108,11 @@ async function openDocument(name: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-test('dictates a visit, fills the record from it by keyboard, and takes one fill back', async () => {
-  await ask('ai-dictation/sm-key', { key });
-  await ask('ai-dictation/ai-key', { provider: 'mistral', key });
-  await page.keyboard.type('Muller');
-  await page.keyboard.press('Enter');
+test('a workstation dictates a visit and fills the record from it by keyboard', async () => {
+  page = await workstation.openPage('/settings/ai-dictation');
+  await enterKey('Clé de Speechmatics');
+  await enterKey('Clé de Mistral');
+  await openRecord('Muller');
   await press('Dicter');
   await see('certificat');
   await press('Terminer');
@@ -130,19 +135,40 @@ test('dictates a visit, fills the record from it by keyboard, and takes one fill
   await page.waitForSelector('#haematology-1:checked');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
-
   await openDocument('Incapacité de travail');
-  await page.waitForSelector('form [data-field=dateDebutIncap]');
   await press(fill, 'Incapacité de travail');
-
   await holds('dateFinIncap', printedDay(addDays(localDay(), 1)));
 
-  const visit = inDatabase(
-    application.data,
-    '90000001',
+  const stored = inDatabase(
+    server.data,
+    served.code,
     (db) => db.all`SELECT text FROM fixed_data WHERE patient_id = 1 AND text <> ''`,
   );
-  expect(visit).toEqual([{ text: 'Aspirine (éruption)' }]);
+  expect(stored).toEqual([{ text: 'Aspirine (éruption)' }]);
+  await page.goto(new URL('/settings/ai-dictation/log', page.url()).href);
+  await see('Diagnostic');
+  await see('$0,');
+});
+
+test('a failure says what happened, and what was said survives it, a reload and another account', async () => {
+  page = await server.openPage('/patients/patient-search');
+  await openRecord('Thill');
+  await press('Dicter');
+  await see('mal à la gorge');
+  speech.cut();
+  await see('une minute de voix est gardée');
+  await see('avaler fait mal');
+  speech.refuse('quota_exceeded', 'no hours left');
+  await see('a atteint sa limite');
+  await press('Reprendre');
+  await page.waitForSelector('::-p-text(a atteint sa limite)', { hidden: true });
+
+  await page.locator('nav a[href="/leave"]').click();
+  await press('Terminer la dictée');
+  await page.locator('main button ::-p-text(Dr Anna Weber)').click();
+  await page.waitForSelector('nav a[href="/misc"]');
+  await openRecord('Thill');
+  await see('avaler fait mal');
 });
 
 /** A WAV file in which somebody seems to talk: bursts of noise with short breaks. */

@@ -30,24 +30,33 @@ export const served = { code: '90000001', token: 'a-token-of-twenty' };
 /** Starts a computer that holds this practice and serves it at a port. */
 export const startServer = (
   port: number,
-  prepare?: (data: string) => Promise<unknown>,
+  prepare?: (data: string) => unknown,
+  browserOptions?: string[],
 ): Promise<Application> =>
-  startApplication(async (data) => {
-    addPractice(data);
-    await prepare?.(data);
-    writeJson(join(data, 'isServer.json'), { isServer: true });
-    const entry = { port, codePrestataire: served.code, serverToken: served.token };
-    writeJson(join(data, 'multiPorts.json'), { [port]: entry });
-  });
+  startApplication(
+    async (data) => {
+      addPractice(data);
+      await prepare?.(data);
+      writeJson(join(data, 'isServer.json'), { isServer: true });
+      const entry = { port, codePrestataire: served.code, serverToken: served.token };
+      writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+    },
+    [],
+    browserOptions,
+  );
 
 /** Starts a client workstation of the server at that port. */
-export const startWorkstation = (port: number): Promise<Application> =>
-  startApplication((data) => {
-    writeJson(join(data, 'lang.json'), { lang: 'fr' });
-    writeJson(join(data, 'isClient.json'), { isClient: true });
-    writeJson(join(data, 'isMulti.json'), { isMulti: true });
-    const folder = join(data, 'doctors', served.code);
-    writeJson(join(folder, 'name'), { name: 'Dr Anna Weber' });
-    writeJson(join(folder, 'serverIpAndPort.json'), { serverIpAndPort: `127.0.0.1:${port}` });
-    writeJson(join(folder, 'clientToken.json'), { clientToken: served.token });
-  });
+export const startWorkstation = (port: number, browserOptions?: string[]): Promise<Application> =>
+  startApplication(
+    (data) => {
+      writeJson(join(data, 'lang.json'), { lang: 'fr' });
+      writeJson(join(data, 'isClient.json'), { isClient: true });
+      writeJson(join(data, 'isMulti.json'), { isMulti: true });
+      const folder = join(data, 'doctors', served.code);
+      writeJson(join(folder, 'name'), { name: 'Dr Anna Weber' });
+      writeJson(join(folder, 'serverIpAndPort.json'), { serverIpAndPort: `127.0.0.1:${port}` });
+      writeJson(join(folder, 'clientToken.json'), { clientToken: served.token });
+    },
+    [],
+    browserOptions,
+  );
