@@ -1,5 +1,5 @@
 import { Button, Code, Group, Stack, TextInput } from '@mantine/core';
-import { type Ref, useRef, useState } from 'react';
+import { type Ref, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Check, CheckLine } from './check-line.tsx';
 import { useSavedMark } from './saved-mark.tsx';
@@ -23,6 +23,12 @@ export function DictationKeyEditor({
   const [savedMark, showSaved] = useSavedMark();
   const field = useRef<HTMLInputElement>(null);
   const isBusy = check?.state === 'busy';
+  // It can take the focus again once it is enabled.
+  useEffect(() => {
+    if (check?.state !== 'err') return;
+    field.current?.focus();
+    field.current?.select();
+  }, [check]);
   const close = () => {
     setOpen(false);
     setTyped('');
@@ -33,11 +39,8 @@ export function DictationKeyEditor({
     if (!key) return field.current?.focus();
     setCheck({ state: 'busy', text: t('aiDictation.settings.checkingKey', 'La clé est vérifiée') });
     const problem = await onSave(key);
-    if (problem) {
-      setCheck({ state: 'err', text: problem });
-      // The field can take the focus once it is enabled again.
-      requestAnimationFrame(() => field.current?.select());
-    } else {
+    if (problem) setCheck({ state: 'err', text: problem });
+    else {
       close();
       showSaved();
     }
