@@ -9,24 +9,28 @@ import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
-import { startServer } from './practice.ts';
+import { startServer, startWorkstation } from './practice.ts';
 
 const run = promisify(execFile);
 const ULTRASOUND = '1.2.840.10008.5.1.4.1.1.6.1';
 
 let dicomPort: number;
 let server: Application;
+let workstation: Application;
 let db: Database;
 beforeAll(async () => {
   dicomPort = await freePort();
-  server = await startServer(await freePort(), async (data) => {
+  const port = await freePort();
+  server = await startServer(port, async (data) => {
     const dicomReceiver = { enabled: true, port: dicomPort, debounceSeconds: 5 };
     writeJson(join(data, 'dicomReceiver.json'), { dicomReceiver });
   });
+  workstation = await startWorkstation(port);
   db = new Database(join(server.data, 'multi-corvan-tide', '90000001', 'db.db'));
 });
 afterAll(async () => {
   db?.close();
+  await workstation?.stop();
   await server?.stop();
 });
 
@@ -54,7 +58,7 @@ async function send(study: string, patient: string, born: string, images: number
 }
 
 test('takes a study of an allowed device into the right record, and nothing of a stranger', async () => {
-  const page = await server.openPage('/settings/external-scan');
+  const page = await workstation.openPage('/settings/external-scan');
   expect(await send('1.2.3', 'Muller^Elise', '19850315', 1)).toContain('No acceptable Presentation Contexts');
   await page.locator('button ::-p-text(Accepter)').click();
   await page.waitForSelector('::-p-text(Acceptées)');

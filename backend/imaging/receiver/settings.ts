@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { announce } from '../../core/events.ts';
 import { shortText, whole } from '../../core/fields.ts';
 import { defineSetting } from '../../core/installation.ts';
 
@@ -29,9 +30,7 @@ const stored = z.object({
   debounceSeconds: receiverFields.debounceSeconds.catch(QUIET.usual),
 });
 
-const [getReceiverSettings, setReceiverSettings] = defineSetting('dicomReceiver', stored, stored.parse({}));
-
-export { getReceiverSettings, setReceiverSettings };
+const [getReceiverSettings, writeReceiverSettings] = defineSetting('dicomReceiver', stored, stored.parse({}));
 
 /** A device is known by the title that it sends and the address from which it calls. */
 const device = z.object({
@@ -43,4 +42,17 @@ const device = z.object({
 });
 export type DicomDevice = z.output<typeof device>;
 
-export const [getDicomDevices, setDicomDevices] = defineSetting('dicomDevices', z.array(device), []);
+const [getDicomDevices, writeDicomDevices] = defineSetting('dicomDevices', z.array(device), []);
+
+/** A change of an installation's settings stays on its computer, but clients show these of their server too. */
+const telling =
+  <Value>(write: (value: Value) => Value) =>
+  (value: Value): Value => {
+    const written = write(value);
+    announce('imaging-receiver', null);
+    return written;
+  };
+const setReceiverSettings = telling(writeReceiverSettings);
+const setDicomDevices = telling(writeDicomDevices);
+
+export { getDicomDevices, getReceiverSettings, setDicomDevices, setReceiverSettings };
