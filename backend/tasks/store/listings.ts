@@ -46,7 +46,7 @@ export function listTasksSince(
   const listed = readTasks(
     reader,
     isKnown
-      ? sql`WHERE tasks.change_no > ${since} AND ${isOpen} ORDER BY tasks.id`
+      ? sql`WHERE tasks.id IN (SELECT id FROM tasks WHERE change_no > ${since}) AND ${isOpen} ORDER BY tasks.id`
       : sql`WHERE ${isOpen} ORDER BY tasks.id`,
   );
   const tasks = since === null ? listed : withArrivals(db, listed, withNotificationTime);
@@ -141,6 +141,7 @@ function matches(query: string, mayReadRecords: boolean) {
     : sql`instr(lower(remove_diacritics(${texts})), ${text}) > 0`;
 }
 
+/** The index holds all that is counted, so that 5,000 tasks needn't be read at each change. */
 export function countOpenTasks(db: Database, person: string | null, hasUsers: boolean): TaskCounts {
   const now = taskTime();
   const isShown = sql`coalesce(tasks.show_at, '') <= ${now}`;
@@ -150,9 +151,10 @@ export function countOpenTasks(db: Database, person: string | null, hasUsers: bo
     SELECT count(*) AS "all",
       count(*) FILTER (WHERE ${isShown}) AS open,
       count(*) FILTER (WHERE ${isShown} AND tasks.assignee_uuid = ${person}) AS mine,
-      count(*) FILTER (WHERE ${isShown} AND ${isWaitingForAi(now)}) AS aiWaiting,
-      min(tasks.show_at) FILTER (WHERE NOT ${isShown}) AS nextShowAt
-    FROM tasks WHERE ${isOpen}`!;
+      min(tasks.show_at) FILTER (WHERE NOT ${isShown}) AS nextShowAt,
+      (SELECT count(*) FROM tasks INDEXED BY idx_tasks_open
+        WHERE tasks.assignee_uuid IS NULL AND ${isWaitingForAi(now)} AND ${isShown} AND ${isOpen}) AS aiWaiting
+    FROM tasks INDEXED BY idx_tasks_open WHERE ${isOpen}`!;
   const { all, open, mine, aiWaiting, nextShowAt } = counts;
   return { open, mine, aiWaiting, scheduled: all - open, badge: hasUsers ? mine : open, nextShowAt };
 }
