@@ -136,7 +136,8 @@ test('stops a fill that is stopped, replaced or whose window is gone', async () 
 
 test('keeps of an answer what fits its block', async () => {
   let args: Record<string, unknown> = {};
-  const { ask, request } = await dictatingDoctor(() => ({ calls: [{ name: 'fill_block', args }] }));
+  const { ask, db, request } = await dictatingDoctor(() => ({ calls: [{ name: 'fill_block', args }] }));
+  db.run`INSERT INTO cns_codes_official (code, label, nomenclature_no) VALUES ('BC001', ${'Glucose\nSang'}, 60)`;
   const field = (key: string, type: string, values?: string[]) => ({ key, label: key, type, values });
   const cases: [slot: object, args: Record<string, unknown>, kept: object][] = [
     [
@@ -157,8 +158,8 @@ test('keeps of an answer what fits its block', async () => {
     ],
     [
       { kind: 'labs' },
-      { tests: ['0.1', '0.1', '99.9'], other: [' Zinc  sérique', ''] },
-      { tests: ['haematology-1'], other: ['Zinc sérique'] },
+      { tests: ['0.1', '0.1', '99.9'], other: [' Zinc  sérique', 'BC001', ''] },
+      { tests: ['haematology-1'], other: ['Zinc sérique', 'Glucose'] },
     ],
     [
       {

@@ -12,8 +12,12 @@ const lineOf = (value: unknown, most: number): string => textOf(value, most).tri
 const decimalOf = (value: unknown): string =>
   (typeof value === 'number' ? String(value) : lineOf(value, 20)).replace(',', '.');
 
-/** Keeps of a model's answer what fits the block. */
-export function normaliseFillAnswer(slot: FillSlot, given: Record<string, unknown>): FillAnswer {
+/** Keeps of a model's answer what fits the block. `analysisOf` gives the name of an analysis that is given by its code. */
+export function normaliseFillAnswer(
+  slot: FillSlot,
+  given: Record<string, unknown>,
+  analysisOf: (code: string) => string | undefined,
+): FillAnswer {
   const result = lineOf(given.result, 300);
   switch (slot.kind) {
     case 'text':
@@ -50,7 +54,9 @@ export function normaliseFillAnswer(slot: FillSlot, given: Record<string, unknow
       };
     case 'labs': {
       const tests = asArray(given.tests).flatMap((number) => labTestIds.get(lineOf(number, 20)) ?? []);
-      const other = asArray(given.other).map((name) => lineOf(name, 200).replace(/\s+/g, ' '));
+      const other = asArray(given.other)
+        .map((name) => lineOf(name, 200).replace(/\s+/g, ' '))
+        .map((name) => analysisOf(name) ?? name);
       return {
         kind: slot.kind,
         result,

@@ -6,7 +6,7 @@ import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { normaliseFillAnswer } from './answer.ts';
 import { FILL_TOOL, fillTool } from './fill-tool.ts';
-import { labCatalogueLines } from './lab-tests.ts';
+import { analysisOf, labCatalogueLines } from './lab-tests.ts';
 import { fillSystemText, fillUserMessage } from './prompts.ts';
 import { readRecord } from './read-record.ts';
 
@@ -70,7 +70,7 @@ export async function runDictationFill(
     });
     if (!filled) throw new AiProviderError('answer', last.text?.slice(0, 300) ?? null);
     if (filled.badArgs) throw new AiProviderError('answer');
-    const answer = normaliseFillAnswer(slot, filled.args);
+    const answer = normaliseFillAnswer(slot, filled.args, (code) => analysisOf(call.db, code));
     log.finish({ status: 'ok', answer });
     return answer;
   } catch (error) {

@@ -48,7 +48,7 @@ export function modelText(
   const service = provider === 'speechmatics' ? 'Speechmatics' : PROVIDER_LABEL[provider];
   const used =
     model.asked === 'latest'
-      ? `${t('aiDictation.settings.latest', 'Le plus récent qui fonctionne')} → ${model.used ?? '—'}`
+      ? `${t('aiDictation.settings.latest', 'Le plus récent')} → ${model.used ?? '—'}`
       : model.used;
   return used ? `${used} · ${service}` : service;
 }

@@ -81,12 +81,9 @@ function useColumns(language: string): Column<AiLogSummary>[] {
       value: ({ at }) => at,
       show: ({ at }) => time.format(new Date(at)),
     },
-    { title: t('aiDictation.log.columns.patient', 'Patient'), value: ({ patient }) => patient?.name ?? '—' },
-    { title: t('aiDictation.log.columns.place', 'Pour'), value: (entry) => placeText(t, entry) },
-    {
-      title: t('aiDictation.log.columns.model', 'Modèle'),
-      value: (entry) => modelText(t, entry),
-    },
+    words(t('aiDictation.log.columns.patient', 'Patient'), ({ patient }) => patient?.name ?? '—'),
+    words(t('aiDictation.log.columns.place', 'Pour'), (entry) => placeText(t, entry)),
+    words(t('aiDictation.log.columns.model', 'Modèle'), (entry) => modelText(t, entry)),
     {
       title: t('aiDictation.log.columns.tokens', 'Tokens'),
       value: ({ usage }) => usage && usage.input + usage.output,
@@ -127,6 +124,12 @@ function useColumns(language: string): Column<AiLogSummary>[] {
     },
   ];
 }
+
+/** A column that may be too narrow for its text: the pointer shows all of it. */
+const words = (title: string, value: (entry: AiLogSummary) => string): Column<AiLogSummary> => ({
+  ...{ title, value },
+  show: (entry) => <span title={value(entry)}>{value(entry)}</span>,
+});
 
 function DayBar({ page, isLoading, open }: { page: AiLogPage; isLoading: boolean; open(day: string): void }) {
   const { t, i18n } = useTranslation();

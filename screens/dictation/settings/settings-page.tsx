@@ -220,7 +220,7 @@ function ModelChoice({ provider, model, set }: { provider: AiProvider; model: st
         allowDeselect={false}
         searchable
         data={[
-          { value: 'latest', label: t('aiDictation.settings.latest', 'Le plus récent qui fonctionne') },
+          { value: 'latest', label: t('aiDictation.settings.latest', 'Le plus récent') },
           ...known.filter((id) => id !== 'latest').map((id) => ({ value: id, label: id })),
         ]}
         error={models.error && aiFailureText(t, models.error)}
