@@ -1,6 +1,8 @@
 import { nobody } from '#shared/tasks/task.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
+import { enqueue } from '../db/outbox.ts';
 import { getFileData } from '../files/files.ts';
+import { repeatArrival } from './arrivals/arrivals.ts';
 import { moveTaskToPatient } from './changes/patient.ts';
 import { changeTasks } from './store/change-tasks.ts';
 import { listTasksOfFileRoot } from './store/documents.ts';
@@ -35,6 +37,11 @@ export function followDocument(data: DoctorData, fileId: number): void {
   const { db } = data;
   const file = getFileData(db, fileId);
   if (!file) return;
+  // An older delivery that was filed elsewhere by itself leaves its exam, and gets a task of its own.
+  const hasLeft =
+    db.run`DELETE FROM task_roots WHERE file_id = ${file.id} AND task_id IN (SELECT id FROM tasks
+    WHERE file_id IS NOT ${file.id} AND patient_id IS NOT ${file.patient_id})`.changes;
+  if (hasLeft) enqueue(data, repeatArrival, `task-arrival ${file.id}`, { fileId: file.id });
   const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
   if (!tasks.length) return;
   for (const task of tasks) requireSettled(data, task);

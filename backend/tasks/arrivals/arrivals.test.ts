@@ -108,7 +108,7 @@ test('tasks that turn out to be of one exam become one, except those on which so
 
 test('a result that is filed under another patient takes the exam’s other deliveries along', async () => {
   const here = testPractice();
-  addPatient(here, ELISE);
+  const elise = addPatient(here, ELISE);
   const ben = addPatient(here, { matricule: '1962110754321' }, 'Ben');
   await deliver(here, { ...ELISE, status: 'Partiel' });
   const fileId = await deliver(here, ELISE, 'b');
@@ -116,4 +116,8 @@ test('a result that is filed under another patient takes the exam’s other deli
   await here.ask('move-file', { fileId, patientId: ben });
   expect(here.db.all`SELECT DISTINCT patient_id FROM files`).toEqual([{ patient_id: ben }]);
   expect(await openTasks(here)).toMatchObject([{ patient: { id: ben } }]);
+
+  // An older one that is filed by itself gets a task of its own.
+  await here.ask('move-file', { fileId: 1, patientId: elise });
+  expect((await openTasks(here)).map(({ patient }) => patient?.id)).toEqual([ben, elise]);
 });

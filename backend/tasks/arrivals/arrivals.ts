@@ -126,7 +126,8 @@ function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
 function fileWithChosenPatient(data: DoctorData, { document }: Exam): boolean {
   const { db, doctor } = data;
   const { id, ref, lab, patientId, person } = document;
-  if (!ref) return false;
+  // Somebody may have filed this very document.
+  if (!ref || db.value`SELECT 1 FROM files WHERE id = ${id} AND regibox_patient_chosen = 1`) return false;
   const known = db.all<{
     id: number;
     patientId: number | null;
