@@ -49,7 +49,29 @@ export async function readStudy(
   instances.sort((one, other) => one.order[0] - other.order[0] || one.order[1] - other.order[1]);
   // Some devices go on with the last study when the next patient comes.
   const byPerson = groupsOf(instances, ({ header }) => JSON.stringify(header.person));
-  return { arrivals: byPerson.map((images) => reportOf(images, problems.length)), problems };
+  const reports = byPerson.flatMap(inReports);
+  return { arrivals: reports.map((images) => reportOf(images, problems.length)), problems };
+}
+
+/** Printing a larger page takes the back end more memory than it gets. */
+const MOST_REPORT_BYTES = 32 * 1024 ** 2;
+
+const sizeOf = (jpegs: readonly Uint8Array[]) => jpegs.reduce((sum, { length }) => sum + length, 0);
+
+/** A study with many images becomes several documents. */
+function inReports(instances: readonly Instance[]): Instance[][] {
+  const reports: Instance[][] = [];
+  let size = Number.POSITIVE_INFINITY;
+  for (const instance of instances) {
+    const own = sizeOf(instance.jpegs);
+    if (size + own > MOST_REPORT_BYTES) {
+      reports.push([]);
+      size = 0;
+    }
+    reports.at(-1)!.push(instance);
+    size += own;
+  }
+  return reports;
 }
 
 function reportOf(instances: readonly Instance[], unread: number): Arrival {
@@ -87,6 +109,7 @@ async function readInstance(key: string, bytes: Buffer): Promise<Instance> {
       isIncomplete = true;
       await renewCodecs();
     }
+    if (sizeOf(jpegs) > MOST_REPORT_BYTES) fail('tooLarge');
   }
   const order: Instance['order'] = [number('x00200011'), number('x00200013')];
   return { key, header: studyHeaderOf(dataSet), order, jpegs, isIncomplete };
