@@ -1,5 +1,10 @@
 import { z } from 'zod';
-import { type AiDictationState, type SpeechLog, speechModels } from '#shared/ai/dictation.ts';
+import {
+  type AiDictationState,
+  type FillRequest,
+  type SpeechLog,
+  speechModels,
+} from '#shared/ai/dictation.ts';
 import { aiProviders } from '#shared/ai/providers.ts';
 import type { AiLogPatient } from '#shared/ai/usage-log.ts';
 import {
@@ -19,7 +24,7 @@ import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { fillInput, patientOf } from './fill/request.ts';
-import { runDictationFill, stopFill } from './fill/run-fill.ts';
+import { runDictationFill, stopFill, stoppable } from './fill/run-fill.ts';
 import { keyFor, keyHints, readKey, serviceKey, storeKey } from './keys.ts';
 import { forgetLatestModels, type ModelChoice, resolveLatestModelCached } from './latest-model.ts';
 import { changeAiDictationSetting, readAiDictationSettings, settingChange } from './settings.ts';
@@ -157,25 +162,7 @@ export const dictationOperations = {
     isStoppable: true,
     others: true,
     seconds: 135,
-    async run(request, call) {
-      const patient = patientOf(request);
-      const { aiProvider: provider, aiModels, recordAccess } = readAiDictationSettings(call.db);
-      const key = keyFor(call.db, provider);
-      const asked = aiModels[provider];
-      const model = asked === 'latest' ? await newestModel(call, provider, key) : asked;
-      const { slot, instructions, transcript, block } = request;
-      const meta = {
-        kind: 'fill',
-        patient: patientsOf(call.db, [patient.patientId])[0],
-        place: slot.name,
-        provider,
-        modelAsked: asked,
-        modelUsed: model,
-        sent: { instructions, transcript, block, slot: slot.kind, recordAccess },
-      } as const;
-      const log = startLog(call.doctor, meta, request.fillId);
-      return runDictationFill(call, request, { provider, key, model, recordAccess, log });
-    },
+    run: (request, call) => stoppable(call, request.fillId, (stopped) => fill(request, call, stopped)),
   }),
 
   'ai-dictation/fill-stop': operation('POST ai-dictation/fill-stop', {
@@ -220,6 +207,27 @@ export const dictationOperations = {
 };
 
 const DAY = 86_400_000;
+
+async function fill(request: FillRequest, call: Call, stopped: AbortSignal) {
+  const patient = patientOf(request);
+  const { aiProvider: provider, aiModels, recordAccess } = readAiDictationSettings(call.db);
+  const key = keyFor(call.db, provider);
+  const asked = aiModels[provider];
+  const model = asked === 'latest' ? await newestModel(call, provider, key) : asked;
+  if (stopped.aborted) refuse('fill_stopped');
+  const { slot, instructions, transcript, block } = request;
+  const meta = {
+    kind: 'fill',
+    patient: patientsOf(call.db, [patient.patientId])[0],
+    place: slot.name,
+    provider,
+    modelAsked: asked,
+    modelUsed: model,
+    sent: { instructions, transcript, block, slot: slot.kind, recordAccess },
+  } as const;
+  const log = startLog(call.doctor, meta, request.fillId);
+  return runDictationFill(call, request, { provider, key, model, recordAccess, stopped, log });
+}
 
 async function newestModel(call: Call, provider: (typeof aiProviders)[number], key: string): Promise<string> {
   const { use, check } = await resolveLatestModelCached(call, provider, key);

@@ -16,6 +16,8 @@ interface FillContext {
   model: string;
   /** The model may read the patients' records. */
   recordAccess: boolean;
+  /** Of `stoppable`. */
+  stopped: AbortSignal;
   log: LogRecord;
 }
 
@@ -30,17 +32,32 @@ const runKey = ({ doctor }: Pick<Call, 'doctor'>, fillId: string) => `${doctor}/
 export const stopFill = (call: Pick<Call, 'doctor'>, fillId: string): void =>
   running.get(runKey(call, fillId))?.abort();
 
-/** Lets a model fill a block. A second fill with the same id stops the first. */
-export async function runDictationFill(
+/**
+ * Runs a fill with a signal that fires when it is stopped, its window is gone, or a second fill with the same id has
+ * begun.
+ */
+export async function stoppable<Answer>(
   call: Call,
-  request: FillRequest,
-  { provider, key, model, recordAccess, log }: FillContext,
-): Promise<FillAnswer> {
-  const { fillId, slot } = request;
+  fillId: string,
+  run: (stopped: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
   stopFill(call, fillId);
   const stop = new AbortController();
   running.set(runKey(call, fillId), stop);
-  const stopped = AbortSignal.any([stop.signal, call.signal]);
+  try {
+    return await run(AbortSignal.any([stop.signal, call.signal]));
+  } finally {
+    if (running.get(runKey(call, fillId)) === stop) running.delete(runKey(call, fillId));
+  }
+}
+
+/** Lets a model fill a block. */
+export async function runDictationFill(
+  call: Call,
+  request: FillRequest,
+  { provider, key, model, recordAccess, stopped, log }: FillContext,
+): Promise<FillAnswer> {
+  const { slot } = request;
   const timeout = AbortSignal.timeout(LONGEST_FILL_MS);
   let filled: AiToolCall | undefined;
   try {
@@ -85,7 +102,5 @@ export async function runDictationFill(
     const isLate = timeout.aborted && problem === 'network';
     log.finish(isLate ? { status: 'timeout' } : { status: 'error', error: detail ?? problem });
     return refuse('ai_failed', { provider, problem, detail });
-  } finally {
-    if (running.get(runKey(call, fillId)) === stop) running.delete(runKey(call, fillId));
   }
 }
