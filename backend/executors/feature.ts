@@ -1,5 +1,6 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { seedDemo } from './demo.ts';
 import { startExecutorCalls } from './executor-call.ts';
 import { mcpOperations } from './mcp/operations.ts';
 import { runWithMcpServer, startMcpServer, stopMcpServer } from './mcp/server.ts';
@@ -20,6 +21,7 @@ import {
 export const executors = defineFeature({
   operations: { ...helperOperations, ...mcpOperations },
   changes: ['aiHelpers', 'mcp'],
+  demo: { step: 'executors', weight: 1, seed: seedDemo },
   hooks: [
     onHook('task-changed', () => lookSoon()),
     onHook('task-settings-changed', (_, { settings, before }) => {

@@ -1,5 +1,6 @@
 import { IconPlugConnected } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { taskSettingsTabs } from '../tasks/extension-points.ts';
@@ -20,6 +21,7 @@ export const executors = defineFeature({
   ],
   refusals,
   extensions: [
+    demoSteps.add({ step: 'executors', label: text('demo.executors', 'Leur IA') }),
     taskSettingsTabs.add({
       tab: 'ai',
       label: text('tasks.board.setAi', 'IA'),

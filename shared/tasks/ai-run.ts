@@ -34,7 +34,6 @@ export const aiRunStep = z.discriminatedUnion('kind', [
     read: z
       .object({
         what: z.enum(['record', 'file', 'task']),
-        months: z.number().optional(),
         since: z.string().optional(),
         items: z.number().optional(),
         name: text.optional(),

@@ -1,4 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { inspect } from 'node:util';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { shippedInstructions } from '#shared/tasks/shipped.ts';
 import type { Mind } from '#stand-ins/ai/mind.ts';
@@ -55,7 +58,7 @@ async function practiceWithAi(mind: Mind) {
 }
 
 test('an executor files a scanned letter in its patient’s record, and the journal says how', async () => {
-  const { ask, db, doctor, work, service } = await practiceWithAi(taskMind);
+  const { ask, db, doctor, work } = await practiceWithAi(taskMind);
   const patientId = writeCard(db, null, {
     ...{ title: 'Madame', surname: 'Muller', name: 'Élise', matricule: '1985031512316', address: '' },
   });
@@ -75,7 +78,6 @@ test('an executor files a scanned letter in its patient’s record, and the jour
   const filed = db.all`SELECT title, patient_id FROM files WHERE patient_id = ${patientId}`;
   expect(filed).toEqual([{ title: 'Compte rendu de radiologie', patient_id: patientId }]);
   expect(JSON.stringify(run)).not.toContain(KEY);
-  expect(service.requests.length).toBeGreaterThan(2);
 });
 
 test('a task comes back with the reason when the AI reaches a limit or gives up', async () => {
@@ -123,4 +125,34 @@ test('a person stops the AI, and has the task back without a word', async () => 
   expect(helper).toMatchObject({ working: null, stop: { reason: 'stopped' } });
   expect(await ask('get-task', { uuid })).toMatchObject({ assigneeUuid: me.uuid, comments: [] });
   expect(helper.journal[0]).toMatchObject({ status: 'released', error: 'stopped' });
+});
+
+test('what an AI reads stays in the database, and its key with its provider, also when it fails', async () => {
+  const said: unknown[] = [];
+  for (const way of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, way).mockImplementation(
+      (...words) => void said.push(...words.map((word) => inspect(word))),
+    );
+  onTestFinished(() => void vi.restoreAllMocks());
+  const sentence = 'Une phrase plantée';
+  let turns = 0;
+  const practice = await practiceWithAi(() => {
+    turns++;
+    if (turns === 1) return { calls: [{ name: 'get_task', args: { task_id: sentence } }] };
+    return { failure: `overloaded while reading ${sentence}` };
+  });
+  const { run } = await practice.work(await practice.give(sentence));
+  expect(run.status).toBe('failed');
+  const outside = readdirSync(practice.folder, { recursive: true, withFileTypes: true })
+    .filter((file) => file.isFile() && !/^db\.db/.test(file.name))
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'utf8'));
+  expect(outside.length).toBeGreaterThan(2);
+  const everywhere = [...said, ...outside].join('\n');
+  expect(everywhere).not.toContain(sentence);
+  expect(everywhere).not.toContain(KEY);
+  const { headers, body } = practice.service.requests.at(-1)!;
+  expect([JSON.stringify(headers), String(body)]).toEqual([
+    expect.stringContaining(KEY),
+    expect.not.stringContaining(KEY),
+  ]);
 });

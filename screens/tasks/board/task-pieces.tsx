@@ -8,6 +8,7 @@ import type { LabSummary, TaskRecord } from '#shared/tasks/task.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import type { TaskSettings } from '../data/board.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
+import classes from './board.module.css';
 import { dueState, relativeTime } from './times.ts';
 
 export const displayName = (person: Parameters<typeof fullName>[0] | null): string =>
@@ -114,10 +115,11 @@ export function AbnormalValues({ summary }: { summary: LabSummary | null }) {
   );
 }
 
-export type AvatarKind = { kind: 'ai' | 'none'; name?: undefined } | { kind: 'person'; name: string | null };
+export type AvatarKind =
+  { kind: 'ai' | 'none'; name?: undefined; isBusy?: boolean } | { kind: 'person'; name: string | null };
 
 export const avatarOf = (task: TaskRecord): AvatarKind => {
-  if (task.assigneeAi) return { kind: 'ai' };
+  if (task.assigneeAi) return { kind: 'ai', isBusy: !task.doneAt && task.aiState === 'running' };
   return task.assigneeUuid ? { kind: 'person', name: task.assigneeName } : { kind: 'none' };
 };
 
@@ -137,7 +139,13 @@ export function TaskAvatar({ size = 22, ...shown }: AvatarKind & { size?: number
           )}
         </span>
       ) : (
-        <Avatar size={size} color={shown.kind === 'ai' ? 'violet' : 'gray'} variant="light" alt={label}>
+        <Avatar
+          size={size}
+          color={shown.kind === 'ai' ? 'violet' : 'gray'}
+          variant="light"
+          alt={label}
+          className={shown.isBusy ? classes.busy : undefined}
+        >
           {shown.kind === 'ai' ? <IconSparkles size={size * 0.6} /> : <IconUserQuestion size={size * 0.6} />}
         </Avatar>
       )}
