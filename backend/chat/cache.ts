@@ -27,6 +27,7 @@ export interface CachedMessage {
   created_at: string | null;
   media_group_id?: string | null;
   local_user_id?: number | null;
+  client_msg_id?: string | null;
   reactions_json?: string | null;
   /** It couldn't be opened: what was readable before stays. */
   isUnreadable?: boolean;
@@ -55,18 +56,19 @@ export function cacheMessage(db: Database, message: CachedMessage): void {
   const isStale = isUnreadable && (!kept || (fresh.edited_at ?? '') > (kept.edited_at ?? ''));
   db.run`
     INSERT INTO chat_messages_cache (backend_message_id, backend_conversation_id, backend_patient_id, sender_role,
-      is_broadcast, broadcast_id, reply_to_message_id, reply_excerpt, media_group_id, local_user_id, reactions_json,
-      body, lang, file_json, edited_at, deleted_at, created_at, is_unreadable)
+      is_broadcast, broadcast_id, reply_to_message_id, reply_excerpt, media_group_id, local_user_id, client_msg_id,
+      reactions_json, body, lang, file_json, edited_at, deleted_at, created_at, is_unreadable)
     VALUES (${row.backend_message_id}, ${row.backend_conversation_id}, ${row.backend_patient_id}, ${row.sender_role},
       ${row.is_broadcast}, ${row.broadcast_id}, ${row.reply_to_message_id}, ${row.reply_excerpt},
-      ${row.media_group_id ?? null}, ${row.local_user_id ?? null}, ${row.reactions_json ?? null}, ${row.body},
-      ${row.lang}, ${row.file_json}, ${row.edited_at}, ${row.deleted_at}, ${row.created_at}, ${isStale})
+      ${row.media_group_id ?? null}, ${row.local_user_id ?? null}, ${row.client_msg_id ?? null},
+      ${row.reactions_json ?? null}, ${row.body}, ${row.lang}, ${row.file_json}, ${row.edited_at}, ${row.deleted_at}, ${row.created_at}, ${isStale})
     ON CONFLICT (backend_message_id) DO UPDATE SET
       backend_conversation_id = excluded.backend_conversation_id, backend_patient_id = excluded.backend_patient_id,
       sender_role = excluded.sender_role, is_broadcast = excluded.is_broadcast, broadcast_id = excluded.broadcast_id,
       reply_to_message_id = excluded.reply_to_message_id, reply_excerpt = excluded.reply_excerpt,
       media_group_id = coalesce(excluded.media_group_id, media_group_id),
       local_user_id = coalesce(excluded.local_user_id, local_user_id),
+      client_msg_id = coalesce(excluded.client_msg_id, client_msg_id),
       reactions_json = coalesce(excluded.reactions_json, reactions_json),
       body = excluded.body, lang = excluded.lang, file_json = excluded.file_json, edited_at = excluded.edited_at,
       deleted_at = excluded.deleted_at, created_at = excluded.created_at, is_unreadable = excluded.is_unreadable`;
@@ -114,34 +116,55 @@ export function cacheBroadcast(
       total_recipients = coalesce(excluded.total_recipients, total_recipients),
       created_at = coalesce(excluded.created_at, created_at), edited_at = coalesce(excluded.edited_at, edited_at),
       deleted_at = coalesce(excluded.deleted_at, deleted_at),
-      content = iif(excluded.deleted_at IS NOT NULL, NULL, coalesce(excluded.content, content))`;
+      content = iif(coalesce(excluded.deleted_at, deleted_at) IS NOT NULL, NULL, coalesce(excluded.content, content))`;
 }
+
+export const hasBroadcast = (db: Database, id: number): boolean =>
+  db.value`SELECT 1 FROM chat_broadcasts_cache WHERE broadcast_id = ${id}` !== undefined;
 
 export function markBroadcastDeleted(db: Database, id: number, deletedAt: string): void {
   db.run`UPDATE chat_broadcasts_cache SET content = NULL, deleted_at = ${deletedAt} WHERE broadcast_id = ${id}`;
   db.run`UPDATE chat_messages_cache SET deleted_at = ${deletedAt} WHERE broadcast_id = ${id}`;
 }
 
-/** The stored messages of a condition, as screens see them. A broadcast's text stands with the broadcast. */
+/** A message with what stands with its broadcast: the text, and whether it was corrected or taken back since. */
+export interface ShownRow extends MessageRow {
+  broadcast_content: string | null;
+  broadcast_edited_at: string | null;
+  broadcast_deleted_at: string | null;
+}
+export const shownColumns = sql`m.*, b.content AS broadcast_content, b.edited_at AS broadcast_edited_at,
+  b.deleted_at AS broadcast_deleted_at`;
+export const joinBroadcast = sql`LEFT JOIN chat_broadcasts_cache b ON b.broadcast_id = m.broadcast_id`;
+
+/** The stored messages of a condition, as screens see them. */
 export const messagesWhere = (db: Database, condition: Sql): ChatMessage[] =>
-  db.all<MessageRow & { broadcast_content: string | null }>`
-    SELECT m.*, b.content AS broadcast_content FROM chat_messages_cache m
-    LEFT JOIN chat_broadcasts_cache b ON b.broadcast_id = m.broadcast_id WHERE ${condition}`.map(messageOf);
+  db.all<ShownRow>`SELECT ${shownColumns} FROM chat_messages_cache m ${joinBroadcast} WHERE ${condition}`.map(
+    messageOf,
+  );
 
 export const messageWithId = (db: Database, id: number): ChatMessage | undefined =>
   messagesWhere(db, sql`m.backend_message_id = ${id}`)[0];
 
-export function messageOf(row: MessageRow & { broadcast_content?: string | null }): ChatMessage {
+/** The practice's message that was sent with this id, even if it was corrected or deleted since. */
+export const messageSentAs = (db: Database, account: number, clientMsgId: string): ChatMessage | undefined =>
+  messagesWhere(
+    db,
+    sql`m.client_msg_id = ${clientMsgId} AND m.backend_patient_id = ${account} AND m.sender_role <> 'patient'`,
+  )[0];
+
+export function messageOf(row: ShownRow): ChatMessage {
   const isBroadcast = row.is_broadcast === 1;
   const info = parseJson(row.file_json) as ChatFileInfo | null | undefined;
   const file = info && { name: info.name, size: info.size, extension: info.extension, mime: info.mime };
-  const body = isBroadcast ? (row.broadcast_content ?? null) : row.body;
+  const body = isBroadcast ? row.broadcast_content : row.body;
+  const deletedAt = row.deleted_at ?? row.broadcast_deleted_at;
   const hasContent = body !== null || Boolean(file);
   return {
     id: row.backend_message_id,
     conversationId: row.backend_conversation_id,
     senderRole: row.sender_role as ChatRole | null,
-    body: row.deleted_at ? null : body,
+    body: deletedAt ? null : body,
     lang: row.lang,
     isBroadcast,
     broadcastId: row.broadcast_id,
@@ -149,9 +172,10 @@ export function messageOf(row: MessageRow & { broadcast_content?: string | null 
     replyToExcerpt: row.reply_excerpt,
     reactions: readReactions(row.reactions_json),
     mediaGroupId: row.media_group_id ?? null,
+    clientMsgId: row.client_msg_id ?? null,
     file: file ?? null,
-    editedAt: row.edited_at,
-    deletedAt: row.deleted_at,
+    editedAt: row.edited_at ?? row.broadcast_edited_at,
+    deletedAt,
     createdAt: row.created_at,
     ...(row.is_unreadable === 1 && (hasContent ? { isOutdated: true } : { decryptFailed: true })),
   };

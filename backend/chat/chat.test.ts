@@ -9,6 +9,7 @@ import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { writeCard } from '../patients/cards/card.ts';
 import { setPatientBackendId } from '../patients/patients.ts';
 import { jean } from '../patients/testing.ts';
+import { syncChat } from './sync.ts';
 
 async function openChat() {
   const here = testPractice();
@@ -95,9 +96,19 @@ test('a text reaches the patient once, whatever is lost, and is kept until then'
   await expect(send('Résultats en ordre', id)).rejects.toThrow();
   const { unsent } = await ask('get-chat-messages', { backendPatientId: 501 });
   expect(unsent).toMatchObject([{ clientMsgId: id, body: 'Résultats en ordre' }]);
-  const [again, twice] = await Promise.all([send('Résultats en ordre', id), send('Résultats en ordre', id)]);
-  expect(again.message.body).toBe('Résultats en ordre');
-  expect(onPhone().filter((body) => body === 'Résultats en ordre')).toHaveLength(twice ? 2 : 1);
+  await Promise.all([send('Résultats en ordre', id), send('Résultats en ordre', id)]);
+  // The answer may also be lost between the practice server and a workstation, and a colleague may correct the text.
+  const { id: messageId } = (await messages()).at(-1)!;
+  const correction = {
+    backendPatientId: 501,
+    messageId,
+    body: 'Tout est en ordre',
+    sender_role: 'doctor',
+  } as const;
+  await ask('edit-chat-message', correction);
+  await messages();
+  expect((await send('Résultats en ordre', id)).message.id).toBe(messageId);
+  expect(onPhone()).toEqual(['Tout est en ordre']);
 
   renewKeys(backend, account, keyPairFrom(randomBytes(32)));
   await send('Avec le nouveau téléphone');
@@ -121,6 +132,23 @@ test('what was once readable stays so without its key, and a correction that can
   expect((await inbox()).conversations).toHaveLength(1);
 });
 
+test('a list that fails holds up no other, and what the service no longer lists goes', async () => {
+  const { chat, account, registered, standIn, ask, doctor, db } = here;
+  for (let number = 1; number <= 201; number++) chat.write(account, registered, `Question ${number}`);
+  standIn.next('refuse', 'GET /calendar/chat/reactions');
+  await expect(ask('sync-chat')).rejects.toThrow('service_refused');
+  expect((await ask('get-chat-inbox')).conversations).toHaveLength(1);
+  const { messages } = await ask('get-chat-messages', { backendPatientId: 501, limit: 250 });
+  expect(messages).toHaveLength(201);
+
+  // Read up to the last but one: the last is still new.
+  await ask('mark-chat-read', { backendPatientId: 501, last_read_message_id: messages.at(-2)!.id });
+  expect(await ask('count-chat-unread')).not.toBe(0);
+  chat.messages = [];
+  await syncChat({ doctor, db }, true);
+  expect((await ask('get-chat-inbox')).conversations).toEqual([]);
+});
+
 test('a photo is filed with the patient who sent it, and a document goes only to its own patient', async () => {
   const { chat, account, registered, ask, inbox, patientId, db, userWithout } = here;
   const { id } = chat.write(account, registered, 'Voilà', {
@@ -139,6 +167,12 @@ test('a photo is filed with the patient who sent it, and a document goes only to
     patient_id: patientId,
     source: 'from-patient',
   });
+  // Only the service says whose the account is.
+  db.run`UPDATE patients SET backend_patient_id = NULL`;
+  db.run`UPDATE chat_conversations SET external_patient_id = ${patientId}`;
+  expect(await ask('get-chat-account', { patientId })).toBe(501);
+  await ask('save-chat-file', { ...place, local_patient_id: patientId });
+
   const secretary = await userWithout('patients.profile');
   await expect(secretary('save-chat-file', { ...place, local_patient_id: patientId })).rejects.toThrow(
     'permission_denied',
@@ -155,7 +189,12 @@ test('a text for all patients goes out once after a lost answer', async () => {
   await expect(ask('send-chat-broadcast', { ...text, after })).rejects.toThrow();
   const { broadcast } = await ask('send-chat-broadcast', { ...text, after });
   expect(chat.broadcasts).toHaveLength(1);
-  await ask('delete-chat-broadcast', { broadcastId: broadcast.id });
+  const place = { broadcastId: broadcast.id };
+  await ask('edit-chat-broadcast', { ...place, content: 'Le cabinet est fermé mardi.' });
+  // The service still gives the patient's copy with its first text.
+  expect(await here.messages()).toMatchObject([{ body: 'Le cabinet est fermé mardi.' }]);
+  await ask('delete-chat-broadcast', place);
+  expect(await here.messages()).toMatchObject([{ body: null, deletedAt: expect.any(String) }]);
   expect((await ask('get-chat-broadcasts', {})).broadcasts).toEqual([]);
 });
 

@@ -5,12 +5,13 @@ import { parseJson } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { callOnlineService, sendBackendRequest } from '../online/online.ts';
-import { getPatientBackendPatientId } from '../patients/patients.ts';
 import { findPatientDocument } from '../record/record.ts';
 import { type ChatFileInfo, messageRow } from './cache.ts';
+import { conversationPath } from './conversation.ts';
+import { accountOfCard } from './inbox.ts';
 import { cipher, doctorKeys, reasonOf, statusOf, withPatientKey } from './keys.ts';
 import type { ChatPayload } from './payload.ts';
-import { cacheSent, conversationPath, sendOnce } from './sending.ts';
+import { cacheSent, sendOnce } from './sending.ts';
 
 export type ChatFileSource =
   { kind: string; documentId: number; localPatientId: number } | { name: string; bytes: Uint8Array };
@@ -67,7 +68,8 @@ export async function sendFile(here: DoctorData, given: NewFile): Promise<ChatMe
     ).catch((error) => refuseFile(error, name));
     const stored = storedFileOf(answer);
     const file = { ...described, extension, keyWrappedForDoctor: sealed.keyWrappedForDoctor, ...stored };
-    return cacheSent(here, answer, { account, senderRole, lang, body: caption, userId, mediaGroupId, file });
+    const sent = { account, senderRole, lang, body: caption, userId, clientMsgId, mediaGroupId, file };
+    return cacheSent(here, answer, sent);
   });
 }
 
@@ -106,7 +108,7 @@ async function readSource(
 
 /** A card's documents go to that person's own account, and his files to that card. */
 export function requireOwnCard({ db }: DoctorData, account: number, patientId: number): void {
-  if (getPatientBackendPatientId(db, patientId) !== account) refuse('chat_other_patient');
+  if (accountOfCard(db, patientId) !== account) refuse('chat_other_patient');
 }
 
 export async function readChatFile(

@@ -2,9 +2,10 @@ import { z } from 'zod';
 import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { asObject } from '#shared/json.ts';
-import { type DoctorData, sql } from '../core/database.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { sendBackendRequest } from '../online/online.ts';
-import { type MessageRow, messageOf } from './cache.ts';
+import { getPatientBackendPatientId } from '../patients/patients.ts';
+import { joinBroadcast, messageOf, type ShownRow, shownColumns } from './cache.ts';
 
 const number = z.coerce.number().nullish().catch(null);
 const conversation = z.object({
@@ -26,9 +27,10 @@ const conversation = z.object({
 const HEAD = 50;
 const PAGE = 200;
 
-/** Takes over the service's list: its newest part, or all of it. */
+/** Takes over the service's list: its newest part, or all of it. Then what it no longer lists goes. */
 export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<void> {
   const limit = isWhole ? PAGE : HEAD;
+  const accounts = new Set<number>();
   for (let offset = 0; ; offset += limit) {
     const answer = asObject(
       await sendBackendRequest(here, {
@@ -37,14 +39,20 @@ export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<
         timeoutMs: 15_000,
       }),
     );
-    const listed = Array.isArray(answer.conversations) ? answer.conversations : [];
+    const listed = z.array(z.unknown()).parse(answer.conversations);
+    const isLast = listed.length < limit;
     here.db.transaction(() => {
       for (const each of listed) {
         const read = conversation.safeParse(each);
-        if (read.success) store(here, read.data);
+        if (!read.success) continue;
+        store(here, read.data);
+        accounts.add(read.data.patient_id);
       }
+      if (isWhole && isLast)
+        here.db
+          .run`DELETE FROM chat_conversations WHERE backend_patient_id NOT IN ${sql.list([...accounts])}`;
     });
-    if (!isWhole || listed.length < limit) return;
+    if (!isWhole || isLast) return;
   }
 }
 
@@ -74,7 +82,7 @@ function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
       blocked = ${given.blocked === undefined ? sql`blocked` : sql`excluded.blocked`}`;
 }
 
-interface InboxRow extends MessageRow {
+interface InboxRow extends ShownRow {
   patient_id: number;
   conversation_id: number;
   last_message_at: string | null;
@@ -88,7 +96,6 @@ interface InboxRow extends MessageRow {
   surname: string | null;
   name: string | null;
   birth_date: string | null;
-  broadcast_content: string | null;
 }
 
 /** A patient's message after whatever was marked as needing no answer. */
@@ -99,16 +106,23 @@ const cardOf = sql`coalesce(
   (SELECT id FROM patients WHERE backend_patient_id = c.backend_patient_id AND deleted_at IS NULL ORDER BY id LIMIT 1),
   (SELECT id FROM patients WHERE id = c.external_patient_id AND backend_patient_id IS NULL AND deleted_at IS NULL))`;
 
+/** The account to write to for a card, by the same rule. */
+export const accountOfCard = (db: Database, patientId: number): number | null =>
+  getPatientBackendPatientId(db, patientId) ??
+  db.value<number>`SELECT backend_patient_id FROM chat_conversations c
+    WHERE external_patient_id = ${patientId} AND ${cardOf} = ${patientId}` ??
+  null;
+
 /** The conversations, the newest first. */
 export function listConversations({ db }: DoctorData): ChatConversation[] {
   return db.all<InboxRow>`
-      SELECT m.*, b.content AS broadcast_content, c.backend_patient_id AS patient_id, c.conversation_id, c.last_message_at, c.last_message_id,
-        c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
+      SELECT ${shownColumns}, c.backend_patient_id AS patient_id, c.conversation_id, c.last_message_at,
+        c.last_message_id, c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
         p.id AS card_id, p.surname, p.name, p.birth_date
       FROM chat_conversations c
       LEFT JOIN patients p ON p.id = ${cardOf}
       LEFT JOIN chat_messages_cache m ON m.backend_message_id = c.last_message_id
-      LEFT JOIN chat_broadcasts_cache b ON b.broadcast_id = m.broadcast_id
+      ${joinBroadcast}
       ORDER BY replace(c.last_message_at, 'T', ' ') DESC, c.conversation_id DESC`.map((row) => ({
     patient_id: row.patient_id,
     conversation_id: row.conversation_id,

@@ -7,6 +7,7 @@ import {
   type ChatFileInfo,
   cacheBroadcast,
   cacheMessage,
+  hasBroadcast,
   readReactions,
 } from './cache.ts';
 import { cipher } from './keys.ts';
@@ -82,6 +83,7 @@ export function ingest({ db }: DoctorData, { message, payload }: ReadMessage, ac
     reply_to_message_id: message.reply_to_message_id ?? null,
     reply_excerpt: payload?.reply_to?.excerpt ?? null,
     media_group_id: message.media_group_id || null,
+    client_msg_id: payload?.client_msg_id,
     reactions_json: message.reactions && JSON.stringify(readReactions(message.reactions)),
     body: message.is_broadcast || isDeleted ? null : (payload?.body ?? null),
     lang: payload?.lang ?? null,
@@ -91,7 +93,8 @@ export function ingest({ db }: DoctorData, { message, payload }: ReadMessage, ac
     created_at: message.created_at ?? null,
     isUnreadable: isSealed && !payload,
   } satisfies CachedMessage);
-  if (message.is_broadcast && message.broadcast_id)
+  // A patient's copy may be older than the broadcast's last correction.
+  if (message.is_broadcast && message.broadcast_id && !hasBroadcast(db, message.broadcast_id))
     cacheBroadcast(db, {
       id: message.broadcast_id,
       senderRole: message.sender_role === 'doctor' ? 'doctor' : 'secretary',

@@ -9,7 +9,7 @@ import {
 import { fullName } from '#shared/documents/people.ts';
 import { asObject } from '#shared/json.ts';
 import { file } from '../core/bytes.ts';
-import { type DoctorData, sql } from '../core/database.ts';
+import { type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
@@ -17,7 +17,7 @@ import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { storeDocument } from '../files/files.ts';
 import { sendBackendRequest } from '../online/online.ts';
-import { getPatientBackendPatientId, prepareSearch, searchPatientCards } from '../patients/patients.ts';
+import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import {
   countRecipients,
@@ -27,21 +27,15 @@ import {
   sendBroadcast,
 } from './broadcasts.ts';
 import { messagesWhere } from './cache.ts';
+import { readPage } from './conversation.ts';
 import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
-import { countUnread, listConversations } from './inbox.ts';
-import { ingest, readMessages } from './ingest.ts';
-import {
-  conversationPath,
-  deleteMessage,
-  editMessage,
-  forgetUnsent,
-  listUnsent,
-  react,
-  sendMessage,
-} from './sending.ts';
+import { accountOfCard, countUnread, listConversations } from './inbox.ts';
+import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
 import { isChatSetUp, syncChat, syncProgress } from './sync.ts';
 
 const needs = 'chat.access';
+/** Of a conversation's messages, only so many are read anew; the sync has brought the earlier ones. */
+const MOST_READ = 200;
 const senderRole = oneOf(...practiceRoles);
 const conversation = { backendPatientId: rowId };
 const message = { ...conversation, messageId: rowId };
@@ -70,22 +64,8 @@ const changed = ({ doctor }: DoctorData, backendPatientId: number | null) =>
   announce('chat', doctor, { backendPatientId });
 
 /** Changes the stored conversation as the online service has, so that the list needn't wait for the next sync. */
-function changeConversation(
-  here: DoctorData,
-  account: number,
-  column: string,
-  value: number | boolean,
-): void {
-  const { db } = here;
-  if (column === 'read')
-    db.run`UPDATE chat_conversations SET doctor_unread_count = 0, doctor_last_read_message_id = ${Number(value)}
-      WHERE backend_patient_id = ${account}`;
-  if (column === 'dismissed')
-    db.run`UPDATE chat_conversations SET doctor_dismissed_message_id = ${Number(value)} WHERE backend_patient_id = ${account}`;
-  if (column === 'muted')
-    db.run`UPDATE chat_conversations SET doctor_muted = ${value} WHERE backend_patient_id = ${account}`;
-  if (column === 'blocked')
-    db.run`UPDATE chat_conversations SET blocked = ${value} WHERE backend_patient_id = ${account}`;
+function changeConversation(here: DoctorData, account: number, change: Sql): void {
+  here.db.run`UPDATE chat_conversations SET ${change} WHERE backend_patient_id = ${account}`;
   changed(here, account);
 }
 
@@ -140,7 +120,7 @@ export const chatOperations = {
     needs,
     reads: 'patients',
     input: { patientId: rowId },
-    run: ({ patientId }, { db }) => getPatientBackendPatientId(db, patientId),
+    run: ({ patientId }, { db }) => accountOfCard(db, patientId),
   }),
   /** Cards with the account to write to, or null for who doesn't use the app. */
   'find-chat-patients': operation('GET chat/patients', {
@@ -152,7 +132,7 @@ export const chatOperations = {
       return searchPatientCards(call.db, q, 10).map((card) => ({
         id: card.id,
         name: fullName(card),
-        account: getPatientBackendPatientId(call.db, card.id),
+        account: accountOfCard(call.db, card.id),
       }));
     },
   }),
@@ -160,9 +140,12 @@ export const chatOperations = {
     needs,
     refusals,
     reads: 'chat',
-    input: { ...conversation, before_id: rowId.optional(), limit: count(50, 200) },
+    input: { ...conversation, before_id: rowId.optional(), limit: count(50, 100_000) },
     run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
-      const isOffline = await readPage(call, backendPatientId, before, limit).then(
+      const isOffline = await readPage(call, backendPatientId, {
+        before,
+        limit: Math.min(limit, MOST_READ),
+      }).then(
         () => false,
         (error) => (error instanceof Refusal ? true : Promise.reject(error)),
       );
@@ -249,7 +232,14 @@ export const chatOperations = {
     input: { ...conversation, last_read_message_id: rowId },
     run: async ({ backendPatientId: account, last_read_message_id }, call) => {
       await conversationCall(call, account, 'read', { last_read_message_id });
-      changeConversation(call, account, 'read', last_read_message_id);
+      // What came after it is still unread.
+      const isAll = sql`coalesce(last_message_id, 0) <= ${last_read_message_id}`;
+      changeConversation(
+        call,
+        account,
+        sql`doctor_unread_count = iif(${isAll}, 0, doctor_unread_count),
+          doctor_last_read_message_id = ${last_read_message_id}`,
+      );
       return { success: true };
     },
   }),
@@ -260,7 +250,7 @@ export const chatOperations = {
     input: { ...conversation, last_message_id: rowId },
     run: async ({ backendPatientId: account, last_message_id }, call) => {
       await conversationCall(call, account, 'dismiss', { last_message_id });
-      changeConversation(call, account, 'dismissed', last_message_id);
+      changeConversation(call, account, sql`doctor_dismissed_message_id = ${last_message_id}`);
       return { success: true };
     },
   }),
@@ -271,7 +261,7 @@ export const chatOperations = {
     run: async ({ backendPatientId: account, muted: asked }, call) => {
       const answer = asObject(await conversationCall(call, account, 'mute', { muted: asked }));
       const muted = Boolean(answer.doctor_muted ?? asked);
-      changeConversation(call, account, 'muted', muted);
+      changeConversation(call, account, sql`doctor_muted = ${muted}`);
       return { success: true, muted };
     },
   }),
@@ -288,7 +278,7 @@ export const chatOperations = {
         }),
       );
       const blocked = Boolean(answer.blocked ?? asked);
-      changeConversation(call, account, 'blocked', blocked);
+      changeConversation(call, account, sql`blocked = ${blocked}`);
       return { success: true, blocked };
     },
   }),
@@ -493,22 +483,6 @@ const blockedPatient = z.object({
   birth_date: z.string().nullish(),
   blocked_at: z.string().nullish(),
 });
-
-async function readPage(
-  here: DoctorData,
-  account: number,
-  before: number | undefined,
-  limit: number,
-): Promise<void> {
-  const query = { limit: String(limit), ...(before && { before_id: String(before) }) };
-  const answer = asObject(
-    await sendBackendRequest(here, { path: conversationPath(account), query, timeoutMs: 15_000 }),
-  );
-  const messages = await readMessages(here, Array.isArray(answer.messages) ? answer.messages : []);
-  here.db.transaction(() => {
-    for (const each of messages) ingest(here, each, account);
-  });
-}
 
 interface SourceInput {
   kind?: string;

@@ -17,14 +17,13 @@ import {
   changeBody,
   markDeleted,
   messageRow,
+  messageSentAs,
   messageWithId,
   setReaction,
 } from './cache.ts';
-import { ingest, readMessages } from './ingest.ts';
+import { conversationPath, readPage } from './conversation.ts';
 import { cipher, doctorKeys, statusOf, withPatientKey } from './keys.ts';
 import type { ChatPayload } from './payload.ts';
-
-export const conversationPath = (account: number) => `/calendar/chat/conversations/${account}/messages`;
 
 export interface NewMessage {
   account: number;
@@ -78,12 +77,14 @@ export function sendMessage(here: DoctorData, message: NewMessage): Promise<Chat
         },
       }),
     );
-    return cacheSent(here, answer, { account, senderRole, lang, body, userId, replyTo });
+    return cacheSent(here, answer, { account, senderRole, lang, body, userId, clientMsgId, replyTo });
   });
 }
 
 /** What a send needs to be shown, and tried again, after a restart. */
 type Kept = Omit<UnsentChatMessage, 'clientMsgId' | 'triedAt'>;
+
+const NEWEST = 200;
 
 /** Runs a post to a conversation, unless its id arrived with an earlier try. */
 export const sendOnce = (
@@ -95,38 +96,24 @@ export const sendOnce = (
 ): Promise<ChatMessage> =>
   sending.run(`${here.doctor} ${clientMsgId}`, async () => {
     const { db } = here;
+    const known = () => messageSentAs(db, account, clientMsgId);
     const wasTried = db.value`SELECT 1 FROM chat_sends WHERE client_msg_id = ${clientMsgId}` !== undefined;
-    const earlier = wasTried ? await findSent(here, account, clientMsgId) : undefined;
+    // Its answer may have been lost. The id is in the sealed text, and the doctor's copy can be opened.
+    if (wasTried && !known()) await readPage(here, account, { limit: NEWEST });
     const content = JSON.stringify(kept);
     db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
       VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
-    const sent = earlier ?? (await post());
-    db.run`DELETE FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
+    const sent = known() ?? (await post());
+    forgetUnsent(here, clientMsgId);
     return sent;
   });
-
-const NEWEST = 50;
-
-/** The id is in the sealed text, and the doctor's copy can be opened. */
-async function findSent(
-  here: DoctorData,
-  account: number,
-  clientMsgId: string,
-): Promise<ChatMessage | undefined> {
-  const answer = asObject(
-    await sendBackendRequest(here, { path: conversationPath(account), query: { limit: String(NEWEST) } }),
-  );
-  const messages = await readMessages(here, Array.isArray(answer.messages) ? answer.messages : []);
-  const found = messages.find(({ payload }) => payload?.client_msg_id === clientMsgId);
-  if (!found) return undefined;
-  here.db.transaction(() => ingest(here, found, account));
-  return messageWithId(here.db, found.message.id);
-}
 
 export function listUnsent(here: DoctorData, account: number): UnsentChatMessage[] {
   const rows = here.db.all<{ clientMsgId: string; content: string; triedAt: string }>`
     SELECT client_msg_id AS clientMsgId, content, tried_at AS triedAt FROM chat_sends
-    WHERE backend_patient_id = ${account} ORDER BY tried_at`;
+    WHERE backend_patient_id = ${account} AND NOT EXISTS
+      (SELECT 1 FROM chat_messages_cache m WHERE m.client_msg_id = chat_sends.client_msg_id)
+    ORDER BY tried_at`;
   return rows.flatMap(({ content, ...row }) => {
     const kept = parseJson(content) as Kept | undefined;
     // A file is chosen again; its caption alone would say nothing.
@@ -150,6 +137,7 @@ interface Sent {
   lang: string;
   body: string | null;
   userId: number | null;
+  clientMsgId: string;
   replyTo?: { id: number; excerpt: string } | null;
   mediaGroupId?: string | null;
   file?: ChatFileInfo;
@@ -176,6 +164,7 @@ export function cacheSent(here: DoctorData, answer: unknown, sent: Sent): ChatMe
     created_at: data.created_at ?? new Date().toISOString().replace('T', ' ').slice(0, 19),
     media_group_id: sent.mediaGroupId ?? null,
     local_user_id: sent.userId,
+    client_msg_id: sent.clientMsgId,
   });
   return messageWithId(here.db, data.id)!;
 }

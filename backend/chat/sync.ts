@@ -4,6 +4,7 @@ import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { SerialQueue } from '../core/queue.ts';
+import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDoctorSeed, isOnlineBackendSetUp, sendBackendRequest } from '../online/online.ts';
 import { broadcastOf } from './broadcasts.ts';
@@ -54,13 +55,18 @@ export function syncChat(here: DoctorData, isWhole = false): Promise<void> {
 async function syncNow(here: DoctorData): Promise<void> {
   const { doctor } = here;
   const changed = new Set<number | null>();
+  const failures: unknown[] = [];
+  // One list that can't be read doesn't hold up the others, unless the service is out of reach altogether.
+  const tryOn = (error: unknown) => {
+    if (error instanceof Refusal && error.code !== 'service_refused') throw error;
+    failures.push(error);
+  };
   try {
-    await readNew(here, changed);
-    await readUpdates(here, changed);
-    await readReactionsSince(here, changed);
-    await readBroadcasts(here, changed);
+    for (const read of [readNew, readUpdates, readReactionsSince, readBroadcasts])
+      await read(here, changed).catch(tryOn);
     await refreshInbox(here, !complete.has(doctor));
     complete.add(doctor);
+    if (failures.length) throw failures[0];
   } finally {
     progress.delete(doctor);
     // What was stored before a failure counts too, and so does a conversation that was only read elsewhere.

@@ -39,6 +39,8 @@ export interface ChatMessage {
   reactions: ChatReaction[];
   /** Files that were sent together. */
   mediaGroupId: string | null;
+  /** The id with which it was sent. An attempt with the same id is this message. */
+  clientMsgId: string | null;
   file: ChatFile | null;
   editedAt: string | null;
   deletedAt: string | null;

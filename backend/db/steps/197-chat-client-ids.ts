@@ -1,0 +1,7 @@
+import { script } from './makers.ts';
+
+/** Tells a message that has arrived from one that must be sent again. */
+export const step = script(`
+  ALTER TABLE chat_messages_cache ADD COLUMN client_msg_id TEXT;
+  CREATE INDEX idx_chat_cache_client_id ON chat_messages_cache (client_msg_id) WHERE client_msg_id IS NOT NULL;
+`);
