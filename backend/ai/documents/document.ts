@@ -34,7 +34,12 @@ export interface DocumentContent {
 const MOST_PICTURES = 10;
 const MOST_TEXT_PAGES = 200;
 
-const reader = askProcess<typeof readerTasks>('ai-reader', { timeoutMs: 60_000, heapMb: 1024 });
+const reader = askProcess<typeof readerTasks>('ai-reader', {
+  timeoutMs: 60_000,
+  heapMb: 1024,
+  // A model asks for several documents in a row, and the readers take a second to load.
+  spareMs: 60_000,
+});
 
 type Wanted = Partial<Pick<PdfRequest, 'pictures' | 'skip'>> & {
   /** Reads a lab report's values in place of its printed pages. */

@@ -127,6 +127,19 @@ test('a person stops the AI, and has the task back without a word', async () => 
   expect(helper.journal[0]).toMatchObject({ status: 'released', error: 'stopped' });
 });
 
+test('when the application closes, the task waits for the AI until it is open again', async () => {
+  const asked = vi.fn();
+  const { ask, doctor, executor, give } = await practiceWithAi(() => {
+    asked();
+    return { calls: [{ name: 'list_people', args: {} }] };
+  });
+  const uuid = await give('Rappeler');
+  await ask('run-ai-helper', { executor, task: { doctorCode: doctor, uuid } });
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await stopRunner();
+  expect(await ask('get-task', { uuid })).toMatchObject({ assigneeAi: true, aiState: 'queued' });
+});
+
 test('what an AI reads stays in the database, and its key with its provider, also when it fails', async () => {
   const said: unknown[] = [];
   for (const way of ['log', 'warn', 'error'] as const)

@@ -110,7 +110,7 @@ export async function stopRunner(): Promise<void> {
   isStarted = false;
   clearTimeout(soon);
   soon = undefined;
-  for (const { run } of working.values()) run?.stop();
+  for (const { run } of working.values()) run?.stop('closing');
   await Promise.all([...working.values()].map(({ busy }) => busy));
   working.clear();
 }
@@ -176,9 +176,8 @@ export function startTask(helper: ApiExecutor, task: WorkedTask, title = ''): Pr
       const run = new TaskRun(helper, key, task, title, call);
       state.run = run;
       announceHelpers();
-      const claimed = await run.claim();
+      const claimed = await run.claim(() => resolve(true));
       if (!claimed) skipped.set(idOf(task), Date.now() + SKIP_MS);
-      resolve(!!claimed);
       if (claimed) countOutcome(helper, await run.work(claimed));
     })
       .catch((error) => console.error('[ai helpers] run failed:', (error as { code?: string }).code ?? error))
@@ -234,7 +233,7 @@ export async function stopHelper({ uuid }: ApiExecutor, task?: WorkedTask): Prom
   const state = stateOf(uuid);
   if (task && (!state.run || idOf(state.run.task) !== idOf(task))) return;
   state.queue = false;
-  state.run?.stop();
+  state.run?.stop('person');
   await Promise.race([state.busy, new Promise((resolve) => setTimeout(resolve, STOP_MS).unref())]);
   pause(uuid, { reason: 'stopped', detail: null });
 }
@@ -242,7 +241,7 @@ export async function stopHelper({ uuid }: ApiExecutor, task?: WorkedTask): Prom
 /** The executor was deleted: its run ends, and its key goes. */
 export function forgetHelper(uuid: string): void {
   const state = working.get(uuid);
-  state?.run?.stop();
+  state?.run?.stop('person');
   if (!state?.busy) working.delete(uuid);
   if (keptHelpers().includes(uuid)) setAiHelper(uuid, null);
 }

@@ -72,16 +72,16 @@ export class TaskRun {
     this.#context = { executor: executor.uuid, client, call };
   }
 
-  /** A person wants it to end. */
-  stop(): void {
-    this.#abort.abort('person');
+  /** A person wants it to end, or the application closes. */
+  stop(why: 'person' | 'closing'): void {
+    this.#abort.abort(why);
   }
 
   /** Takes the task. Returns what the model is told about it, or null if somebody else has it. */
-  async claim(): Promise<AiToolOutput | null> {
+  async claim(onClaimed: () => void): Promise<AiToolOutput | null> {
     const taskId = `${this.task.doctor}.${this.task.uuid}`;
     const call = callOf('claim_task', { task_id: taskId });
-    const claimed = await executeTool(tools, call, this.#context);
+    const claimed = await executeTool(tools, call, { ...this.#context, onClaimed });
     this.#claim = heldClaimOf(this.#context, taskId);
     if (claimed.isError || !this.#claim) return null;
     this.#context = { ...this.#context, run: { ...this.task, runId: this.#claim.runId } };
@@ -156,7 +156,9 @@ export class TaskRun {
     const error =
       outcome.kind === 'failed' ? outcome.error : outcome.kind === 'stopped' ? TASK_AI_RUN_STOPPED : null;
     try {
-      if (outcome.kind === 'stopped') await this.#change({ kind: 'assignee', assignee: null });
+      // The AI goes on with it when the application is open again.
+      if (this.#abort.signal.reason === 'closing') await this.#change({ kind: 'ai-state', state: 'queued' });
+      else if (outcome.kind === 'stopped') await this.#change({ kind: 'assignee', assignee: null });
       // Nothing has happened to the task yet, so it can simply be tried again.
       else if (error?.startsWith('provider:') && !this.#hasChanged)
         await this.#change({ kind: 'ai-state', state: 'queued' });

@@ -11,6 +11,8 @@ export interface ToolContext {
   call: Call;
   /** The task that the runner works at. */
   run?: TaskRun;
+  /** Called as soon as a task is claimed. Reading its document takes longer. */
+  onClaimed?(): void;
 }
 
 export interface TaskRun {

@@ -95,6 +95,7 @@ export const taskTools = [
       try {
         const { task, runId } = await call.ask(aiOperations['claim-task'], { uuid, client }, doctor);
         holdClaim(context, taskId, { claimedAt: task.aiClaimedAt!, runId });
+        context.onClaimed?.();
       } catch (error) {
         const { reason, claimedAt } = (error instanceof Refusal ? error.detail : {}) as Record<
           string,

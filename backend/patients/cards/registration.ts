@@ -41,8 +41,11 @@ export interface ShownCard extends PatientRow {
 }
 
 /** Reads a card for a user, and writes that to the activity log. */
-export function getPatient({ db, doctor, user }: Call, id: number): ShownCard | null {
-  void writeActivityLog('getPatient', doctor, user?.userId ?? null, 'patients', { patientId: id });
+export function getPatient({ db, doctor, user, executor }: Call, id: number): ShownCard | null {
+  void writeActivityLog('getPatient', doctor, user?.userId ?? null, 'patients', {
+    patientId: id,
+    ...(executor && { executor }),
+  });
   const card = readCard(db, id);
   if (!card) return null;
   const { birth_date, sex } = shownIdentity(card);
