@@ -181,9 +181,14 @@ export interface Dialogs {
   save(options: { title?: string; name?: string; filters?: FileFilter[] }): Promise<string | null>;
 }
 
+/** The sound devices, or which programs may listen. */
+export type SettingsPage = 'sound' | 'microphone';
+
 export interface Shell {
   /** Only http, https, mailto and tel addresses; anything else is refused. */
   openAddress(address: string): Promise<void>;
+  /** Opens a page of the system's settings. Linux has none that every desktop knows, so nothing happens there. */
+  openSettings(page: SettingsPage): Promise<void>;
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;
 }

@@ -19,6 +19,7 @@ import {
   startLog,
 } from '../ai/ai.ts';
 import { type Database, sql } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
 import { listOf, number, rowId } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
@@ -183,6 +184,12 @@ export const dictationOperations = {
       }),
     },
     run: ({ fillId, applied }, { doctor }) => logApplied(doctor, fillId, applied),
+  }),
+
+  'open-sound-settings': operation('desktop', {
+    needs: 'user',
+    input: { page: z.enum(['sound', 'microphone']) },
+    run: ({ page }) => desktop().shell.openSettings(page),
   }),
 
   'ai-dictation/log': operation('POST ai-dictation/log', {

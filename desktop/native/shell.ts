@@ -1,7 +1,15 @@
 import { access } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import type { Shell } from '../desktop.ts';
+import type { SettingsPage, Shell } from '../desktop.ts';
 import type { Helper } from './helper.ts';
+
+const settingsPages: Record<SettingsPage, Partial<Record<NodeJS.Platform, string>>> = {
+  sound: { win32: 'ms-settings:sound', darwin: 'x-apple.systempreferences:com.apple.preference.sound' },
+  microphone: {
+    win32: 'ms-settings:privacy-microphone',
+    darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
+  },
+};
 
 const openSchemes = ['http:', 'https:', 'mailto:', 'tel:'];
 
@@ -12,6 +20,10 @@ export function systemShell(helper: Helper): Shell {
       if (!url || !openSchemes.includes(url.protocol)) throw new Error(`not an address to open: ${address}`);
       // A mail program gets the address on its command line, where a quote would end it.
       await helper.request('openAddress', { address: url.href.replaceAll('"', '%22') });
+    },
+    async openSettings(page) {
+      const address = settingsPages[page][process.platform];
+      if (address) await helper.request('openAddress', { address });
     },
     async openPath(path) {
       await helper.request('openPath', { path: await existing(path) });

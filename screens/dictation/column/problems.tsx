@@ -1,11 +1,15 @@
-import { Alert } from '@mantine/core';
+import { Alert, Anchor } from '@mantine/core';
 import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { useAction } from '../../data/operations.ts';
 import type { Conversation } from '../engine/dictation.ts';
 import type { MicProblem } from '../engine/microphone.ts';
 
 export function MicProblemText({ problem }: { problem: MicProblem }) {
   const { t } = useTranslation();
+  const open = useAction('open-sound-settings');
+  // Linux has no such page that every desktop knows.
+  const hasSettings = /Win|Mac/.test(navigator.platform);
   const texts = {
     denied: t(
       'aiDictation.mic.denied',
@@ -19,7 +23,15 @@ export function MicProblemText({ problem }: { problem: MicProblem }) {
   };
   return (
     <Alert color="red" p="xs" mb="xs" role="alert">
-      {texts[problem]}
+      {texts[problem]}{' '}
+      {hasSettings && (
+        <Anchor
+          component="button"
+          onClick={() => open.mutate({ page: problem === 'denied' ? 'microphone' : 'sound' })}
+        >
+          {t('aiDictation.mic.settings', 'Ouvrir les réglages du son')}
+        </Anchor>
+      )}
     </Alert>
   );
 }
