@@ -1,7 +1,7 @@
 import { ActionIcon, UnstyledButton } from '@mantine/core';
 import { IconAlertTriangleFilled, IconPlayerStopFilled } from '@tabler/icons-react';
 import i18next from 'i18next';
-import { use, useEffect, useLayoutEffect } from 'react';
+import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
@@ -9,6 +9,7 @@ import { useSlice } from '../data/observable.ts';
 import { fetchAnswer, WindowDoctor } from '../data/operations.ts';
 import { useOpenPatient, usePatient } from '../patients/current-patient.ts';
 import { RECORD_PATH, useOpenPatients, useOpenPatientsSlice } from '../patients/open/open-patients.ts';
+import { useInstallation } from '../shell/context.ts';
 import { useLeaveAccountGuard } from '../shell/leave.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { notifyWithAction } from '../ui/notify-with-action.tsx';
@@ -21,13 +22,12 @@ import classes from './overlay.module.css';
 
 /** Keeps a recording in sight on other pages, and lets patients join it as their records open. */
 export function DictationOverlay() {
+  return useInstallation().doctor ? <OfAccount /> : null;
+}
+
+function OfAccount() {
   const dictation = useDictation();
   const live = useSlice(dictation, () => dictation.live);
-  const patients = useOpenPatients();
-  // Before another patient can be opened.
-  useLayoutEffect(() => {
-    patients.heldIds = live?.patients ?? [];
-  }, [patients, live?.patients]);
   useJoiningPatients(dictation);
   useSaveBeforeClose(async () => void (dictation.live && (await dictation.finish(dictation.live.id))));
   useLeaveAccountGuard(async () => {
@@ -69,6 +69,8 @@ function useJoiningPatients(dictation: Dictation): void {
   const patients = useOpenPatients();
   const doctor = use(WindowDoctor);
   useEffect(() => {
+    // What was asked for a patient is still written while the doctor sees the next one.
+    patients.isHeld = (id) => !!dictation.live?.patients.includes(id) || fills.isFilling(id);
     let before: readonly number[] = [];
     const follow = () => {
       const open = patients.state.tabs.map(({ patientId }) => patientId);

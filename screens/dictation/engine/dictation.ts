@@ -89,9 +89,10 @@ export class Dictation extends KeptObservable<DictationState> {
   constructor(storageKey: string, services: DictationServices) {
     super(storageKey, { conversations: [], liveId: null, micProblem: null });
     this.#services = services;
+    const conversations = this.state.conversations.filter((each) => !isOld(each));
+    this.update({ conversations, liveId: null, micProblem: null });
     // The window was reloaded. What was understood until then stays.
-    for (const { id } of this.state.conversations) this.#settle(id);
-    this.update({ liveId: null, micProblem: null });
+    for (const { id } of conversations) this.#settle(id);
   }
 
   conversationOf(patientId: number): Conversation | undefined {
@@ -326,7 +327,7 @@ export class Dictation extends KeptObservable<DictationState> {
     return { recordedMs: recordedTime(this.#find(id)!), runningSince: null };
   }
 
-  /** Finishes a conversation, or removes it if nothing was said or it is of another day. */
+  /** Finishes a conversation, or removes it if nothing was said. */
   #settle(id: string): void {
     const { segments, partial } = this.#find(id)!;
     const said = withPartial(segments, partial);

@@ -85,9 +85,17 @@ export class Fills extends Observable<State> {
     running?.stop.abort();
   }
 
+  isFilling(patientId: number): boolean {
+    return this.#runningOf(patientId).length > 0;
+  }
+
   /** For a patient whose record has closed. */
   stopPatient(patientId: number): void {
-    for (const key of Object.keys(this.state.running)) if (key.startsWith(`${patientId}|`)) this.stop(key);
+    for (const key of this.#runningOf(patientId)) this.stop(key);
+  }
+
+  #runningOf(patientId: number): string[] {
+    return Object.keys(this.state.running).filter((key) => key.startsWith(`${patientId}|`));
   }
 
   /** Stops a fill whose visit or prescription has been saved, and clears a note that no longer holds. */

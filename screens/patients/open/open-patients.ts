@@ -43,8 +43,8 @@ export class OpenPatients extends KeptObservable<State> {
     super(storageKey, { tabs: [], activeId: null });
   }
 
-  /** The patients whose tab stays when another patient is opened, although it holds no draft. */
-  heldIds: readonly number[] = [];
+  /** Whether a patient's tab stays when another one is opened, although it holds no draft. */
+  isHeld = (_patientId: number): boolean => false;
 
   tabOf(patientId: number | null): PatientTab | undefined {
     return this.state.tabs.find((tab) => tab.patientId === patientId);
@@ -55,7 +55,7 @@ export class OpenPatients extends KeptObservable<State> {
     const { tabs, activeId } = this.state;
     const active = this.tabOf(activeId);
     const own = this.tabOf(patientId);
-    const isFree = active && !hasDrafts(active) && !this.heldIds.includes(active.patientId);
+    const isFree = active && !hasDrafts(active) && !this.isHeld(active.patientId);
     const replaced = own ?? (isFree && !inNewTab ? active : undefined);
     const shown = { patientId, page, drafts: own?.drafts ?? {} };
     this.update({
