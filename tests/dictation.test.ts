@@ -1,6 +1,6 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { freePort } from '#backend/server/testing-ports.ts';
@@ -148,6 +148,14 @@ test('a workstation dictates a visit and fills the record from it by keyboard', 
   await page.goto(new URL('/settings/ai-dictation/log', page.url()).href);
   await see('Diagnostic');
   await see('$0,');
+
+  const sent = standIns.flatMap(({ requests }) => requests.map(({ url, body }) => `${url} ${body}`)).join();
+  expect(sent).toContain('Élise');
+  expect(sent).not.toMatch(/Muller|1985\D?03|rue Haute/i);
+  const foldersWith = (text: string) =>
+    [server, workstation].map(({ data }) => filesWith(text, data).map((file) => file.split(sep)[0]));
+  expect(foldersWith(key)).toEqual([[], []]);
+  expect(foldersWith('avaler fait mal')).toEqual([['ai-dictation-log'], []]);
 });
 
 test('a failure says what happened, and what was said survives it, a reload and another account', async () => {
@@ -170,6 +178,13 @@ test('a failure says what happened, and what was said survives it, a reload and 
   await openRecord('Thill');
   await see('avaler fait mal');
 });
+
+const filesWith = (text: string, folder: string): string[] =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(text))
+    .map((file) => relative(folder, file));
 
 /** A WAV file in which somebody seems to talk: bursts of noise with short breaks. */
 function babble(seconds: number): Buffer {

@@ -27,15 +27,12 @@ function useEngines(): Engines {
 export const useDictation = (): Dictation => useEngines().dictation;
 export const useFills = (): Fills => useEngines().fills;
 
-/** The doctor's settings, and the services of which he has a key. */
-export const useDictationState = () => useAnswer('ai-dictation/state', {}).data;
-
 /** Whether something was said for this patient, and a model can fill it in. */
 export function useCanFill(patientId: number): boolean {
   const dictation = useDictation();
-  const state = useDictationState();
   const hasConversation = useSlice(dictation, () => !!dictation.conversationOf(patientId));
-  return hasConversation && !!state?.keys[state.settings.aiProvider];
+  const { data } = useAnswer('ai-dictation/state', {}, { enabled: hasConversation });
+  return hasConversation && !!data?.keys[data.settings.aiProvider];
 }
 
 /** Only the message: a refusal holds what was said. */

@@ -3,6 +3,7 @@ import { useDebouncedValue, useElementSize } from '@mantine/hooks';
 import { type ComponentType, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
+import { formFieldSchema } from '#shared/documents/forms/field-schema.ts';
 import { problemsOf } from '#shared/documents/forms/field-values.ts';
 import type { FormState, Message, Problem } from '#shared/documents/forms/form-def.ts';
 import type { KindForm } from '#shared/documents/forms/form-state.ts';
@@ -112,7 +113,8 @@ function DocumentForm({ form, page, context, props }: Props) {
   const say = ({ text, values = {} }: Message) => t(text.key, text.french, values);
   const { label } = screenOf[form.kind];
   const title = form.title ?? t(label.key, label.french);
-  const target = formTarget(form, draft.live, { patientId: props.patientId, title });
+  const schema = useMemo(() => formFieldSchema(form), [form]);
+  const target = formTarget(schema, draft.live, { patientId: props.patientId, title });
   const notice = form.notice?.(context.patient);
   const cutNames = useMemo(() => page.identityTooLong?.(context) ?? [], [page, context]);
   const warning = form.warning?.(state, context);

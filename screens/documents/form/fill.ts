@@ -1,18 +1,16 @@
 import i18next from 'i18next';
-import { formFieldSchema } from '#shared/documents/forms/field-schema.ts';
+import type { FormFieldSchema } from '#shared/documents/forms/field-schema.ts';
 import type { FormState } from '#shared/documents/forms/form-def.ts';
-import type { KindForm } from '#shared/documents/forms/form-state.ts';
 import type { FillOutcome, FillTarget } from '../../record/extension-points.ts';
 import { alreadyFilled } from '../../record/fill/fill-text.ts';
 import type { useRecordForm } from './use-record-form.ts';
 
 /** Fills the fields that the user has left as they were. Returns undefined for a form that can't be filled. */
 export function formTarget(
-  form: KindForm,
+  schema: FormFieldSchema,
   { empty, owner, read, fill }: ReturnType<typeof useRecordForm>['live'],
   { patientId, title }: { patientId: number; title: string },
 ): FillTarget | undefined {
-  const schema = formFieldSchema(form);
   if (!schema.fields.length) return undefined;
   return {
     ...{ patientId, key: `form:${title}`, place: 'forms', owner },
