@@ -16,7 +16,7 @@ import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { storeDocument } from '../files/files.ts';
-import { sendBackendRequest } from '../online/online.ts';
+import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import {
@@ -59,6 +59,9 @@ const refusals = ({ code, detail }: Refusal) => {
   const error = code === 'invalid_input' && badRequests[String(detail.field)];
   return error ? ([400, { error }] as const) : undefined;
 };
+
+/** What asks the online service. A text may need the patient's new key, and then a second attempt. */
+const remote = { needs, refusals, seconds: 2 * ONLINE_SECONDS } as const;
 
 const changed = ({ doctor }: DoctorData, backendPatientId: number | null) =>
   announce('chat', doctor, { backendPatientId });
@@ -137,8 +140,7 @@ export const chatOperations = {
     },
   }),
   'get-chat-messages': operation('GET chat/conversations/:backendPatientId/messages', {
-    needs,
-    refusals,
+    ...remote,
     reads: 'chat',
     input: { ...conversation, before_id: rowId.optional(), limit: count(50, 100_000) },
     run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
@@ -158,8 +160,7 @@ export const chatOperations = {
     },
   }),
   'send-chat-message': operation('POST chat/conversations/:backendPatientId/messages', {
-    needs,
-    refusals,
+    ...remote,
     input: {
       ...conversation,
       body: text(),
@@ -190,8 +191,7 @@ export const chatOperations = {
     },
   }),
   'edit-chat-message': operation('PUT chat/conversations/:backendPatientId/messages/:messageId', {
-    needs,
-    refusals,
+    ...remote,
     input: {
       ...message,
       body: text(),
@@ -207,8 +207,7 @@ export const chatOperations = {
     },
   }),
   'delete-chat-message': operation('DELETE chat/conversations/:backendPatientId/messages/:messageId', {
-    needs,
-    refusals,
+    ...remote,
     input: message,
     run: async ({ backendPatientId, messageId }, call) => {
       await deleteMessage(call, backendPatientId, messageId);
@@ -217,8 +216,7 @@ export const chatOperations = {
     },
   }),
   'set-chat-reaction': operation('PUT chat/conversations/:backendPatientId/messages/:messageId/reaction', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...message, emoji: shortText.nullable(), sender_role: senderRole },
     run: async ({ backendPatientId: account, messageId, emoji, sender_role: senderRole }, call) => {
       await react(call, { account, messageId, emoji, senderRole });
@@ -227,8 +225,7 @@ export const chatOperations = {
     },
   }),
   'mark-chat-read': operation('POST chat/conversations/:backendPatientId/read', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...conversation, last_read_message_id: rowId },
     run: async ({ backendPatientId: account, last_read_message_id }, call) => {
       await conversationCall(call, account, 'read', { last_read_message_id });
@@ -245,8 +242,7 @@ export const chatOperations = {
   }),
   /** The patient's last message needs no answer. */
   'dismiss-chat': operation('POST chat/conversations/:backendPatientId/dismiss', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...conversation, last_message_id: rowId },
     run: async ({ backendPatientId: account, last_message_id }, call) => {
       await conversationCall(call, account, 'dismiss', { last_message_id });
@@ -255,8 +251,7 @@ export const chatOperations = {
     },
   }),
   'mute-chat': operation('POST chat/conversations/:backendPatientId/mute', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...conversation, muted: flag },
     run: async ({ backendPatientId: account, muted: asked }, call) => {
       const answer = asObject(await conversationCall(call, account, 'mute', { muted: asked }));
@@ -266,8 +261,7 @@ export const chatOperations = {
     },
   }),
   'block-chat-patient': operation('POST chat/conversations/:backendPatientId/block', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...conversation, blocked: flag },
     run: async ({ backendPatientId: account, blocked: asked }, call) => {
       const answer = asObject(
@@ -283,7 +277,7 @@ export const chatOperations = {
     },
   }),
   'get-blocked-chat-patients': operation('GET chat/blocked-patients', {
-    needs,
+    ...remote,
     reads: 'chat',
     run: async (_, call) => {
       const answer = await sendBackendRequest(call, {
@@ -294,7 +288,7 @@ export const chatOperations = {
     },
   }),
   'get-chat-availability': operation('GET chat/settings', {
-    needs,
+    ...remote,
     reads: 'chat',
     run: async (_, call) => {
       const answer = asObject(await sendBackendRequest(call, { path: '/calendar/chat/settings' }));
@@ -302,7 +296,7 @@ export const chatOperations = {
     },
   }),
   'set-chat-availability': operation('PUT chat/settings', {
-    needs,
+    ...remote,
     input: { doctor_chat_available: flag },
     run: async (json, call) => {
       const answer = asObject(
@@ -322,14 +316,13 @@ export const chatOperations = {
 const broadcast = { broadcastId: rowId };
 export const broadcastOperations = {
   'get-chat-broadcasts': operation('GET chat/broadcasts', {
-    needs,
+    ...remote,
     reads: 'chat',
     input: { limit: count(100) },
     run: async ({ limit }, call) => ({ broadcasts: await listBroadcasts(call, limit) }),
   }),
   'send-chat-broadcast': operation('POST chat/broadcasts', {
-    needs,
-    refusals,
+    ...remote,
     input: {
       content: text(),
       sender_role: senderRole,
@@ -342,8 +335,7 @@ export const broadcastOperations = {
     },
   }),
   'edit-chat-broadcast': operation('PUT chat/broadcasts/:broadcastId', {
-    needs,
-    refusals,
+    ...remote,
     input: { ...broadcast, content: text() },
     run: async ({ broadcastId, content }, call) => {
       await editBroadcast(call, broadcastId, content);
@@ -352,8 +344,7 @@ export const broadcastOperations = {
     },
   }),
   'delete-chat-broadcast': operation('DELETE chat/broadcasts/:broadcastId', {
-    needs,
-    refusals,
+    ...remote,
     input: broadcast,
     run: async ({ broadcastId }, call) => {
       await deleteBroadcast(call, broadcastId);
@@ -362,7 +353,7 @@ export const broadcastOperations = {
     },
   }),
   'count-chat-recipients': operation('GET chat/broadcast-recipients-count', {
-    needs,
+    ...remote,
     reads: 'chat',
     run: async (_, call) => ({ count: await countRecipients(call) }),
   }),

@@ -37,6 +37,8 @@ export interface NewMessage {
 
 /** One send for each id at a time. */
 const sending = new SerialQueue();
+/** What other windows needn't offer to send again. */
+const underway = new Set<string>();
 
 /**
  * Sends a text. It stays stored until the service is known to have it, and a second try first looks whether the
@@ -103,9 +105,14 @@ export const sendOnce = (
     const content = JSON.stringify(kept);
     db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
       VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
-    const sent = known() ?? (await post());
-    forgetUnsent(here, clientMsgId);
-    return sent;
+    underway.add(clientMsgId);
+    try {
+      const sent = known() ?? (await post());
+      forgetUnsent(here, clientMsgId);
+      return sent;
+    } finally {
+      underway.delete(clientMsgId);
+    }
   });
 
 export function listUnsent(here: DoctorData, account: number): UnsentChatMessage[] {
@@ -117,7 +124,7 @@ export function listUnsent(here: DoctorData, account: number): UnsentChatMessage
   return rows.flatMap(({ content, ...row }) => {
     const kept = parseJson(content) as Kept | undefined;
     // A file is chosen again; its caption alone would say nothing.
-    return kept?.body ? { ...row, ...kept } : [];
+    return kept?.body && !underway.has(row.clientMsgId) ? { ...row, ...kept } : [];
   });
 }
 

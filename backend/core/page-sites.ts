@@ -74,7 +74,10 @@ export const pageSite = async (window: string | null, name: string): Promise<Sit
   pageSites.get(keyOf(window, name))?.site;
 
 export async function closePageSite(window: string | null, name: string): Promise<void> {
-  const opened = pageSites.get(keyOf(window, name));
+  const key = keyOf(window, name);
+  const opened = pageSites.get(key);
+  // The page may come back before the website's window has closed, and then opens another one.
+  pageSites.delete(key);
   // One that couldn't be opened has nothing to close.
   await opened?.site.then((site) => site.close()).catch(() => {});
 }

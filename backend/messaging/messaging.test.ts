@@ -83,12 +83,14 @@ it('opens the website with the doctor’s own session, and keeps the one that it
   await startService();
   const { ask, db } = testPractice();
   let opened: SiteOptions | undefined;
+  let openings = 0;
   const setCookies = vi.fn();
   withDesktop({
     windows: { list: () => [{ key: 'test' }] } as never,
     sites: {
       open: async (options) => {
         opened = options;
+        openings++;
         return { setCookies, onClosed: () => {}, show: async () => {}, close: async () => {} } as never;
       },
     },
@@ -104,4 +106,8 @@ it('opens the website with the doctor’s own session, and keeps the one that it
   expect(await calls.setSession!(' renewed ', true)).toBe(true);
   expect(await ask('get-messaging-session')).toEqual({ sessionToken: 'renewed' });
   expect(await calls.setSession!('', true)).toBe(false);
+  // Back on the page while the website's window is still closing.
+  await ask('close-page-site', { name: 'messaging' });
+  await ask('open-messaging', { language: 'fr', colorScheme: 'dark' });
+  expect(openings).toBe(2);
 });
