@@ -123,6 +123,7 @@ test('an AI executor reaches only what is open to it, and from a workstation onl
       "get-task-context",
       "get-task-settings",
       "list-waiting-ai-tasks",
+      "note-ai-seen",
       "note-ai-step",
       "read-file-for-ai",
       "read-record-part",
