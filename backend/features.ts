@@ -24,6 +24,7 @@ import { messaging } from './messaging/feature.ts';
 import { online } from './online/feature.ts';
 import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
+import { portals } from './portals/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
@@ -67,6 +68,7 @@ export const features = [
   chat,
   messaging,
   healthnet,
+  portals,
   charts,
   ai,
   dictation,

@@ -81,6 +81,8 @@ export interface SiteOptions extends Partial<Bounds> {
   start?: SiteStart;
   /** Stands before the title of every page. */
   title?: string;
+  /** In per cent, for the pages of the site's own origins. */
+  zoom?: number;
   /** Runs each time that a page is ready, on whatever site. */
   onPage?(site: Site, address: string): unknown;
   /** Runs when a page can't be loaded, with the browser's reason. */
@@ -89,6 +91,8 @@ export interface SiteOptions extends Partial<Bounds> {
   blocks?(address: string): boolean;
   /** Without it, the address of a popup opens in the system's browser. */
   allowsPopups?: boolean;
+  /** Takes over the address of a popup, which then closes, by returning true. */
+  takesPopup?(address: string): boolean;
 }
 
 export interface SiteStart {

@@ -24,6 +24,7 @@ export class SiteWindow extends BrowserWindow implements Site {
   private constructor(options: SiteOptions, page: Page, session: CDPSession) {
     super(page, session);
     this.#options = options;
+    this.#zoom = options.zoom ?? 100;
   }
 
   static async open(options: SiteOptions, page: Page): Promise<SiteWindow> {

@@ -123,11 +123,15 @@ describe.skipIf(missingTools.length)('websites', () => {
   });
 
   it('stays on its page for a blocked address, and lets no popup stand', async () => {
-    const site = await open('/', { blocks: (address) => address.endsWith('/callback') });
+    const takesPopup = vi.fn((address: string) => address.endsWith('/taken'));
+    const site = await open('/', { blocks: (address) => address.endsWith('/callback'), takesPopup });
     await site.run(`(location.href = '/callback', 0)`);
     await site.run(`(location.href = 'http://vuzo.localhost/', 0)`);
     await site.run(`(window.open('${foreign}/popup'), 0)`);
     await waitFor(() => expect(openAddress).toHaveBeenCalledWith(`${foreign}/popup`));
+    await site.run(`(window.open('${foreign}/taken'), 0)`);
+    await waitFor(() => expect(takesPopup).toHaveReturnedWith(true));
+    expect(openAddress).toHaveBeenCalledTimes(1);
     expect(await site.run('location.pathname')).toBe('/');
     const closed = vi.fn();
     site.onClosed(closed);

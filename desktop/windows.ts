@@ -32,8 +32,8 @@ export class ApplicationWindows implements Windows {
   readonly #browser = new SharedBrowser();
   /** The storages of websites that this browser has loaded, and no longer reads from the disk. */
   readonly #siteStorages = new Set<string>();
-  /** The pages that may open others, such as a sign-in of its own. */
-  readonly #mayOpen = new WeakSet<Target>();
+  /** What becomes of a website's popups, by its page. */
+  readonly #popups = new WeakMap<Target, SiteOptions>();
   #started = 0;
   #prepared: Promise<Page> | undefined;
 
@@ -90,7 +90,7 @@ export class ApplicationWindows implements Windows {
     if (!this.#siteStorages.has(folder)) await preparePreferences(this.#profile, folder);
     this.#siteStorages.add(folder);
     const page = await this.#newPage(options, folder);
-    if (options.allowsPopups) this.#mayOpen.add(page.target());
+    this.#popups.set(page.target(), options);
     return SiteWindow.open(options, page);
   }
 
@@ -160,11 +160,14 @@ export class ApplicationWindows implements Windows {
     const address = target.url();
     if (target.type() !== 'page' || address.startsWith(BLANK)) return;
     const opener = target.opener();
-    if (opener && this.#mayOpen.has(opener)) {
-      this.#mayOpen.add(target);
-      return;
+    const website = opener && this.#popups.get(opener);
+    if (!website?.takesPopup?.(address)) {
+      if (website?.allowsPopups) {
+        this.#popups.set(target, website);
+        return;
+      }
+      this.#leave(address);
     }
-    this.#leave(address);
     target
       .page()
       .then((page) => page?.close())

@@ -22,6 +22,7 @@ import { mail } from './mail/feature.ts';
 import { messaging } from './messaging/feature.ts';
 import { patientApp } from './patient-app/feature.ts';
 import { patients } from './patients/feature.ts';
+import { portals } from './portals/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
@@ -62,6 +63,7 @@ export const features = [
   healthnet,
   dictation,
   esante,
+  portals,
   tasks,
   executors,
   backup,

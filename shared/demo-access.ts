@@ -5,6 +5,8 @@ export const demoAccess = {
   signatureCode: '123456',
   /** The key for the language models and the speech service. */
   aiKey: 'demo-0123456789',
+  /** The doctors' sign-in at the eHealth agency's website. */
+  esante: { username: '1975010112345', password: 'demo' },
   /** A patient who uses the patient app, under this account. */
   appPatient: { account: 95, surname: 'Exemple', name: 'Lena', birthDate: '1988-04-12' },
 };

@@ -10,6 +10,7 @@ import { startEconnectorStandIns } from './cns/econnector.ts';
 import { startSoapStandIns } from './cns/soap.ts';
 import { officialDistances } from './distances.ts';
 import { esanteDirectory } from './esante-directory.ts';
+import { esanteSite } from './esante-site.ts';
 import { type Handler, startStandIn } from './harness.ts';
 import { startDemoHealthNet } from './healthnet/demo.ts';
 import { errorService, fileHost, makerSite } from './maker.ts';
@@ -63,6 +64,8 @@ const standIns: Record<string, Handler> = {
   VUZO_ESANTE_DIRECTORY: esanteDirectory(
     doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
   ),
+  VUZO_ESANTE_SITE: esanteSite({ accounts: { [demoAccess.esante.username]: demoAccess.esante.password } })
+    .handler,
   VUZO_VIDAL_MONOGRAPHS: monographs,
   VUZO_BACKUP_SERVICE: remoteBackup(),
   VUZO_DISTANCES: officialDistances,

@@ -1,7 +1,10 @@
-import { callService, isServiceSetUp, textOf } from '../network/services.ts';
+import { callService, isServiceSetUp, serviceAddress, textOf } from '../network/services.ts';
 
 /** The portal where a doctor finds his id and certificate. Without an address, the screens name it without a link. */
-export const esantePortal = (): string | null => process.env.VUZO_ESANTE_PORTAL ?? null;
+export const esantePortal = (): string | null =>
+  isServiceSetUp('esanteSite')
+    ? new URL('/portal/fr/connexion-inscription-19-16.html', serviceAddress('esanteSite')).href
+    : null;
 
 /** Returns a person's id on the eHealth platform, or null if it can't be determined. */
 export async function lookupEsanteDirectoryId(person: string): Promise<string | null> {

@@ -29,6 +29,8 @@ const addressSettings = {
   geocoder: 'VUZO_GEOCODER',
   mapTiles: 'VUZO_MAP_TILES',
   esanteDirectory: 'VUZO_ESANTE_DIRECTORY',
+  /** The website of the eHealth agency, with its portals. */
+  esanteSite: 'VUZO_ESANTE_SITE',
   /** The eHealth platform's SAML login. */
   ehealth: 'VUZO_EHEALTH',
   /** The trust service and the exchange of the CNS. */

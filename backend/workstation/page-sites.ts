@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { filled } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { closePageSite, pageSite, pageSiteState } from '../core/page-sites.ts';
@@ -16,6 +17,16 @@ export const pageSiteOperations = {
     needs: 'nothing',
     input,
     run: async ({ name }, { window }) => (await pageSite(window, name))?.show(),
+  }),
+  'minimise-page-site': operation('desktop', {
+    needs: 'nothing',
+    input,
+    run: async ({ name }, { window }) => (await pageSite(window, name))?.setState('minimized'),
+  }),
+  'zoom-page-site': operation('desktop', {
+    needs: 'nothing',
+    input: { ...input, percent: z.number().int().min(50).max(150) },
+    run: async ({ name, percent }, { window }) => (await pageSite(window, name))?.zoom(percent),
   }),
   'close-page-site': operation('desktop', {
     needs: 'nothing',

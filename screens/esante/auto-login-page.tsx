@@ -7,6 +7,7 @@ import { Form } from '../ui/form.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
+import { PasswordPicture, SignInPicture } from './portal-pictures.tsx';
 
 /** Lets the program sign in to eSanté with the doctor's own name and password. */
 export function EsanteAutoLoginPage() {
@@ -37,12 +38,14 @@ export function EsanteAutoLoginPage() {
               'esanteAutoLogin.step2',
               'Dans votre compte, définissez un mot de passe si vous n’en avez pas encore.',
             )}
+            <PasswordPicture />
           </List.Item>
           <List.Item>
             {t(
               'esanteAutoLogin.step3',
               'Vérifiez que le portail accepte votre matricule et ce mot de passe.',
             )}
+            <SignInPicture />
           </List.Item>
           <List.Item>{t('esanteAutoLogin.step4', 'Saisissez-les ci-dessous, puis enregistrez.')}</List.Item>
         </List>

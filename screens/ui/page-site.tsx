@@ -12,31 +12,26 @@ interface Props {
   /** What the website is, as in "Tessaly". */
   title: string;
   open(): Promise<unknown>;
-  /** The user closed the website's window. Without it, the page offers to open it again. */
-  onClosed?(): void;
+  /** The website stays when this component goes: its owner closes it. */
+  isKept?: boolean;
   /** Controls and notices that belong to the website. */
   children?: ReactNode;
 }
 
 /** A website beside the page: it opens with this component, in a window of its own, and closes with it. */
-export function PageSite({ name, title, open, onClosed, children }: Props) {
+export function PageSite({ name, title, open, isKept, children }: Props) {
   const { t } = useTranslation();
   const request = useRequest();
   const state = useAnswer('get-page-site', { name });
   const opening = useMutation({ mutationFn: open });
-  const latest = useRef({ open: opening.mutate, request, onClosed });
-  latest.current = { open: opening.mutate, request, onClosed };
+  const latest = useRef({ open: opening.mutate, request });
+  latest.current = { open: opening.mutate, request };
   useEffect(() => {
     latest.current.open();
-    return () => void latest.current.request('close-page-site', { name }).catch(() => {});
+    if (!isKept) return () => void latest.current.request('close-page-site', { name }).catch(() => {});
   }, [name]);
 
   const { isOpen = false, failure = null } = state.data ?? {};
-  const wasOpen = useRef(false);
-  useEffect(() => {
-    if (wasOpen.current && !isOpen) latest.current.onClosed?.();
-    wasOpen.current = isOpen;
-  }, [isOpen]);
 
   if (opening.isPending) return <Loading />;
   if (opening.error && !isOpen)
@@ -61,7 +56,7 @@ export function PageSite({ name, title, open, onClosed, children }: Props) {
       </Group>
       {isOpen ? (
         <Button
-          autoFocus
+          autoFocus={!isKept}
           leftSection={<IconExternalLink size={16} />}
           onClick={() => void request('show-page-site', { name })}
         >

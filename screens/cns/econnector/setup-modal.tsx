@@ -3,10 +3,12 @@ import { IconExternalLink } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
+import { EsanteCodeMailboxIssue } from '../../doctors/code-mailbox-issue.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
+import { PageSite } from '../../ui/page-site.tsx';
 import { Answered, Failed, Loading } from '../../ui/states.tsx';
 import { WorkProgress } from '../../ui/work-progress.tsx';
 import { EconnectorSaasP12Form } from './certificates-form.tsx';
@@ -129,6 +131,8 @@ function Activation() {
   );
 }
 
+const SIGN_IN_SITE = 'econnector-sign-in';
+
 function SignIn() {
   const { t } = useTranslation();
   const finish = useAction('finish-econnector-sign-in', { onError() {} });
@@ -138,21 +142,31 @@ function SignIn() {
     begin.mutate({});
   };
   useEffect(start, []);
+  const request = useRequest();
+  // The page is open in a browser, beside the program's windows.
+  const [isInBrowser, setIsInBrowser] = useState(false);
   const error = begin.error ?? finish.error;
   if (error) return <Failed error={error} retry={start} />;
+  if (!begin.data) return <Loading />;
+  const { authUrl: address } = begin.data;
+  const open = () =>
+    request('open-econnector-sign-in', { name: SIGN_IN_SITE, address }).catch((refusal: Error) => {
+      if (!(refusal instanceof Refusal && refusal.code === 'site_needs_window')) throw refusal;
+      setIsInBrowser(true);
+    });
   return (
     <Stack gap="md">
       <Text>
         {t(
           'esanteAuth.intro',
-          'La CNS demande votre connexion eSanté. Connectez-vous dans le navigateur : la suite reprend toute seule.',
+          'La CNS demande votre connexion eSanté. Dès que vous êtes connecté, la suite reprend toute seule.',
         )}
       </Text>
-      <Group justify="end" mih="2rem">
-        {begin.data && (
+      {isInBrowser ? (
+        <Group justify="end">
           <Button
             component="a"
-            href={begin.data.authUrl}
+            href={address}
             target="_blank"
             ref={focus}
             data-autofocus
@@ -160,8 +174,12 @@ function SignIn() {
           >
             {t('esanteAuth.signIn', 'Se connecter à eSanté')}
           </Button>
-        )}
-      </Group>
+        </Group>
+      ) : (
+        <PageSite name={SIGN_IN_SITE} title="eSanté" open={open}>
+          <EsanteCodeMailboxIssue site={SIGN_IN_SITE} />
+        </PageSite>
+      )}
     </Stack>
   );
 }

@@ -56,3 +56,9 @@ const panelKey = ({ displayKey }: DisplayedForm, formType: string) =>
   formType ? `${displayKey}:${formType}` : displayKey;
 
 const widthsOf = ({ panelWidths }: HistoryActionDisplayConfig) => (isObject(panelWidths) ? panelWidths : {});
+
+/** The zoom of the eHealth portals' pages, in per cent. */
+export function esanteZoomOf({ esanteZoom }: HistoryActionDisplayConfig): number {
+  const zoom = Number(esanteZoom ?? 100);
+  return Number.isFinite(zoom) ? Math.round(Math.min(150, Math.max(50, zoom))) : 100;
+}

@@ -1,0 +1,88 @@
+import { fullName } from '#shared/documents/people.ts';
+import { filled, oneOf, rowId, whole } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { serviceAddress } from '../network/services.ts';
+import { readCard } from '../patients/patients.ts';
+import { esanteAddress, isEsante, serviceOf } from './addresses.ts';
+import { credentialsOperation, forCode } from './credentials.ts';
+import { guide, type PortalName, portals } from './portals.ts';
+import { signInClassically } from './sign-in-page.ts';
+import { issueOf, openSignInWindow } from './sign-in-window.ts';
+
+const getPerson = operation('GET esante/person', {
+  needs: 'patients.profile',
+  input: { patientId: rowId },
+  run({ patientId }, { db }) {
+    const card = readCard(db, patientId) ?? refuse('not_found');
+    const digits = card.no_matricule ? '' : String(card.matricule ?? '').replace(/\D/g, '');
+    return { name: fullName(card).trim(), matricule: digits.length === 13 ? digits : null };
+  },
+});
+
+export const portalOperations = {
+  'get-esante-sign-in': credentialsOperation,
+  'get-esante-person': getPerson,
+  'open-esante-portal': operation('desktop', {
+    needs: 'patients.profile',
+    input: {
+      name: filled,
+      portal: oneOf(...(Object.keys(portals) as [PortalName, ...PortalName[]])),
+      patientId: rowId,
+      /** In per cent. */
+      zoom: whole.default(100),
+    },
+    async run({ name, portal, patientId, zoom }, call) {
+      const { name: title, matricule } = await call.ask(getPerson, { patientId });
+      await openSignInWindow(call, {
+        name,
+        title,
+        log: portal,
+        use: 'portal',
+        // One for all portals, so that a sign-in in one serves the others.
+        width: 1000,
+        height: 760,
+        storage: `esante-portal-${call.doctor}`,
+        address: esanteAddress(portals[portal].start),
+        allowsPopups: true,
+        zoom,
+        onPage: (signIn) => guide(portals[portal], matricule, signIn),
+      });
+    },
+  }),
+  /** The sign-in that the deployed eConnector asks for. `address` is what it answered when the sign-in began. */
+  'open-econnector-sign-in': operation('desktop', {
+    needs: 'user',
+    input: { name: filled, address: filled },
+    async run({ name, address }, call) {
+      if (!address.startsWith(serviceAddress('econnectorSignIn'))) refuse('econnector_sign_in_failed');
+      const end = new URL(address).searchParams.get('redirect_uri');
+      await openSignInWindow(call, {
+        name,
+        log: 'econnector-saas',
+        use: 'services',
+        width: 1000,
+        height: 760,
+        storage: `econnector-${call.doctor}`,
+        address,
+        allowsPopups: true,
+        onPage: (signIn, credentials) => async (site, page) => {
+          const generation = signIn.pageReady();
+          if (end && page.startsWith(end)) return signIn.signedIn();
+          if (!isEsante(page)) return;
+          const isSignInPage = serviceOf(page) !== null;
+          if (isSignInPage) signIn.loginPageCommitted();
+          if (isSignInPage && credentials && !forCode(credentials))
+            await site.run(signInClassically(credentials.username, credentials.password));
+          await signIn.drive(site, generation);
+        },
+      });
+    },
+  }),
+  'get-code-mailbox-issue': operation('desktop', {
+    needs: 'nothing',
+    reads: 'portals',
+    input: { name: filled },
+    run: ({ name }, { window }) => issueOf(window, name),
+  }),
+};
