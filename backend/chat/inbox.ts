@@ -113,6 +113,16 @@ export const accountOfCard = (db: Database, patientId: number): number | null =>
     WHERE external_patient_id = ${patientId} AND ${cardOf} = ${patientId}` ??
   null;
 
+/** The card to which a conversation belongs, also one that nobody has begun. */
+export const cardOfAccount = ({ db }: DoctorData, account: number): ChatConversation['card'] => {
+  const row = db.get<{ id: number; surname: string | null; name: string | null; birth_date: string | null }>`
+    SELECT p.id, p.surname, p.name, p.birth_date
+    FROM (SELECT ${account} AS backend_patient_id,
+      (SELECT external_patient_id FROM chat_conversations WHERE backend_patient_id = ${account}) AS external_patient_id) c
+    JOIN patients p ON p.id = ${cardOf}`;
+  return row ? { id: row.id, name: fullName(row), birthDate: row.birth_date } : null;
+};
+
 /** The conversations, the newest first. */
 export function listConversations({ db }: DoctorData): ChatConversation[] {
   return db.all<InboxRow>`

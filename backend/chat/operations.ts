@@ -7,6 +7,7 @@ import {
   practiceRoles,
 } from '#shared/chat/chat.ts';
 import { fullName } from '#shared/documents/people.ts';
+import { safePatientFileName } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { file } from '../core/bytes.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
@@ -15,9 +16,10 @@ import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { storeDocument } from '../files/files.ts';
+import { saveAs, storeDocument } from '../files/files.ts';
 import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
+import { documentSignature } from '../printing/printing.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import {
   countRecipients,
@@ -29,7 +31,7 @@ import {
 import { messagesWhere } from './cache.ts';
 import { readPage } from './conversation.ts';
 import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
-import { accountOfCard, countUnread, listConversations } from './inbox.ts';
+import { accountOfCard, cardOfAccount, countUnread, listConversations } from './inbox.ts';
 import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
 import { isChatSetUp, syncChat, syncProgress } from './sync.ts';
 
@@ -141,7 +143,7 @@ export const chatOperations = {
   }),
   'get-chat-messages': operation('GET chat/conversations/:backendPatientId/messages', {
     ...remote,
-    reads: 'chat',
+    reads: ['chat', 'patients'],
     input: { ...conversation, before_id: rowId.optional(), limit: count(50, 100_000) },
     run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
       const isOffline = await readPage(call, backendPatientId, {
@@ -156,7 +158,13 @@ export const chatOperations = {
         sql`m.backend_patient_id = ${backendPatientId} AND m.backend_message_id < ${before ?? Number.MAX_SAFE_INTEGER}
           ORDER BY m.backend_message_id DESC LIMIT ${limit}`,
       ).reverse();
-      return { messages, unsent: before ? [] : listUnsent(call, backendPatientId), isOffline };
+      return {
+        success: true,
+        messages,
+        unsent: before ? [] : listUnsent(call, backendPatientId),
+        card: cardOfAccount(call, backendPatientId),
+        isOffline,
+      };
     },
   }),
   'send-chat-message': operation('POST chat/conversations/:backendPatientId/messages', {
@@ -359,7 +367,15 @@ export const broadcastOperations = {
   }),
 };
 
-const fileMessage = { needs, refusals, input: message } as const;
+const fileMessage = { needs, refusals, seconds: 300, input: message } as const;
+const getChatFile = operation('GET chat/conversations/:backendPatientId/messages/:messageId/content', {
+  ...fileMessage,
+  run: async ({ backendPatientId, messageId }, call) => {
+    const { name, type, bytes } = await readChatFile(call, backendPatientId, messageId);
+    return file(bytes, { name, type });
+  },
+});
+
 export const chatFileOperations = {
   'send-chat-file': operation('POST chat/conversations/:backendPatientId/files', {
     needs,
@@ -400,19 +416,25 @@ export const chatFileOperations = {
       return { success: true, name, mime: type, extension, data: Buffer.from(bytes).toString('base64') };
     },
   }),
-  'get-chat-file': operation('GET chat/conversations/:backendPatientId/messages/:messageId/content', {
-    ...fileMessage,
-    input: { ...message, download: flag.default(false) },
-    run: async ({ backendPatientId, messageId, download }, call) => {
-      const { name, type, bytes } = await readChatFile(call, backendPatientId, messageId);
-      return file(bytes, { name, type, download });
-    },
+  'get-chat-file': getChatFile,
+  /** To where the user of this computer chooses. */
+  'save-chat-file-copy': operation('desktop', {
+    needs: 'delegated',
+    input: { ...message, name: shortText },
+    run: async ({ name, ...place }, call) =>
+      saveAs(
+        {
+          name: safePatientFileName(name),
+          isUntrusted: true,
+          open: async () => (await call.ask(getChatFile, place)).open().body,
+        },
+        call.language,
+      ),
   }),
   'save-chat-file': operation(
     'POST chat/conversations/:backendPatientId/messages/:messageId/save-to-dossier',
     {
-      needs,
-      refusals,
+      ...fileMessage,
       once: true,
       input: { ...message, local_patient_id: rowId },
       run: async ({ backendPatientId, messageId, local_patient_id: patient }, call) => {
@@ -428,6 +450,11 @@ export const chatFileOperations = {
       },
     },
   ),
+  'get-chat-signature-status': operation('GET chat/signature-status', {
+    needs,
+    reads: 'settings',
+    run: (_, { db }) => ({ hasSignature: documentSignature(db) !== null }),
+  }),
   'get-chat-documents': operation('GET chat/dossier-documents/:patientId', {
     needs,
     reads: 'record',
@@ -459,9 +486,11 @@ export const practiceChatOperations = {
 };
 
 export interface MessagePage {
+  success: true;
   /** The oldest first. */
   messages: ChatMessage[];
   unsent: ReturnType<typeof listUnsent>;
+  card: ChatConversation['card'];
   /** The service doesn't answer: these are the messages that were read before. */
   isOffline: boolean;
 }

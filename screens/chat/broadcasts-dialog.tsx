@@ -2,8 +2,9 @@ import { Button, Card, Group, SegmentedControl, Select, Stack, Text, Textarea } 
 import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ChatBroadcast, LONGEST_BROADCAST, type PracticeRole } from '#shared/chat/chat.ts';
-import { printedDay } from '#shared/dates.ts';
+import { parseMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { dateInWords } from '../data/date-words.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
@@ -11,23 +12,36 @@ import { Form } from '../ui/form.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { ChatScopeContext, useDoctorName } from './scope.ts';
 
+/** A broadcast that was clicked in a conversation. */
+export interface BroadcastFocus {
+  id: number;
+  doctor: string;
+  isDeleting: boolean;
+}
+
 interface Props {
-  /** A broadcast that was clicked in a conversation. */
-  focus: { id?: number; isDeleting?: boolean };
+  focus: BroadcastFocus | null;
+  /** The doctor of the conversation that is open. */
+  preferred: string | undefined;
   onClose(): void;
 }
 
 /** What goes to all patients of a doctor: written, corrected and taken back. */
-export function BroadcastsDialog({ focus, onClose }: Props) {
+export function BroadcastsDialog({ focus, preferred, onClose }: Props) {
   const { t } = useTranslation();
   const { doctors } = use(ChatScopeContext);
   const doctorName = useDoctorName();
-  const [doctor, setDoctor] = useState(doctors.length === 1 ? doctors[0]! : null);
+  const [doctor, setDoctor] = useState(
+    () =>
+      focus?.doctor ??
+      doctors.find((code) => code === preferred) ??
+      (doctors.length === 1 ? doctors[0]! : null),
+  );
   const [written, write] = useState<{ broadcast?: ChatBroadcast } | null>(null);
   return (
     <Dialog size="wide" title={t('chat.broadcastsTitle', 'Messages à tous les patients')} onClose={onClose}>
       <Stack>
-        {doctors.length > 1 && (
+        {doctors.length > 1 && !written && (
           <Select
             label={t('chat.broadcastRecipientsLabel', 'Destinataires')}
             placeholder={t('chat.broadcastRecipientsPlaceholder', 'Choisir un médecin')}
@@ -42,7 +56,14 @@ export function BroadcastsDialog({ focus, onClose }: Props) {
             }))}
           />
         )}
-        {!doctor ? null : written ? (
+        {!doctor ? (
+          <Text c="dimmed">
+            {t(
+              'chat.broadcastPickDoctorHint',
+              'Choisissez d’abord le médecin dont les patients sont concernés.',
+            )}
+          </Text>
+        ) : written ? (
           <BroadcastForm key={doctor} {...written} doctor={doctor} onDone={() => write(null)} />
         ) : (
           <BroadcastList key={doctor} {...{ doctor, focus }} onWrite={(broadcast) => write({ broadcast })} />
@@ -76,7 +97,7 @@ function BroadcastList({
     if (isSure) remove.mutate({ broadcastId: broadcast.id });
   }
   useEffect(() => {
-    const found = broadcasts?.find(({ id }) => id === focus.id);
+    const found = focus?.doctor === doctor && broadcasts?.find(({ id }) => id === focus.id);
     if (!found || isHandled.current) return;
     isHandled.current = true;
     if (focus.isDeleting) void ask(found);
@@ -85,7 +106,8 @@ function BroadcastList({
 
   return (
     <>
-      <Button w="fit-content" onClick={() => onWrite()}>
+      {/* The earlier ones must be known: they tell a second try from a new text. */}
+      <Button w="fit-content" disabled={!broadcasts} onClick={() => onWrite()}>
         {t('chat.broadcastNew', 'Écrire à tous les patients')}
       </Button>
       <Answered
@@ -98,7 +120,11 @@ function BroadcastList({
               <Text size="xs" c="dimmed">
                 {joined(
                   ' · ',
-                  broadcast.createdAt && printedDay(broadcast.createdAt.slice(0, 10)),
+                  broadcast.createdAt &&
+                    dateInWords(parseMoment(broadcast.createdAt) ?? new Date(), {
+                      day: 'numeric',
+                      month: 'long',
+                    }),
                   t('chat.broadcastSentTo', 'à {{count}} patients', {
                     count: broadcast.totalRecipients ?? 0,
                   }),
@@ -145,6 +171,9 @@ function BroadcastForm({
   const send = useAction('send-chat-broadcast', { doctor, onSuccess: onDone });
   const edit = useAction('edit-chat-broadcast', { doctor, onSuccess: onDone });
   const secretary = t('chat.senderSecretary', 'Secrétariat');
+  const secretaryOf = t('chat.broadcastSenderSecretary', 'secrétariat de {{doctor}}', {
+    doctor: doctorName(doctor),
+  });
 
   async function submit() {
     if (broadcast) return edit.mutateAsync({ broadcastId: broadcast.id, content });
@@ -152,7 +181,16 @@ function BroadcastForm({
       title: t('chat.broadcastConfirmQuestion', 'Envoyer à {{count}} patients ?', {
         count: recipients.data!.count,
       }),
-      message: `« ${content.trim()} »`,
+      message: (
+        <Stack gap="xs">
+          <Text style={{ whiteSpace: 'pre-wrap' }}>« {content.trim()} »</Text>
+          <Text c="dimmed">
+            {t('chat.broadcastConfirmNote', 'De la part de : {{sender}}.', {
+              sender: role === 'secretary' ? secretaryOf : doctorName(doctor),
+            })}
+          </Text>
+        </Stack>
+      ),
       yes: t('chat.broadcastSend', 'Envoyer à tous'),
     });
     return isSure ? send.mutateAsync({ content, sender_role: role, after }) : false;

@@ -3,12 +3,12 @@ import { IconBan, IconDotsVertical, IconSpeakerphone } from '@tabler/icons-react
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
-import { useAnswer, useRequest, WindowDoctor } from '../data/operations.ts';
+import { makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { CorrespondenceTabs } from '../mail/correspondence.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 import { BlockedPatientsDialog } from './blocked-dialog.tsx';
-import { BroadcastsDialog } from './broadcasts-dialog.tsx';
+import { type BroadcastFocus, BroadcastsDialog } from './broadcasts-dialog.tsx';
 import classes from './chat.module.css';
 import { ConversationList } from './conversation-list.tsx';
 import { ConversationView } from './conversation-view.tsx';
@@ -29,7 +29,7 @@ const lastOpened: Record<string, string | undefined> = {};
 
 function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 'practice' }) {
   const { t } = useTranslation();
-  const [broadcasts, setBroadcasts] = useState<{ id?: number; isDeleting?: boolean } | null>(null);
+  const [broadcasts, setBroadcasts] = useState<BroadcastFocus | 'all' | null>(null);
   const [showsBlocked, setShowsBlocked] = useState(false);
   const menu = scope.data?.isSetUp && (
     <Menu position="bottom-end">
@@ -39,7 +39,7 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
         </Button>
       </Menu.Target>
       <Menu.Dropdown>
-        <Menu.Item leftSection={<IconSpeakerphone size={16} />} onClick={() => setBroadcasts({})}>
+        <Menu.Item leftSection={<IconSpeakerphone size={16} />} onClick={() => setBroadcasts('all')}>
           {t('chat.broadcastsTitle', 'Messages à tous les patients')}
         </Menu.Item>
         {of === 'doctor' && (
@@ -64,7 +64,13 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
           chats.isSetUp ? (
             <ChatScopeContext value={chats}>
               <Conversations onBroadcast={setBroadcasts} />
-              {broadcasts && <BroadcastsDialog focus={broadcasts} onClose={() => setBroadcasts(null)} />}
+              {broadcasts && (
+                <BroadcastsDialog
+                  focus={broadcasts === 'all' ? null : broadcasts}
+                  preferred={of === 'practice' ? lastOpened.practice?.split(':')[0] : undefined}
+                  onClose={() => setBroadcasts(null)}
+                />
+              )}
               {showsBlocked && <BlockedPatientsDialog onClose={() => setShowsBlocked(false)} />}
             </ChatScopeContext>
           ) : (
@@ -87,11 +93,10 @@ interface Asked {
   doctorCode?: string;
 }
 
-function Conversations({ onBroadcast }: { onBroadcast(focus: { id: number; isDeleting: boolean }): void }) {
+function Conversations({ onBroadcast }: { onBroadcast(focus: BroadcastFocus): void }) {
   const { t } = useTranslation();
   const { rows, doctors, isPractice, unreachable, progress } = use(ChatScopeContext);
   const own = use(WindowDoctor);
-  const request = useRequest();
   const doctorName = useDoctorName();
   const place = isPractice ? 'practice' : (own ?? '');
   const [opened, setOpened] = useState(lastOpened[place]);
@@ -111,8 +116,8 @@ function Conversations({ onBroadcast }: { onBroadcast(focus: { id: number; isDel
   }, [askedAccount]);
   useEffect(() => {
     // The live events may be down, and the stored inbox is shown meanwhile.
-    if (!isPractice) request('sync-chat', {}).catch(() => {});
-  }, [isPractice]);
+    for (const doctor of doctors) makeRequest('sync-chat', {}, doctor).catch(() => {});
+  }, [doctors.join()]);
 
   const [doctor, account] = opened?.split(':') ?? [];
   return (

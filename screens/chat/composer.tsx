@@ -1,4 +1,5 @@
 import {
+  Alert,
   Button,
   CloseButton,
   FileButton,
@@ -11,6 +12,7 @@ import {
 import { IconPaperclip, IconSend } from '@tabler/icons-react';
 import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { useNavigate } from 'react-router';
 import {
   type ChatConversation,
   type ChatMessage,
@@ -19,8 +21,9 @@ import {
   MOST_ALBUM_FILES,
   type PracticeRole,
 } from '#shared/chat/chat.ts';
-import { useAction } from '../data/operations.ts';
+import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
+import { useHandOver } from '../patients/open/hand-over.ts';
 import { usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
 import classes from './chat.module.css';
@@ -55,12 +58,16 @@ export function ChatComposer(props: Props) {
   const mayAttachRecord = usePermission('patients.profile');
   const [text, setText] = useState(() => readDraft(doctor, account));
   const [edited, setEdited] = useState('');
+  const [editedRole, setEditedRole] = useState<PracticeRole>('doctor');
   const [attachments, setAttachments] = useState<ChatAttachment[]>([]);
   const [isPicking, setPicking] = useState(false);
   const save = useAction('edit-chat-message', { doctor, onSuccess: onEditEnd });
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (editing) setEdited(editing.body);
+    if (editing) {
+      setEdited(editing.body);
+      setEditedRole(editing.role);
+    }
     field.current?.focus();
   }, [editing, replyTo]);
 
@@ -75,8 +82,12 @@ export function ChatComposer(props: Props) {
     if (editing) {
       if (!body) return;
       const place = { backendPatientId: account, messageId: editing.id, body, lang: i18n.language };
-      const isOtherRole = role !== editing.role;
-      save.mutate({ ...place, sender_role: role, sender_role_override: isOtherRole ? role : undefined });
+      // A corrected word leaves the author as he is, unless another one is chosen.
+      const isOtherRole = editedRole !== editing.role;
+      save.mutate({
+        ...{ ...place, sender_role: editedRole },
+        sender_role_override: isOtherRole ? editedRole : undefined,
+      });
       return;
     }
     if (!body && !attachments.length) return;
@@ -96,6 +107,7 @@ export function ChatComposer(props: Props) {
   const attach = (some: readonly ChatAttachment[]) =>
     setAttachments((present) => [...present, ...some].slice(0, MOST_ALBUM_FILES));
   const secretary = t('chat.senderSecretary', 'Secrétariat');
+  const composeAs = t('chat.composeAs', 'En tant que');
   return (
     <div className={classes.composer}>
       {(editing || replyTo) && (
@@ -118,7 +130,7 @@ export function ChatComposer(props: Props) {
               {attachment.name}{' '}
               <Text span c="dimmed" size="xs">
                 {'file' in attachment
-                  ? formatSize(attachment.file.size)
+                  ? `(${t('chat.attachmentFromComputer', 'de cet ordinateur')}) ${formatSize(attachment.file.size)}`
                   : t('chat.attachmentGeneratedDocument', 'du dossier')}
               </Text>
             </Text>
@@ -146,6 +158,11 @@ export function ChatComposer(props: Props) {
                 <Menu.Dropdown>
                   <Menu.Item disabled={!card || !mayAttachRecord} onClick={() => setPicking(true)}>
                     {t('chat.attachFromDossier', 'Un document du dossier')}
+                    {!card && (
+                      <Text size="xs">
+                        {t('chat.attachFromDossierUnavailable', 'Aucune fiche n’est liée à ce patient.')}
+                      </Text>
+                    )}
                   </Menu.Item>
                   <Menu.Item onClick={onClick}>
                     {t('chat.attachFromComputer', 'Un fichier de cet ordinateur')}
@@ -184,25 +201,32 @@ export function ChatComposer(props: Props) {
           disabled={!shown.trim() && (Boolean(editing) || !attachments.length)}
           onClick={send}
         >
-          {editing ? t('chat.saveEdit', 'Enregistrer') : t('chat.send', 'Envoyer')}
+          {editing
+            ? t('chat.saveEdit', 'Enregistrer')
+            : attachments.length
+              ? t('chat.sendWithCount', 'Envoyer ({{count}})', { count: attachments.length })
+              : t('chat.send', 'Envoyer')}
         </Button>
       </Group>
       {isPractice ? (
-        <Text size="xs" c="dimmed">
-          {t('chat.composeAs', 'En tant que')} {secretary}
-        </Text>
+        !editing && (
+          <Text size="xs" c="dimmed">
+            {composeAs} {secretary}
+          </Text>
+        )
       ) : (
         <Group gap="xs">
           <Text size="xs" c="dimmed">
-            {t('chat.composeAs', 'En tant que')}
+            {editing ? t('chat.editAs', 'De la part de') : composeAs}
           </Text>
           <SegmentedControl
             size="xs"
-            aria-label={t('chat.composeAs', 'En tant que')}
-            value={role}
+            aria-label={composeAs}
+            value={editing ? editedRole : role}
             onChange={(chosen) => {
+              if (editing) return setEditedRole(chosen as PracticeRole);
               onRole(chosen as PracticeRole);
-              if (!editing) rememberRole(chosen as PracticeRole);
+              rememberRole(chosen as PracticeRole);
             }}
             data={[
               { value: 'doctor', label: doctorName(doctor) },
@@ -214,6 +238,7 @@ export function ChatComposer(props: Props) {
       {isPicking && card && (
         <RecordAttachmentPicker
           from="get-chat-documents"
+          notice={<MissingSignature doctor={doctor} />}
           patient={{ doctor, patientId: card.id, name: card.name, birthDate: card.birthDate }}
           onClose={() => setPicking(false)}
           onAttach={(items) => {
@@ -236,6 +261,37 @@ export function ChatComposer(props: Props) {
         />
       )}
     </div>
+  );
+}
+
+/** Documents are printed with the doctor's signature, if there is one. */
+function MissingSignature({ doctor }: { doctor: string }) {
+  const { t } = useTranslation();
+  const navigate = useNavigate();
+  const handOver = useHandOver();
+  const own = use(WindowDoctor);
+  const mayAdd = usePermission('settings.access');
+  const { data } = useAnswer('get-chat-signature-status', {}, { doctor });
+  if (data?.hasSignature !== false) return null;
+  const route = '/settings/document-signature';
+  return (
+    <Alert color="yellow">
+      <Group justify="space-between">
+        {t(
+          'chat.signatureMissingBanner',
+          'Ce médecin n’a pas encore de signature : les documents partent sans elle.',
+        )}
+        {mayAdd && (
+          <Button
+            size="xs"
+            variant="default"
+            onClick={() => (own === doctor ? void navigate(route) : handOver(doctor, { route }))}
+          >
+            {t('chat.signatureMissingAction', 'Ajouter la signature')}
+          </Button>
+        )}
+      </Group>
+    </Alert>
   );
 }
 

@@ -1,14 +1,16 @@
 import { Badge, SegmentedControl, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
-import { IconBellOff, IconPointFilled, IconSearch } from '@tabler/icons-react';
+import { IconBan, IconBellOff, IconPointFilled, IconSearch } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '#shared/chat/chat.ts';
+import { parseMoment } from '#shared/dates.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswers } from '../data/operations.ts';
 import { formatMailListDate } from '../mail/format.ts';
 import { moveFocus } from '../ui/arrow-keys.ts';
+import { PersonAvatar } from '../ui/person-avatar.tsx';
 import { Empty } from '../ui/states.tsx';
 import classes from './chat.module.css';
 import { type ChatRow, ChatScopeContext, rowKey, useDoctorName } from './scope.ts';
@@ -23,7 +25,8 @@ interface Props {
 /** The conversations, those that await an answer first, and patients who have none yet. */
 export function ConversationList({ opened, onOpen }: Props) {
   const { t } = useTranslation();
-  const { rows } = use(ChatScopeContext);
+  const { rows, isPractice } = use(ChatScopeContext);
+  const doctorName = useDoctorName();
   const [typed, setTyped] = useState('');
   const awaiting = rows.filter(({ conversation }) => conversation.awaitsReply);
   const [filter, setFilter] = useState<'unanswered' | 'all'>(awaiting.length ? 'unanswered' : 'all');
@@ -39,7 +42,7 @@ export function ConversationList({ opened, onOpen }: Props) {
     overscan: 10,
   });
   const search = t('chat.searchPlaceholder', 'Rechercher un patient');
-  const found = useFoundPatients(typed.trim());
+  const found = useFoundPatients(typed.trim(), shown);
   return (
     <div className={classes.list}>
       <div className={classes.tools}>
@@ -76,20 +79,24 @@ export function ConversationList({ opened, onOpen }: Props) {
           ))}
         </div>
         {found.length > 0 && (
-          <div className={classes.separator}>{t('chat.searchInDossier', 'Sans conversation')}</div>
+          <div className={classes.separator}>{t('chat.searchInDossier', 'Dans les dossiers')}</div>
         )}
-        {found.map(({ key, name, doctor }) => (
+        {found.map(({ key, name, doctor, id }) => (
           <button
             type="button"
-            key={`${doctor} ${name} ${key}`}
+            key={`${doctor} ${id}`}
             className={classes.row}
             disabled={!key}
             aria-current={key === opened || undefined}
             onClick={() => key && onOpen(key)}
           >
+            <PersonAvatar name={name} size={32} />
             <span>{name}</span>
             <span />
-            {!key && <em>{t('chat.noMobileApp', 'N’utilise pas l’application des patients')}</em>}
+            <Text span size="sm" c="dimmed">
+              {isPractice && doctorName(doctor)}
+              {!key && <em>{t('chat.noMobileApp', 'N’utilise pas l’application des patients')}</em>}
+            </Text>
           </button>
         ))}
         {!shown.length && !found.length && (
@@ -115,7 +122,6 @@ function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; 
   const { t } = useTranslation();
   const { isPractice } = use(ChatScopeContext);
   const doctorName = useDoctorName();
-  const preview = usePreview();
   const { conversation, key, doctor } = row;
   const { awaitsReply, doctor_unread_count: unread, doctor_muted: isMuted, lastMessage } = conversation;
   const name = useRowName()(row);
@@ -128,6 +134,7 @@ function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; 
       aria-current={isOpen || undefined}
       onClick={() => onOpen(key)}
     >
+      <PersonAvatar name={conversation.card?.name ?? ''} size={32} />
       <span title={name}>
         {awaitsReply && (
           <IconPointFilled
@@ -137,17 +144,18 @@ function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; 
           />
         )}
         {name}
+        {conversation.blocked && <IconBan size={14} aria-label={t('chat.blockedBanner', 'Bloqué')} />}
         {isMuted && <IconBellOff size={14} aria-label={t('chat.muted', 'En sourdine')} />}
       </span>
       <Text span size="xs" c="dimmed">
-        {formatMailListDate(conversation.last_message_at)}
+        {formatMailListDate(parseMoment(conversation.last_message_at)?.toISOString() ?? null)}
       </Text>
       <Text span size="sm" c="dimmed">
         {isPractice && `${doctorName(doctor)} · `}
-        {lastMessage && preview(lastMessage)}
+        {lastMessage && <Preview message={lastMessage} />}
       </Text>
       {unread > 0 && (
-        <Badge size="sm" color={isMuted ? 'gray' : 'red.9'}>
+        <Badge size="sm" variant="filled" color={isMuted ? 'gray.7' : 'red.9'}>
           {unread}
         </Badge>
       )}
@@ -155,24 +163,33 @@ function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; 
   );
 }
 
-function usePreview() {
+/** The last message in a few words, and who wrote it if it was the practice. */
+function Preview({ message }: { message: ChatMessage }) {
   const { t } = useTranslation();
-  return (message: ChatMessage): string => {
-    if (message.isBroadcast) return t('chat.previewBroadcast', 'Message à tous les patients');
-    const prefix = {
-      doctor: t('chat.previewPrefixYou', 'Vous : '),
-      secretary: t('chat.previewPrefixSecretary', 'Secrétariat : '),
-      assistant: t('chat.previewPrefixAssistant', 'Assistant : '),
-      patient: '',
-    }[message.senderRole ?? 'patient'];
-    if (message.deletedAt) return prefix + t('chat.messageDeleted', 'Message supprimé');
-    const file = message.file && t('chat.previewFile', 'Fichier : {{name}}', { name: message.file.name });
-    return prefix + (message.body || file || '');
-  };
+  const { body, file, senderRole } = message;
+  if (message.isBroadcast) return t('chat.previewBroadcast', 'Message à tous les patients');
+  const prefix = {
+    doctor: t('chat.previewPrefixYou', 'Vous : '),
+    secretary: t('chat.previewPrefixSecretary', 'Secrétariat : '),
+    assistant: t('chat.previewPrefixAssistant', 'Assistant : '),
+    patient: '',
+  }[senderRole ?? 'patient'];
+  return (
+    <>
+      {prefix && (
+        <span className={classes.sender} data-role={senderRole}>
+          {prefix}
+        </span>
+      )}
+      {message.deletedAt
+        ? t('chat.messageDeleted', 'Message supprimé')
+        : body || (file && t('chat.previewFile', 'Fichier : {{name}}', { name: file.name }))}
+    </>
+  );
 }
 
-/** Patients of the record whom the search finds and who have no conversation. */
-function useFoundPatients(typed: string) {
+/** Patients of the record whom the search finds and who don't stand in the list. */
+function useFoundPatients(typed: string, shown: readonly ChatRow[]) {
   const { doctors, rows } = use(ChatScopeContext);
   const [q] = useDebouncedValue(typed, 200);
   const answers = useAnswers(
@@ -182,12 +199,12 @@ function useFoundPatients(typed: string) {
   const cards = answers.flatMap(({ data = [] }, index) =>
     data.map((card) => ({ card, doctor: doctors[index]! })),
   );
-  return cards.flatMap(({ card, doctor }) => {
-    const { account, name } = card;
-    const isListed = rows.some(
+  return cards.flatMap(({ card: { id, account, name }, doctor }) => {
+    const known = rows.find(
       ({ doctor: at, conversation }) =>
-        at === doctor && (conversation.card?.id === card.id || conversation.patient_id === account),
+        at === doctor && (conversation.card?.id === id || conversation.patient_id === account),
     );
-    return isListed ? [] : { key: account ? rowKey(doctor, account) : null, name, doctor };
+    const key = known?.key ?? (account ? rowKey(doctor, account) : null);
+    return known && shown.includes(known) ? [] : { key, name, doctor, id };
   });
 }

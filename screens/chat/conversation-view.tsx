@@ -1,28 +1,33 @@
-import { Alert, Button, Menu, Text } from '@mantine/core';
+import { Alert, Badge, Button, Menu, Text } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { Fragment, use, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ChatMessage, PracticeRole } from '#shared/chat/chat.ts';
+import type { ChatConversation, ChatMessage, PracticeRole } from '#shared/chat/chat.ts';
 import { useSlice } from '../data/observable.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useOpenPatient } from '../patients/current-patient.ts';
+import { useHandOver } from '../patients/open/hand-over.ts';
 import { usePermission } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Answered } from '../ui/states.tsx';
+import type { BroadcastFocus } from './broadcasts-dialog.tsx';
 import classes from './chat.module.css';
 import { ChatComposer, type Editing } from './composer.tsx';
 import { MessageBubble, OutgoingBubble } from './message-bubble.tsx';
 import { outgoing } from './outgoing.ts';
-import { type ChatRow, ChatScopeContext, lastRole, useDoctorName } from './scope.ts';
+import { type ChatRow, ChatScopeContext, lastRole, rowKey, useDoctorName } from './scope.ts';
 
 const PAGE = 50;
+/** So near to the last message, a reader wants to see the next one. */
+const AT_END = 24;
+const HIGHLIGHT_MS = 2500;
 
 interface Props {
   doctor: string;
   account: number;
   /** Undefined for a patient to whom nobody has written yet. */
   row: ChatRow | undefined;
-  onBroadcast(focus: { id: number; isDeleting: boolean }): void;
+  onBroadcast(focus: BroadcastFocus): void;
 }
 
 /** One conversation, the newest message at the bottom. */
@@ -30,18 +35,29 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const { t } = useTranslation();
   const { isPractice } = use(ChatScopeContext);
   const [limit, setLimit] = useState(PAGE);
-  const page = useAnswer('get-chat-messages', { backendPatientId: account, limit }, { doctor });
+  const page = useAnswer(
+    'get-chat-messages',
+    { backendPatientId: account, limit },
+    // The messages stay while earlier ones are read.
+    { doctor, placeholderData: (before) => before },
+  );
   const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole());
   const [replyTo, setReplyTo] = useState<ChatMessage | null>(null);
   const [editing, setEditing] = useState<Editing | null>(null);
   const [highlighted, setHighlighted] = useState<number | null>(null);
-  const waiting = useSlice(outgoing, ({ messages }) => messages[`${doctor}:${account}`]) ?? [];
+  const key = rowKey(doctor, account);
+  const sending = useSlice(outgoing, ({ messages }) => messages[key]) ?? [];
   const remove = useAction('delete-chat-message', { doctor });
   const react = useAction('set-chat-reaction', { doctor });
   const read = useAction('mark-chat-read', { doctor, onError: () => {} });
 
   const messages = page.data?.messages;
   const lastId = messages?.at(-1)?.id;
+  /** What has arrived shows as sent until it stands among the messages. */
+  const waiting = sending.filter(({ sentId }) => !sentId || sentId > (lastId ?? 0));
+  useEffect(() => {
+    for (const each of sending) if (!waiting.includes(each)) outgoing.remove(key, each.clientMsgId);
+  }, [lastId, sending.length]);
   const unread = row?.conversation.doctor_unread_count ?? 0;
   /** Where the reader stood when the conversation was opened: reading it must not move the line. */
   const [firstNew] = useState(() => (unread ? (row?.conversation.doctor_last_read_message_id ?? 0) : null));
@@ -56,11 +72,25 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   }, [unread, lastId]);
 
   const scroller = useRef<HTMLDivElement>(null);
-  const isAtEnd = useRef(true);
+  const fromEnd = useRef(0);
+  const firstId = messages?.[0]?.id;
   useLayoutEffect(() => {
     const { current } = scroller;
-    if (current && isAtEnd.current) current.scrollTop = current.scrollHeight;
+    // Earlier messages come in above what is being read, and new ones below the last.
+    if (current) current.scrollTop = current.scrollHeight - current.clientHeight - fromEnd.current;
+  }, [firstId]);
+  useLayoutEffect(() => {
+    const { current } = scroller;
+    if (current && fromEnd.current < AT_END) current.scrollTop = current.scrollHeight;
   }, [lastId, waiting.length]);
+  const hasEarlier = (messages?.length ?? 0) >= limit;
+  useEffect(() => {
+    if (!highlighted) return;
+    // The message that was answered may be long ago.
+    if (!messages?.some(({ id }) => id === highlighted) && hasEarlier) return setLimit(limit * 2);
+    const timer = setTimeout(() => setHighlighted(null), HIGHLIGHT_MS);
+    return () => clearTimeout(timer);
+  }, [highlighted, messages]);
 
   async function removeMessage(messageId: number) {
     const isSure = await confirm({
@@ -75,10 +105,11 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const unsent = (page.data?.unsent ?? []).filter(
     ({ clientMsgId }) => !waiting.some((each) => each.clientMsgId === clientMsgId),
   );
-  const patientName = usePatientName(row, account);
+  const card = page.data?.card ?? row?.conversation.card ?? null;
+  const patientName = card?.name ?? t('chat.patientFallbackName', 'Patient {{id}}', { id: account });
   return (
     <>
-      <Header {...{ doctor, account, row, patientName }} />
+      <Header {...{ doctor, account, row, card, patientName }} />
       {page.data?.isOffline && (
         <Alert color="yellow" m="sm">
           {t('chat.offline', 'Le service ne répond pas : voici les messages déjà lus.')}
@@ -90,56 +121,55 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
         role="log"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll the messages
         tabIndex={0}
+        // A picture takes its place only once it is there.
+        onLoadCapture={({ currentTarget }) => {
+          if (fromEnd.current < AT_END) currentTarget.scrollTop = currentTarget.scrollHeight;
+        }}
         onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-          isAtEnd.current = scrollHeight - scrollTop - clientHeight < 24;
+          fromEnd.current = scrollHeight - scrollTop - clientHeight;
         }}
       >
         <Answered by={page}>
           {({ messages }) => (
             <>
-              {messages.length >= limit && (
+              {hasEarlier && (
                 <Button variant="subtle" loading={page.isFetching} onClick={() => setLimit(limit + PAGE)}>
                   {t('chat.earlier', 'Messages précédents')}
                 </Button>
               )}
-              {messages.map(
-                (message, index) =>
-                  isFollowing(messages, index) || (
-                    <Fragment key={message.id}>
-                      {index === firstNewIndex && (
-                        <div className={classes.divider}>
-                          {t('chat.newMessagesDivider', 'Nouveaux messages')}
-                        </div>
-                      )}
-                      <MessageBubble
-                        {...{ message, doctor, account, role, patientName }}
-                        album={albumFrom(messages, index)}
-                        cardId={row?.conversation.card?.id ?? null}
-                        isHighlighted={message.id === highlighted}
-                        quoted={messages.find(({ id }) => id === message.replyToMessageId)}
-                        onQuote={setHighlighted}
-                        onReact={(emoji) =>
-                          react.mutate({
-                            backendPatientId: account,
-                            messageId: message.id,
-                            emoji,
-                            sender_role: role,
-                          })
-                        }
-                        onReply={() => setReplyTo(message)}
-                        onEdit={() =>
-                          setEditing({
-                            id: message.id,
-                            body: message.body ?? '',
-                            role: message.senderRole === 'secretary' ? 'secretary' : 'doctor',
-                          })
-                        }
-                        onDelete={(id) => void removeMessage(id)}
-                        onBroadcast={onBroadcast}
-                      />
-                    </Fragment>
-                  ),
-              )}
+              {messages.map((first, index) => {
+                if (isFollowing(messages, index)) return null;
+                const album = albumFrom(messages, index);
+                const message = album[0] ?? first;
+                return (
+                  <Fragment key={first.id}>
+                    {index === firstNewIndex && (
+                      <div className={classes.divider}>
+                        {t('chat.newMessagesDivider', 'Nouveaux messages')}
+                      </div>
+                    )}
+                    <MessageBubble
+                      {...{ message, album, doctor, account, role, patientName, highlighted }}
+                      cardId={card?.id ?? null}
+                      quoted={messages.find(({ id }) => id === message.replyToMessageId)}
+                      onQuote={setHighlighted}
+                      onReact={(messageId, emoji) =>
+                        react.mutate({ backendPatientId: account, messageId, emoji, sender_role: role })
+                      }
+                      onReply={() => setReplyTo(message)}
+                      onEdit={() =>
+                        setEditing({
+                          id: message.id,
+                          body: message.body ?? '',
+                          role: message.senderRole === 'secretary' ? 'secretary' : 'doctor',
+                        })
+                      }
+                      onDelete={(id) => void removeMessage(id)}
+                      onBroadcast={({ id, isDeleting }) => onBroadcast({ id, isDeleting, doctor })}
+                    />
+                  </Fragment>
+                );
+              })}
               {[...unsent.map((each) => ({ ...each, status: 'error' as const })), ...waiting].map(
                 (message) => (
                   <OutgoingBubble key={message.clientMsgId} {...{ message, doctor, account }} />
@@ -150,8 +180,7 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
         </Answered>
       </div>
       <ChatComposer
-        {...{ doctor, account, role, replyTo, editing, patientName }}
-        card={row?.conversation.card ?? null}
+        {...{ doctor, account, card, role, replyTo, editing, patientName }}
         onRole={setRole}
         onReplyEnd={() => setReplyTo(null)}
         onEditEnd={() => setEditing(null)}
@@ -170,27 +199,24 @@ function albumFrom(messages: readonly ChatMessage[], index: number): ChatMessage
   return messages.slice(index, end < 0 ? undefined : end).filter(({ file, deletedAt }) => file && !deletedAt);
 }
 
-function usePatientName(row: ChatRow | undefined, account: number): string {
-  const { t } = useTranslation();
-  return row?.conversation.card?.name ?? t('chat.patientFallbackName', 'Patient {{id}}', { id: account });
-}
-
 function Header({
   doctor,
   account,
   row,
+  card,
   patientName,
-}: Pick<Props, 'doctor' | 'account' | 'row'> & { patientName: string }) {
+}: Pick<Props, 'doctor' | 'account' | 'row'> & { card: ChatConversation['card']; patientName: string }) {
   const { t } = useTranslation();
   const own = use(WindowDoctor);
   const openPatient = useOpenPatient();
+  const handOver = useHandOver();
   const doctorName = useDoctorName();
   const { isPractice } = use(ChatScopeContext);
   const mayOpen = usePermission('patients.profile');
   const dismiss = useAction('dismiss-chat', { doctor });
   const mute = useAction('mute-chat', { doctor });
   const block = useAction('block-chat-patient', { doctor });
-  const { card, awaitsReply, last_message_id, doctor_muted: isMuted, blocked } = row?.conversation ?? {};
+  const { awaitsReply, last_message_id, doctor_muted: isMuted, blocked } = row?.conversation ?? {};
   async function changeBlock() {
     const isSure =
       blocked ||
@@ -222,8 +248,14 @@ function Header({
           {t('chat.dismiss', 'Pas de réponse nécessaire')}
         </Button>
       )}
-      {card && own === doctor && mayOpen && (
-        <Button variant="default" onClick={() => void openPatient(card.id)}>
+      {blocked && <Badge color="red">{t('chat.blockedBanner', 'Bloqué')}</Badge>}
+      {card && mayOpen && (
+        <Button
+          variant="default"
+          onClick={() =>
+            own === doctor ? void openPatient(card.id) : handOver(doctor, { patientId: card.id })
+          }
+        >
           {t('chat.openRecord', 'Dossier')}
         </Button>
       )}

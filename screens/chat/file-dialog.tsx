@@ -2,12 +2,15 @@ import { Button, Text } from '@mantine/core';
 import { IconDownload } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '#shared/chat/chat.ts';
+import { printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { notifySuccess } from '../data/notifications.ts';
 import { fileUrl, useAction } from '../data/operations.ts';
 import { DocumentPreview } from '../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../files/preview/preview-frame.tsx';
 import { usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
+import { useDoctorName } from './scope.ts';
 
 interface Props {
   message: ChatMessage;
@@ -23,6 +26,7 @@ interface Props {
 /** A file of the conversation. What the patient sent can be filed in his record. */
 export function ChatFileDialog({ message, doctor, account, patientName, cardId, onDelete, onClose }: Props) {
   const { t } = useTranslation();
+  const doctorName = useDoctorName();
   const mayFile = usePermission('patients.profile');
   const save = useAction('save-chat-file', {
     doctor,
@@ -31,20 +35,30 @@ export function ChatFileDialog({ message, doctor, account, patientName, cardId, 
   const { name, size, extension } = message.file!;
   const place = { backendPatientId: account, messageId: message.id };
   const isFromPatient = message.senderRole === 'patient';
+  const keepCopy = useAction('save-chat-file-copy', {
+    doctor,
+    onSuccess: ({ success }) =>
+      success && notifySuccess(t('preview.downloaded', 'La copie est enregistrée.')),
+  });
   return (
     <FilePreviewFrame
       title={name}
-      subtitle={<Text c="dimmed">{joined(' · ', formatSize(size), isFromPatient ? patientName : '')}</Text>}
+      subtitle={
+        <Text c="dimmed">
+          {joined(
+            ' · ',
+            formatSize(size),
+            isFromPatient ? patientName : doctorName(doctor),
+            message.createdAt && printedMoment(message.createdAt),
+          )}
+        </Text>
+      }
       actions={
         <PreviewButton
           icon={IconDownload}
           label={t('chat.fileDownload', 'Télécharger')}
-          onClick={() => {
-            const link = document.createElement('a');
-            link.href = fileUrl('get-chat-file', { ...place, download: true }, doctor);
-            link.download = name;
-            link.click();
-          }}
+          loading={keepCopy.isPending}
+          onClick={() => keepCopy.mutate({ ...place, name })}
         />
       }
       footer={

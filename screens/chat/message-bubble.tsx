@@ -1,9 +1,11 @@
-import { ActionIcon, Anchor, Badge, Button, Group, Loader, Menu } from '@mantine/core';
+import { ActionIcon, Anchor, Badge, Button, Group, Loader, Menu, Text } from '@mantine/core';
 import { IconDots, IconFile } from '@tabler/icons-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ChatMessage, chatReactions, type PracticeRole } from '#shared/chat/chat.ts';
+import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
+import { fetchFile } from '../data/bridge.ts';
 import { fileUrl, useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
@@ -14,7 +16,7 @@ import { useDoctorName } from './scope.ts';
 
 interface Props {
   message: ChatMessage;
-  /** The messages whose files stand in this bubble, its own included. */
+  /** The messages whose files stand in this bubble. */
   album: readonly ChatMessage[];
   doctor: string;
   account: number;
@@ -22,10 +24,11 @@ interface Props {
   role: PracticeRole;
   patientName: string;
   cardId: number | null;
-  isHighlighted: boolean;
+  /** A message that was looked up. */
+  highlighted: number | null;
   quoted: ChatMessage | undefined;
   onQuote(id: number): void;
-  onReact(emoji: string | null): void;
+  onReact(messageId: number, emoji: string | null): void;
   onReply(): void;
   onEdit(): void;
   onDelete(id: number): void;
@@ -33,12 +36,20 @@ interface Props {
 }
 
 const pictures = ['png', 'jpg', 'jpeg', 'gif', 'webp', 'bmp', 'avif'];
+const scans = ['tif', 'tiff'];
+const THUMBNAIL_WIDTH = 480;
 
 export function MessageBubble(props: Props) {
-  const { message, album, doctor, account, patientName, isHighlighted, quoted, onQuote, onBroadcast } = props;
+  const { message, album, doctor, account, patientName, highlighted, quoted, onQuote, onBroadcast } = props;
   const { t } = useTranslation();
   const doctorName = useDoctorName();
   const [opened, open] = useState<ChatMessage | null>(null);
+  const [menuAt, setMenuAt] = useState<Point | null>(null);
+  const bubble = useRef<HTMLElement>(null);
+  const isHighlighted = [message, ...album].some(({ id }) => id === highlighted);
+  useEffect(() => {
+    if (isHighlighted) bubble.current?.scrollIntoView({ block: 'nearest' });
+  }, [isHighlighted]);
   const { body, deletedAt, isBroadcast, broadcastId, senderRole, createdAt, editedAt } = message;
   const isGone = !album.length && (Boolean(deletedAt) || message.decryptFailed || !body);
   const isOwn = senderRole !== 'patient';
@@ -47,25 +58,30 @@ export function MessageBubble(props: Props) {
   const facts = [
     timeOf(createdAt),
     isBroadcast && t('chat.broadcastTag', 'À tous les patients'),
-    senderRole === 'secretary' && !isBroadcast && t('chat.senderSecretary', 'Secrétariat'),
-    senderRole === 'assistant' && t('chat.senderAssistant', 'Assistant'),
     editedAt && !isGone && t('chat.edited', 'modifié'),
   ].filter(Boolean);
+  const hasActions = !deletedAt && !isBroadcast;
   const text = isGone
     ? deletedAt
-      ? t('chat.messageDeleted', 'Message supprimé')
+      ? isBroadcast
+        ? t('chat.broadcastDeleted', 'Message à tous supprimé')
+        : t('chat.messageDeleted', 'Message supprimé')
       : t('chat.messageUnavailable', 'Ce message ne peut plus être lu ici.')
     : body;
   return (
     <article
-      ref={(bubble) => {
-        if (isHighlighted) bubble?.scrollIntoView({ block: 'nearest' });
-      }}
+      ref={bubble}
       className={`${classes.bubble} ${isBroadcast ? classes.broadcast : ''} ${isGone ? classes.unavailable : ''}`}
-      data-own={isOwn || undefined}
+      data-own={(isOwn && !isBroadcast) || undefined}
       data-role={isBroadcast ? undefined : (senderRole ?? undefined)}
       data-highlighted={isHighlighted || undefined}
+      onContextMenu={(event) => {
+        if (!hasActions) return;
+        event.preventDefault();
+        setMenuAt({ x: event.clientX, y: event.clientY });
+      }}
     >
+      {!isBroadcast && <SenderBadge role={senderRole} />}
       {!isGone && message.replyToMessageId && (
         <button type="button" className={classes.quote} onClick={() => onQuote(message.replyToMessageId!)}>
           <b>{authorOf(quoted?.senderRole ?? null)}</b>
@@ -114,20 +130,57 @@ export function MessageBubble(props: Props) {
           </>
         )}
         <Reactions {...props} />
-        {!deletedAt && !isBroadcast && <Actions {...props} isOwn={isOwn} />}
+        {hasActions && <Actions {...props} isOwn={isOwn} />}
+        {menuAt && <Actions {...props} isOwn={isOwn} at={menuAt} onClose={() => setMenuAt(null)} />}
       </div>
       {opened && <ChatFileDialog {...props} message={opened} onClose={() => open(null)} />}
     </article>
   );
 }
 
+function SenderBadge({ role }: { role: ChatMessage['senderRole'] }) {
+  const { t } = useTranslation();
+  if (role !== 'secretary' && role !== 'assistant') return null;
+  const isSecretary = role === 'secretary';
+  return (
+    <div className={classes.facts}>
+      <Badge size="xs" variant="filled" color={isSecretary ? 'violet' : 'teal.9'} aria-hidden>
+        {isSecretary ? 'S' : 'AI'}
+      </Badge>
+      {isSecretary ? t('chat.senderSecretary', 'Secrétariat') : t('chat.senderAssistant', 'Assistant')}
+    </div>
+  );
+}
+
 function timeOf(moment: string | null): string {
-  // The service gives UTC without saying so.
-  const date = new Date(`${(moment ?? '').replace(' ', 'T').replace(/Z$/, '')}Z`);
-  if (Number.isNaN(date.getTime())) return '';
-  const isToday = date.toDateString() === new Date().toDateString();
+  const date = parseMoment(moment);
+  if (!date) return '';
   const time = date.toTimeString().slice(0, 5);
-  return isToday ? time : `${date.toLocaleDateString('fr-FR')} ${time}`;
+  return localDay(date) === localDay() ? time : `${printedDay(localDay(date))} ${time}`;
+}
+
+/** No browser shows a TIFF by itself. */
+function FirstPage({ url, onFailed }: { url: string; onFailed(): void }) {
+  const place = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    const closing = new AbortController();
+    async function draw() {
+      const [{ openTiff }, blob] = await Promise.all([
+        import('../files/preview/tiff.ts'),
+        fetchFile(url, closing.signal),
+      ]);
+      const tiff = openTiff(blob);
+      try {
+        const page = await (await tiff.pages).draw(1, THUMBNAIL_WIDTH);
+        if (!closing.signal.aborted) place.current?.replaceChildren(page);
+      } finally {
+        tiff.close();
+      }
+    }
+    draw().catch(() => closing.signal.aborted || onFailed());
+    return () => closing.abort();
+  }, [url]);
+  return <span ref={place} />;
 }
 
 function FileButton({
@@ -140,10 +193,16 @@ function FileButton({
   onOpen(): void;
 }) {
   const [isBroken, setBroken] = useState(false);
-  if (pictures.includes(file.extension?.toLowerCase() ?? '') && !isBroken)
+  const extension = file.extension?.toLowerCase() ?? '';
+  const isScan = scans.includes(extension);
+  if ((isScan || pictures.includes(extension)) && !isBroken)
     return (
       <button type="button" className={classes.picture} aria-label={file.name} onClick={onOpen}>
-        <img src={url} alt="" loading="lazy" onError={() => setBroken(true)} />
+        {isScan ? (
+          <FirstPage url={url} onFailed={() => setBroken(true)} />
+        ) : (
+          <img src={url} alt="" loading="lazy" onError={() => setBroken(true)} />
+        )}
       </button>
     );
   return (
@@ -159,8 +218,18 @@ function FileButton({
   );
 }
 
-function Reactions({ message, role, onReact }: Props) {
-  const byEmoji = groupBy(message.reactions, ({ emoji }) => emoji);
+/** Each role's reaction, and the message that carries it. Files sent together share theirs. */
+function reactionsOf({ message, album }: Pick<Props, 'message' | 'album'>) {
+  const messages = album.length > 1 ? album : [message];
+  const all = messages.flatMap(({ id, reactions }) => reactions.map((each) => ({ ...each, messageId: id })));
+  return all.filter(({ reactor }, at) => all.findIndex((each) => each.reactor === reactor) === at);
+}
+
+function Reactions(props: Props) {
+  const { message, role, onReact } = props;
+  const reactions = reactionsOf(props);
+  const own = reactions.find(({ reactor }) => reactor === role)?.messageId ?? message.id;
+  const byEmoji = groupBy(reactions, ({ emoji }) => emoji);
   return [...byEmoji].map(([emoji, given]) => {
     const isMine = given.some(({ reactor }) => reactor === role);
     return (
@@ -170,7 +239,7 @@ function Reactions({ message, role, onReact }: Props) {
         size="sm"
         variant={isMine ? 'filled' : 'light'}
         aria-pressed={isMine}
-        onClick={() => onReact(isMine ? null : emoji)}
+        onClick={() => onReact(own, isMine ? null : emoji)}
         style={{ cursor: 'pointer' }}
       >
         {emoji} {given.length}
@@ -179,24 +248,41 @@ function Reactions({ message, role, onReact }: Props) {
   });
 }
 
-function Actions({ message, role, isOwn, onReact, onReply, onEdit, onDelete }: Props & { isOwn: boolean }) {
+interface Point {
+  x: number;
+  y: number;
+}
+interface ActionsProps extends Props {
+  isOwn: boolean;
+  /** Where a right click opened the menu. Otherwise a button does. */
+  at?: Point;
+  onClose?(): void;
+}
+
+function Actions(props: ActionsProps) {
+  const { message, album, role, isOwn, at, onClose, onReact, onReply, onEdit, onDelete } = props;
   const { t } = useTranslation();
-  const mine = message.reactions.find(({ reactor }) => reactor === role)?.emoji;
+  const mine = reactionsOf(props).find(({ reactor }) => reactor === role);
   const { body, file, decryptFailed } = message;
   return (
-    <Menu position="bottom-end">
+    <Menu position={at ? 'bottom-start' : 'bottom-end'} {...(at && { opened: true, onClose })}>
       <Menu.Target>
-        <ActionIcon size="xs" aria-label={t('chat.messageActions', 'Actions du message')}>
-          <IconDots size={14} />
-        </ActionIcon>
+        {at ? (
+          <span style={{ position: 'fixed', left: at.x, top: at.y, width: 1, height: 1 }} />
+        ) : (
+          <ActionIcon size="xs" aria-label={t('chat.messageActions', 'Actions du message')}>
+            <IconDots size={14} />
+          </ActionIcon>
+        )}
       </Menu.Target>
       <Menu.Dropdown>
         <Group gap={0} wrap="nowrap">
           {chatReactions.map((emoji) => (
             <Menu.Item
               key={emoji}
-              aria-pressed={mine === emoji}
-              onClick={() => onReact(mine === emoji ? null : emoji)}
+              aria-pressed={mine?.emoji === emoji}
+              bg={mine?.emoji === emoji ? 'var(--mantine-primary-color-light)' : undefined}
+              onClick={() => onReact(mine?.messageId ?? message.id, mine?.emoji === emoji ? null : emoji)}
             >
               {emoji}
             </Menu.Item>
@@ -211,7 +297,7 @@ function Actions({ message, role, isOwn, onReact, onReply, onEdit, onDelete }: P
         {isOwn && body && !file && (
           <Menu.Item onClick={onEdit}>{t('chat.editMessage', 'Modifier')}</Menu.Item>
         )}
-        {isOwn && (
+        {isOwn && album.length < 2 && (
           <Menu.Item color="red" onClick={() => onDelete(message.id)}>
             {t('chat.deleteMessage', 'Supprimer')}
           </Menu.Item>
@@ -238,9 +324,14 @@ export function OutgoingBubble({
     <article className={classes.bubble} data-own data-role={message.senderRole}>
       {[attachment?.name, body].filter(Boolean).join('\n')}
       <div className={classes.facts} role="status">
-        {status === 'sending' ? (
+        {status === 'sent' ? (
+          <Text span size="xs" c="green">
+            {t('chat.statusSent', 'Envoyé')}
+          </Text>
+        ) : status === 'sending' ? (
           <>
-            <Loader size={12} /> {t('chat.statusSending', 'Envoi…')}
+            <Loader size={12} />{' '}
+            {attachment ? t('chat.statusUploading', 'Envoi du fichier…') : t('chat.statusSending', 'Envoi…')}
           </>
         ) : (
           <>

@@ -10,7 +10,9 @@ export type ChatAttachment =
 export interface Outgoing extends Omit<UnsentChatMessage, 'triedAt'> {
   attachment?: ChatAttachment;
   mediaGroupId?: string;
-  status: 'sending' | 'error';
+  status: 'sending' | 'sent' | 'error';
+  /** The message that it has become. */
+  sentId?: number;
   error?: Error;
 }
 
@@ -33,8 +35,8 @@ export class OutgoingMessages extends Observable<State> {
     this.#put(key, { ...message, status: 'sending' });
     const sent = (this.#tails.get(key) ?? Promise.resolve()).then(async () => {
       try {
-        await send(doctor, account, lang, message);
-        this.remove(key, message.clientMsgId);
+        const { message: sent } = await send(doctor, account, lang, message);
+        this.#put(key, { ...message, status: 'sent', sentId: sent.id });
       } catch (error) {
         this.#put(key, { ...message, status: 'error', error: error as Error });
       }
@@ -79,8 +81,8 @@ async function send(
 
 const draftKey = (doctor: string, account: number) => `chat-draft ${doctor}:${account}`;
 export const readDraft = (doctor: string, account: number): string =>
-  sessionStorage.getItem(draftKey(doctor, account)) ?? '';
+  localStorage.getItem(draftKey(doctor, account)) ?? '';
 export function keepDraft(doctor: string, account: number, text: string): void {
-  if (text) sessionStorage.setItem(draftKey(doctor, account), text);
-  else sessionStorage.removeItem(draftKey(doctor, account));
+  if (text) localStorage.setItem(draftKey(doctor, account), text);
+  else localStorage.removeItem(draftKey(doctor, account));
 }

@@ -1,4 +1,4 @@
-import { Badge, SegmentedControl } from '@mantine/core';
+import { Badge, Group, SegmentedControl } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { text } from '../data/text.ts';
@@ -53,14 +53,14 @@ export function CorrespondenceTabs({ scope }: { scope: 'doctor' | 'practice' }) 
       data={kinds.map(({ path, label, count }) => ({
         value: path,
         label: (
-          <>
+          <Group gap="xs" wrap="nowrap">
             {t(label.key, label.french)}
             {count > 0 && (
-              <Badge color="red.9" size="sm" ml="xs" circle={count < 10}>
+              <Badge variant="filled" color="red.9" size="sm" circle={count < 10}>
                 {count}
               </Badge>
             )}
-          </>
+          </Group>
         ),
       }))}
     />

@@ -1,5 +1,5 @@
 import { Button, Checkbox, Group, NavLink, ScrollArea, Stack, TextInput } from '@mantine/core';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
@@ -18,6 +18,8 @@ interface Props {
   patient: ScopePatient;
   /** The operation that lists the documents, each with a right of its own. */
   from?: 'mail-record-documents' | 'get-chat-documents';
+  /** A remark above the documents. */
+  notice?: ReactNode;
   onAttach(items: ComposeAttachment[]): void;
   onClose(): void;
 }
@@ -26,6 +28,7 @@ interface Props {
 export function RecordAttachmentPicker({
   patient,
   from = 'mail-record-documents',
+  notice,
   onAttach,
   onClose,
 }: Props) {
@@ -75,6 +78,7 @@ export function RecordAttachmentPicker({
   return (
     <Dialog size="wide" title={usePatientLabel()(patient)} onClose={onClose}>
       <Stack>
+        {notice}
         <TextInput
           data-autofocus
           aria-label={search}
