@@ -109,6 +109,6 @@ export const mcpOperations = {
   }),
   'list-mcp-tools': operation('computer', {
     needs: 'user',
-    run: () => listedTools.map(({ name, title, description }) => ({ name, title, description })),
+    run: () => listedTools.map(({ name, description }) => ({ name, description })),
   }),
 };

@@ -1,6 +1,7 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
+import { toolName } from '../../tasks/ai/ai-texts.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -54,10 +55,10 @@ export function McpPage() {
             <Section title={t('mcpPage.tools', 'Ce que les programmes peuvent faire')} wide>
               <Answered by={tools}>
                 {(list) =>
-                  list.map(({ name, title, description }) => (
+                  list.map(({ name, description }) => (
                     <details key={name}>
                       <summary>
-                        <b>{name}</b> · {title}
+                        <b>{toolName(name, t)}</b> · <code>{name}</code>
                       </summary>
                       <Text size="sm" c="dimmed" lang="en">
                         {description}
