@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -74,6 +76,22 @@ test('a task that computes without end, falls silent or takes all memory is kill
   await expect(ask({ heapMb: 64 }).fillMemory()).rejects.toThrow('ended');
   expect(pids).toHaveLength(2);
   await vi.waitUntil(() => pids.every(isGone), { timeout: 60_000 });
+});
+
+test('a task that computes without end ends with the back end', async () => {
+  const program = join(outDir, 'testing.child.mjs');
+  const question = { id: 1, task: 'spin', input: [], hasCallbacks: true };
+  // The task calls back before it computes.
+  const backEnd = spawn(process.execPath, [
+    '-e',
+    `const child = require('node:child_process').fork(${JSON.stringify(program)}, { serialization: 'advanced' });
+    child.send(${JSON.stringify(question)});
+    child.on('message', ({ of, id, input }) => of && child.send({ id, value: 0 }, () => console.log(input[0])));`,
+  ]);
+  const [pid] = await once(backEnd.stdout, 'data');
+  await wait(1500);
+  backEnd.kill('SIGKILL');
+  await vi.waitUntil(() => isGone(Number(pid)), { timeout: 60_000 });
 });
 
 test('a process that stays is started again after a crash, until it is stopped', async () => {

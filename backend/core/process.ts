@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 import { constants, setPriority } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
+import { Worker } from 'node:worker_threads';
 import { type Asked, answerTasks, askedTasks, type FromTasks, TaskChannel, type Tasks } from './tasks.ts';
 import { programFile } from './worker.ts';
 
@@ -103,8 +104,18 @@ export function serveProcess<Program extends Tasks>(tasks: Program): Program {
     answerTasks(tasks, (message) => process.send!(message)),
   );
   process.send?.('alive');
+  new Worker(parentWatch, { eval: true, workerData: process.ppid }).unref();
   return tasks;
 }
+
+/** In a thread of its own, because a task that computes without end never hears of the disconnection. */
+const parentWatch = `const { workerData: parent } = require('node:worker_threads');
+setInterval(() => {
+  try {
+    if (process.ppid === parent && process.kill(parent, 0)) return;
+  } catch {}
+  process.kill(process.pid, 'SIGKILL');
+}, 1000);`;
 
 const SIGN_INTERVAL_MS = 1000;
 let isServing = false;
