@@ -17,7 +17,7 @@ export const paths: Probe<FoundPath[]> = {
     lists.folders.map(({ path, note, listsNames }) => {
       const found = statSync(path, { throwIfNoEntry: false });
       const isDir = found?.isDirectory() ?? false;
-      const entries = isDir && listsNames ? { entries: readdirSync(path) } : {};
+      const entries = isDir && listsNames ? { entries: namesIn(path) } : {};
       return { path, exists: found !== undefined, isDir, note, ...entries };
     }),
   write: (all = []) =>
@@ -26,6 +26,15 @@ export const paths: Probe<FoundPath[]> = {
       ...(entries?.length ? [`      ${entries.join(' | ')}`] : []),
     ]),
 };
+
+/** A folder that only administrators may read hides none of the others. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
 
 export interface ConfigFile {
   path: string;
