@@ -19,6 +19,9 @@ import { mergeFoundPatients } from '../search/practice-search.ts';
 import type { comparisonTasks } from './comparison.worker.ts';
 import { comparisonOrders } from './comparison-cache.ts';
 
+/** Whoever types goes on typing after that many. */
+const MOST_FOUND = 25;
+
 const comparison = askWorker<typeof comparisonTasks>('patients-comparison');
 
 /** These span all doctors of the practice, wherever their data are. */
@@ -28,11 +31,13 @@ export const practiceOperations = {
     reads: 'patients',
     input: { q: shortText.default('') },
     run: async ({ q }, call) => {
-      const { answers, failed } = await call.ofPractice(searchPatients, { q });
+      const { answers, failed } = await call.ofPractice(searchPatients, { q, limit: MOST_FOUND });
       return {
         persons: mergeFoundPatients(answers, call.doctorIfAny, call.language),
         // A doctor at whom the person has no account hasn't failed.
         failed: failed.filter(({ code }) => !(accessRefusals as readonly string[]).includes(code)),
+        /** A doctor may have further patients whom the text fits. */
+        isCut: answers.some(({ answer }) => answer.length >= MOST_FOUND),
       };
     },
   }),

@@ -48,6 +48,20 @@ test('a person known to a colleague is found once, and brought here when chosen'
   expect((await find('müller')).map(({ needsSync }) => needsSync)).toEqual([false, false]);
 });
 
+test('a search says when a colleague may have further patients whom it fits', async () => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const find = () => asked(practice)('search-practice-patients', { q: 'müller' });
+  const add = (at: number) =>
+    writeCard(practice.colleague.db, null, {
+      ...jean,
+      ...{ name: `Jean ${at}`, matricule: String(1985071400000 + at), noMatricule: true },
+    });
+  for (let at = 0; at < 24; at++) add(at);
+  expect(await find()).toMatchObject({ isCut: false });
+  add(24);
+  expect(await find()).toMatchObject({ isCut: true });
+});
+
 test('strangers who share a made-up number, or have none, stay apart', async () => {
   const practice = { here: testPractice(), colleague: addDoctor() };
   const ask = asked(practice);

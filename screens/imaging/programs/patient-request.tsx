@@ -84,5 +84,5 @@ async function findCandidates(
     const verdict = compareCards(personOf(bestRecord), sought);
     return verdict === 'different' ? [] : { patientId, isCertain: verdict === 'same' };
   });
-  return { candidates, isComplete: answers.every(({ failed }) => !failed.length) };
+  return { candidates, isComplete: answers.every(({ failed, isCut }) => !failed.length && !isCut) };
 }
