@@ -2,7 +2,7 @@ import { Alert, Button, Group, Text, Textarea } from '@mantine/core';
 import { IconAlertTriangle, IconCopy } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { notifyError, notifySuccess } from '../data/notifications.ts';
+import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
@@ -14,8 +14,15 @@ export function XrayDiagnosticsPage() {
   const [answer, setAnswer] = useState<AnswerOf<'get-xray-diagnostics'>>();
   const onSuccess = (answer: AnswerOf<'get-xray-diagnostics'>) => {
     setAnswer(answer);
-    // Refused while another program is in front. The button copies it then.
-    if (answer.ok) copy(answer.text).catch(() => {});
+    if (answer.ok)
+      copy(answer.text).catch(() =>
+        notifyWarning(
+          t(
+            'xrayDiagnostics.notCopied',
+            'Le rapport est prêt, mais pas encore copié : cliquez sur « Copier ».',
+          ),
+        ),
+      );
   };
   const report = useAction('get-xray-diagnostics', { onSuccess });
   const probe = useAction('probe-sensor-com', { onSuccess });
@@ -79,6 +86,7 @@ export function XrayDiagnosticsPage() {
                 wrap="off"
                 aria-label={t('xrayDiagnostics.report', 'Rapport')}
                 value={answer.text}
+                onFocus={(event) => event.currentTarget.select()}
                 styles={{ input: { fontFamily: 'var(--mantine-font-family-monospace)' } }}
               />
             </>

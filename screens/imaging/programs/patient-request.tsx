@@ -56,7 +56,8 @@ export function PatientRequests() {
 
   const mayOpen = usePermission('patients.profile');
   useEffect(() => {
-    if (!mayOpen) return;
+    // Before a doctor's account is open, the patient waits.
+    if (!doctor || !mayOpen) return;
     void take();
     const takeAgain = () => void take();
     document.addEventListener('visibilitychange', takeAgain);
