@@ -8,5 +8,17 @@ export const demoAccess = {
   /** The doctors' sign-in at the eHealth agency's website. */
   esante: { username: '1975010112345', password: 'demo' },
   /** A patient who uses the patient app, under this account. */
+  /** Patients who have a shared record, and the PIN of the doctor's card. */
+  cardPin: '123456',
+  sharedRecords: [
+    {
+      matricule: '1954092195066',
+      surname: 'Exemple',
+      name: 'Paul',
+      birthDate: '1954-09-21',
+      title: 'Monsieur',
+    },
+    { matricule: '1961030896098', surname: 'Žučić', name: 'Mara', birthDate: '1961-03-08', title: 'Madame' },
+  ],
   appPatient: { account: 95, surname: 'Exemple', name: 'Lena', birthDate: '1988-04-12' },
 };

@@ -9,6 +9,8 @@ import { depositedDocuments, documentModels } from './cns/documents.ts';
 import { startEconnectorStandIns } from './cns/econnector.ts';
 import { startSoapStandIns } from './cns/soap.ts';
 import { officialDistances } from './distances.ts';
+import { hasSoftwareCards, softwareCards } from './esante/card.ts';
+import { SharedRecord } from './esante/shared-record.ts';
 import { esanteDirectory } from './esante-directory.ts';
 import { esanteSite } from './esante-site.ts';
 import { type Handler, startStandIn } from './harness.ts';
@@ -61,6 +63,13 @@ const models = { key: demoAccess.aiKey, minds: [visitMind, taskMind] };
 const standIns: Record<string, Handler> = {
   // No indexes: they would be copied to every doctor of the data folder, real ones included.
   VUZO_FILE_HOST: fileHost({ 'doctors.json': doctors, 'cnsIndexes.json': [] }),
+  VUZO_DSP: new SharedRecord(
+    demoAccess.sharedRecords.map(({ surname, name, birthDate, title, matricule }) => ({
+      ...{ surname, firstName: name, matricule },
+      birthDate: birthDate.replaceAll('-', ''),
+      sex: title === 'Madame' ? 'F' : 'M',
+    })),
+  ).handler,
   VUZO_ESANTE_DIRECTORY: esanteDirectory(
     doctors.map((doctor) => ({ ...doctor, healthId: `990000${doctor.id}` })),
   ),
@@ -120,6 +129,10 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
   }
   if (!process.env.VUZO_HEALTHNET)
     Object.assign(settings, await startDemoHealthNet(join(dirname(agendaFile), 'healthnet-server')));
+  if (!process.env.VUZO_CARD_LIBRARY && hasSoftwareCards()) {
+    const holder = { firstName: 'Kestra', surname: 'Dolvan', pin: demoAccess.cardPin };
+    Object.assign(settings, softwareCards(join(dirname(agendaFile), 'smart-cards'), [holder]));
+  }
   if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
     Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;

@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates, verify signatures, serve mail and files, and send and check DICOM images, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, and send and check DICOM images, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -146,6 +146,8 @@ const testTools = {
   '/usr/share/java/javax.activation.jar': 'libactivation-java',
   '/usr/share/java/jaxb-api.jar': 'libjaxb-api-java',
   gdcmconv: 'libgdcm-tools',
+  'softhsm2-util': 'softhsm2',
+  'pkcs11-tool': 'opensc',
   opj_compress: 'libopenjp2-tools',
 };
 

@@ -16,7 +16,7 @@ const counted = /\bt\(\s*'([\w.-]+)',\s*\{((?:[^{}]|\{\{\w+\}\})*defaultValue_(?
 const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
 
 const french = new Map();
-for (const file of ['screens', 'shared/documents'].flatMap((folder) =>
+for (const file of ['screens', 'shared/documents', 'shared/esante'].flatMap((folder) =>
   filesIn(folder, /(?<!\.test)\.tsx?$/),
 )) {
   const code = readFileSync(join(top, file), 'utf8').replace(/(?<=^|[\s{(])\/\*[\s\S]*?\*\//g, '');

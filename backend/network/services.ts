@@ -33,6 +33,8 @@ const addressSettings = {
   esanteSite: 'VUZO_ESANTE_SITE',
   /** The eHealth platform's SAML login. */
   ehealth: 'VUZO_EHEALTH',
+  /** The national shared record: its sign-in, its index of patients, and its documents. */
+  dsp: 'VUZO_DSP',
   /** The trust service and the exchange of the CNS. */
   mySecu: 'VUZO_MYSECU',
   /** The CNS's connector program on this computer. */

@@ -12,8 +12,7 @@ import { setCurrentPatient } from './search/recent-patients.ts';
 const tables: PatientTable[] = [
   { table: 'pinned_patients', category: null },
   { table: 'patient_relations', category: null },
-  // No feature owns these yet, but an existing database may hold rows in them.
-  { table: 'adult_patient_summary', category: 'other', title: 'Résumé patient' },
+  // No feature owns this yet, but an existing database may hold rows in it.
   { table: 'dossier_document_emails', category: null },
 ];
 

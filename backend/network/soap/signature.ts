@@ -13,6 +13,8 @@ export interface Signer {
 
 export interface Envelope {
   namespaces: Attributes;
+  /** For `wsse:Security`, such as `soapenv:mustUnderstand`, and for the body. */
+  attributes?: { security?: Attributes; body?: Attributes };
   /** The content of `wsse:Security`, given the signer's certificate token and the signature. */
   security(certificate: Xml, signature: Xml | null): Content;
   body: Xml;
@@ -31,17 +33,23 @@ export const freshId = (prefix: string): string => `${prefix}-${randomUUID()}`;
 
 /** Writes a SOAP 1.1 envelope with a WS-Security signature. */
 export async function signedEnvelope(signer: Signer, parts: Envelope): Promise<string> {
-  const { namespaces, security, references, prefixes } = parts;
+  const { namespaces, attributes = {}, security, references, prefixes } = parts;
   const tokenId = freshId('X509');
   const certificate = element('wsse:BinarySecurityToken', signer.certificate, {
     EncodingType: `${WSS}-soap-message-security-1.0#Base64Binary`,
     ValueType: X509_TOKEN,
     'wsu:Id': tokenId,
   });
-  const body = element('soapenv:Body', parts.body, { 'wsu:Id': freshId('Id') });
+  const body = element('soapenv:Body', parts.body, { ...attributes.body, 'wsu:Id': freshId('Id') });
   const envelope = (content: Content) => `${element('soapenv:Envelope', content, namespaces)}`;
   const withSignature = (signature: Xml | null) =>
-    envelope([element('soapenv:Header', element('wsse:Security', security(certificate, signature))), body]);
+    envelope([
+      element(
+        'soapenv:Header',
+        element('wsse:Security', security(certificate, signature), attributes.security),
+      ),
+      body,
+    ]);
 
   const unsigned = parseXml(withSignature(null));
   const signedInfo = element('ds:SignedInfo', [

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import { esantePractice, PIN } from './testing.ts';
+
+const byMatricule = (matricule: string) => ({ matricule, lastname: '', firstname: '', birthDate: '' });
+const refusal = (code: string, detail = {}) => expect.objectContaining({ code, ...detail });
+
+test('the card signs in, and its PIN is asked again after every failure', async () => {
+  const { ask, standIn } = await esantePractice();
+  const find = () => ask('find-shared-patients', byMatricule('1962110754321'));
+  await expect(find()).rejects.toEqual(refusal('esante_pin_needed'));
+  await ask('enter-esante-pin', { pin: '000000' });
+  await expect(find()).rejects.toEqual(refusal('esante_pin_wrong'));
+  await expect(find()).rejects.toEqual(refusal('esante_pin_needed'));
+  await ask('enter-esante-pin', { pin: PIN });
+  expect(await find()).toMatchObject([
+    { lastname: 'Thill', dspId: expect.stringContaining('^^^&1.3.182.2.4.2&ISO') },
+  ]);
+  const signIns = () => standIn.requests.filter(({ url }) => url.pathname.includes('UserSAML')).length;
+  expect(signIns()).toBe(1);
+  await find();
+  expect(signIns()).toBe(1);
+});
+
+const patientOf = async (ask: Awaited<ReturnType<typeof esantePractice>>['ask']) => {
+  await ask('enter-esante-pin', { pin: PIN });
+  const [patient] = await ask('find-shared-patients', byMatricule('1962110754321'));
+  return patient!;
+};
+const cda = (sectionText: string) => ({
+  level: '3' as const,
+  sectionTitle: 'Synthèse',
+  sectionText,
+  entries: [
+    {
+      code: '8480-6',
+      codeSystem: '2.16.840.1.113883.6.1',
+      displayName: 'Systolique',
+      value: '128',
+      unit: 'mm[Hg]',
+      valueType: 'PQ' as const,
+    },
+  ],
+});
+
+test('a document whose answer was lost is stored once, and a changed one replaces it', async () => {
+  const { ask, standIn, record } = await esantePractice();
+  const patient = await patientOf(ask);
+  const send = async (subject: string, text: string) => {
+    await ask('enter-esante-pin', { pin: PIN });
+    await ask('send-shared-cda', { patient, subject, metadata: { documentTitle: 'Lettre' }, cda: cda(text) });
+  };
+  for (let upload = 0; upload < 100; upload++) {
+    standIn.next('cut', 'POST /dsp-xdsrep');
+    await expect(send(`letter ${upload}`, `Lettre ${upload}`)).rejects.toEqual(
+      refusal('service_outcome_unknown'),
+    );
+    await send(`letter ${upload}`, `Lettre ${upload}`);
+  }
+  expect(record.documents).toHaveLength(100);
+
+  standIn.next('cut', 'POST /dsp-xdsrep');
+  await expect(send('summary', 'Avant')).rejects.toThrow();
+  await send('summary', 'Après');
+  const listed = await ask('find-shared-documents', { dspId: patient.dspId });
+  expect([record.documents.length, listed.length]).toEqual([102, 101]);
+  const read = await ask('read-shared-document', {
+    dspId: patient.dspId,
+    documentUniqueId: listed.at(-1)!.documentUniqueId,
+  });
+  expect(Buffer.from(read.base64, 'base64').toString()).toContain('<paragraph>Après</paragraph>');
+});
+
+test('a failure under status 200 is a failure, and names nobody', async () => {
+  const { ask, record } = await esantePractice();
+  const patient = await patientOf(ask);
+  record.errors.push('XDSRegistryBusy');
+  const sending = ask('send-shared-cda', {
+    patient,
+    subject: 's',
+    metadata: { documentTitle: 'L' },
+    cda: cda('x'),
+  });
+  await expect(sending).rejects.toEqual(
+    refusal('esante_failed', { detail: expect.objectContaining({ code: 'XDSRegistryBusy' }) }),
+  );
+  expect(JSON.stringify((await sending.catch((error) => error)).detail)).not.toContain('PINTO');
+});
+
+test.each([
+  [
+    'the platform’s person is somebody else',
+    { firstName: 'Marie', birthDate: '19850102' },
+    'esante_patient_differs',
+  ],
+  ['only a person can tell', { firstName: '.' }, 'esante_patient_unsure'],
+])('a summary stays here when %s', async (_, stranger, code) => {
+  const { ask, record, db } = await esantePractice();
+  Object.assign(record.patients[0]!, stranger);
+  await ask('save-adult-patient-summary', { patientId: 1, data: { allergy1Agent: 'Pénicilline' } });
+  await ask('enter-esante-pin', { pin: PIN });
+  await expect(ask('send-adult-patient-summary', { patientId: 1 })).rejects.toEqual(refusal(code));
+  const posted = await ask('post-adult-patient-summary', { patientId: 1, data: {}, pinCode: PIN });
+  expect(posted).toMatchObject({ success: false, error: expect.stringMatching(/^PATIENT_/) });
+  expect(record.documents).toHaveLength(0);
+  expect(db.value`SELECT sent_to_esante_at FROM adult_patient_summary`).toBeNull();
+});
+
+test('the card of somebody else gets no PIN until the doctor says that it is his', async () => {
+  const married = { firstName: 'Anna', surname: 'Schmit', pin: PIN };
+  const { ask } = await esantePractice([married, { firstName: 'Tom', surname: 'Beispill', pin: '999999' }]);
+  await ask('enter-esante-pin', { pin: PIN });
+  const find = () => ask('find-shared-patients', byMatricule('1962110754321'));
+  const question = await find().catch((error) => error);
+  expect(question).toMatchObject({ code: 'esante_card_unknown' });
+  const { card } = question.detail.cards.find(({ holder }: { holder: string }) => holder === 'Anna Schmit');
+  await ask('keep-esante-card', { card });
+  expect(await find()).toHaveLength(1);
+});

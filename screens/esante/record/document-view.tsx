@@ -1,0 +1,154 @@
+import { Alert, Badge, CloseButton, Group, Table, Text, Title } from '@mantine/core';
+import { useEffect, useMemo, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { CdaError, type CdaPreviewData, type CdaProblem, parseCdaDocument } from '#shared/esante/cda/read.ts';
+import { buildCdaPage } from '#shared/esante/cda/view.ts';
+import { useRequest } from '../../data/operations.ts';
+import { text, type Text as Words } from '../../data/text.ts';
+import { DocumentPreview } from '../../files/preview/document-preview.tsx';
+import { bytesOfBase64 } from '../../ui/base64.ts';
+import { Empty, Loading } from '../../ui/states.tsx';
+import { useCardTask } from '../card/use-card.tsx';
+import type { ListedDocument } from './documents-panel.tsx';
+import { printedHl7Day } from './hl7-day.ts';
+import classes from './page.module.css';
+
+const problems: Record<CdaProblem, Words> = {
+  empty: text('dsp.cdaEmpty', 'Ce document est vide.'),
+  unreadable: text('dsp.cdaUnreadable', 'Ce document est endommagé. Voici son contenu brut.'),
+  other: text('dsp.cdaOther', 'Ce document n’a pas la forme attendue. Voici son contenu brut.'),
+};
+
+type Preview =
+  | { mode: 'structured'; data: CdaPreviewData }
+  | { mode: 'raw'; bytes: Blob; problem: CdaProblem }
+  | { mode: 'pdf'; bytes: Blob };
+
+function previewOf(mimeType: string, base64: string, title?: string): Preview {
+  const bytes = bytesOfBase64(base64);
+  if (mimeType.toLowerCase().includes('application/pdf')) return { mode: 'pdf', bytes: new Blob([bytes]) };
+  try {
+    return { mode: 'structured', data: parseCdaDocument(new TextDecoder().decode(bytes), title) };
+  } catch (error) {
+    if (!(error instanceof CdaError)) throw error;
+    return { mode: 'raw', bytes: new Blob([bytes]), problem: error.problem };
+  }
+}
+
+/** One document of the record, beside the list. */
+export function DocumentView(props: { dspId: string; document: ListedDocument; onClose(): void }) {
+  const { dspId, document, onClose } = props;
+  const { t } = useTranslation();
+  const request = useRequest();
+  const [preview, setPreview] = useState<Preview | null>(null);
+  const { run, isRunning } = useCardTask(async () => {
+    const { documentUniqueId, repositoryUniqueId, homeCommunityId } = document;
+    const place = { dspId, documentUniqueId, repositoryUniqueId, homeCommunityId };
+    const { mimeType, base64 } = await request('read-shared-document', place);
+    return previewOf(mimeType, base64, document.title);
+  });
+  useEffect(() => {
+    let isGone = false;
+    void run().then((found) => {
+      if (isGone) return;
+      if (found) setPreview(found);
+      else onClose();
+    });
+    return () => {
+      isGone = true;
+    };
+  }, []);
+  const title = (preview?.mode === 'structured' && preview.data.title) || document.title || '';
+  return (
+    <section className={classes.document} aria-label={t('dsp.reading', 'Document : {{title}}', { title })}>
+      <Group justify="space-between" wrap="nowrap">
+        <Title order={2} size="h4">
+          {title}
+        </Title>
+        <CloseButton aria-label={t('ui.close', 'Fermer')} onClick={onClose} />
+      </Group>
+      {!preview && isRunning && <Loading />}
+      {preview?.mode === 'structured' && <Structured data={preview.data} />}
+      {preview?.mode === 'pdf' && <DocumentPreview bytes={preview.bytes} name={title} type="pdf" />}
+      {preview?.mode === 'raw' && (
+        <>
+          <Alert color="yellow">{t(problems[preview.problem].key, problems[preview.problem].french)}</Alert>
+          {preview.problem !== 'empty' && <DocumentPreview bytes={preview.bytes} name={title} type="xml" />}
+        </>
+      )}
+    </section>
+  );
+}
+
+function Structured({ data }: { data: CdaPreviewData }) {
+  const { t } = useTranslation();
+  const { patient, effectiveTime, entries } = data;
+  const nothing = t('dsp.noNarrative', 'Cette partie est vide.');
+  const page = useMemo(() => buildCdaPage(data.sections, nothing), [data, nothing]);
+  const about = [
+    effectiveTime && printedHl7Day(effectiveTime.toISOString()),
+    data.authorName,
+    data.organizationName,
+    data.confidentiality,
+    t('dsp.level', 'niveau {{level}}', { level: data.level }),
+    data.languageCode,
+  ];
+  const person = [
+    patient.fullName,
+    printedHl7Day(patient.birthDate),
+    patient.gender,
+    patient.matricule,
+    patient.dspId,
+  ];
+  return (
+    <>
+      <div>
+        <Text fw={600}>
+          {person.filter(Boolean).join(' · ') || t('dsp.patientUnknown', 'Patient non indiqué')}
+        </Text>
+        <Text c="dimmed">{about.filter(Boolean).join(' · ')}</Text>
+      </div>
+      <iframe
+        title={t('dsp.content', 'Contenu du document')}
+        // It runs nothing. A link opens in the browser.
+        sandbox="allow-popups"
+        srcDoc={page}
+        className={classes.frame}
+      />
+      {entries.length > 0 && <Entries entries={entries} />}
+      {data.sections.length === 0 && <Empty>{nothing}</Empty>}
+    </>
+  );
+}
+
+function Entries({ entries }: Pick<CdaPreviewData, 'entries'>) {
+  const { t } = useTranslation();
+  return (
+    <div style={{ maxHeight: '30%', overflow: 'auto' }}>
+      <Table aria-label={t('dsp.entries', 'Valeurs codées')}>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{t('dsp.entryName', 'Donnée')}</Table.Th>
+            <Table.Th>{t('dsp.entryValue', 'Valeur')}</Table.Th>
+            <Table.Th>{t('dsp.entryCode', 'Code')}</Table.Th>
+            <Table.Th>{t('dsp.type', 'Type')}</Table.Th>
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {entries.map(({ code, displayName, value, unit, valueType }, index) => (
+            <Table.Tr key={index}>
+              <Table.Td>{displayName ?? '–'}</Table.Td>
+              <Table.Td>{`${value} ${unit ?? ''}`.trim() || '–'}</Table.Td>
+              <Table.Td>{code}</Table.Td>
+              <Table.Td>
+                <Badge variant="light" color={valueType === 'PQ' ? undefined : 'gray'}>
+                  {valueType}
+                </Badge>
+              </Table.Td>
+            </Table.Tr>
+          ))}
+        </Table.Tbody>
+      </Table>
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
+import { softwareCards } from '#stand-ins/esante/card.ts';
+import { SharedRecord } from '#stand-ins/esante/shared-record.ts';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import type { Application } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
+
+const jos = { matricule: '1962110754321', surname: 'Thill', firstName: 'Jos', birthDate: '19621107' };
+const record = new SharedRecord([{ ...jos, sex: 'M' }]);
+let standIn: StandIn;
+let server: Application;
+let workstation: Application;
+
+beforeAll(async () => {
+  standIn = await startStandIn(record.handler);
+  const port = await freePort();
+  server = await startServer(port, async (data) => {
+    const db = new Database(join(data, 'multi-corvan-tide', served.code, 'db.db'));
+    db.run`INSERT INTO adult_patient_summary (patient_id, data_json, sent_to_esante_at)
+      VALUES (2, '{"allergy1Agent":"Pénicilline"}', datetime('now', '-1 year'))`;
+    db.close();
+  });
+  // The card is in the client's reader, and only the client reaches the platform.
+  const cards = mkdtempSync(join(tmpdir(), 'vuzo-cards-'));
+  const holder = { firstName: 'Anna', surname: 'Weber', pin: '123456' };
+  for (const [name, value] of Object.entries(softwareCards(cards, [holder]))) vi.stubEnv(name, value);
+  vi.stubEnv('VUZO_DSP', standIn.address);
+  workstation = await startWorkstation(port);
+  await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
+});
+afterAll(async () => {
+  await workstation.stop();
+  await server.stop();
+  await standIn.close();
+});
+
+const shot = (page: Page, name: string) =>
+  process.env.SHOTS ? page.screenshot({ path: `${process.env.SHOTS}/${name}.png` as never }) : null;
+
+test('from a client, a doctor finds a patient by keyboard, writes a document and reads it', async () => {
+  const page = await workstation.openPage('/misc/dsp');
+  await page.waitForSelector('input:focus');
+  await page.keyboard.type('1962 1107 54321\n');
+  await page.waitForSelector('[role=dialog] input[type=password]:focus');
+  await page.keyboard.type('000000\n');
+  await page.locator('[role=dialog] ::-p-text(Ce code PIN est faux)').wait();
+  await page.waitForSelector('[role=dialog] input[type=password]:focus');
+  await page.keyboard.type('123456\n');
+  await page.locator('main ::-p-text(Jos Thill)').wait();
+  await shot(page, 'found');
+  await page.locator('main ::-p-text(Aucun document)').wait();
+  await page.locator('button ::-p-text(Rédiger un document)').click();
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Lettre au cardiologue');
+  await page.locator('[role=dialog] ::-p-aria([name="Titre de la partie"][role="textbox"])').fill('Synthèse');
+  await page.locator('[role=dialog] textarea').fill('Cher confrère, merci de revoir ce patient.');
+  await shot(page, 'composer');
+  await page.locator('[role=dialog] button[type=submit]').click();
+  await page.locator('main td ::-p-text(Lettre au cardiologue)').click();
+  const frame = await page.waitForSelector('iframe');
+  const content = await frame!.contentFrame();
+  await content.waitForSelector('::-p-text(merci de revoir ce patient)');
+  await shot(page, 'read');
+  expect(record.documents).toHaveLength(1);
+});
+
+test('an old summary is an alert until it is sent again', async () => {
+  const page = await workstation.openPage('/misc/adult-patient-summary');
+  await page.locator('main td ::-p-text(Thill)').wait();
+  await shot(page, 'summaries');
+  await page.locator('[aria-label="Modifier"]').click();
+  await page.locator('[role=dialog] ::-p-text(Allergies)').wait();
+  await shot(page, 'editor');
+  await page.keyboard.press('Escape');
+  await page.locator('[aria-label="Envoyer au dossier partagé"]').click();
+  await page.waitForSelector('[role=dialog] input[type=password]:focus');
+  await page.keyboard.type('123456\n');
+  await vi.waitFor(() => expect(record.documents).toHaveLength(2), 60_000);
+  await page.locator('::-p-text(Le résumé est dans le dossier partagé)').wait();
+  await shot(page, 'sent');
+});
