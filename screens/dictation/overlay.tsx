@@ -32,8 +32,8 @@ function OfAccount() {
   useSaveBeforeClose(async () => void (dictation.live && (await dictation.finish(dictation.live.id))));
   useLeaveAccountGuard(async () => {
     if (dictation.isRecording && !(await confirmEnd())) return false;
-    // The last words may come when another account is open.
-    if (dictation.live) void dictation.finish(dictation.live.id);
+    // Afterwards the session could no longer be logged for this doctor.
+    if (dictation.live) await dictation.finish(dictation.live.id);
     return true;
   });
   return (

@@ -69,6 +69,9 @@ export interface SpeechLog {
   patients: number[];
 }
 
+/** The most patients of one recording. */
+export const MOST_PATIENTS = 12;
+
 /** A patient of the recording. The labels are P1, P2 and so on, in its order. */
 export interface FillPatient {
   label: string;

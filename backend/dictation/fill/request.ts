@@ -1,11 +1,15 @@
 import { z } from 'zod';
-import { type FillPatient, type FillRequest, LONGEST_INSTRUCTION } from '#shared/ai/dictation.ts';
+import {
+  type FillPatient,
+  type FillRequest,
+  LONGEST_INSTRUCTION,
+  MOST_PATIENTS,
+} from '#shared/ai/dictation.ts';
 import { type FillSlot, fillSlot } from '#shared/ai/fill.ts';
 import { asArray, asObject } from '#shared/json.ts';
 import { day } from '../../core/fields.ts';
 import { refuse } from '../../core/refusal.ts';
 
-const MOST_PATIENTS = 12;
 const MOST_FIELDS = 80;
 
 const text = (most: number, fallback = '') => z.string().max(most).default(fallback);

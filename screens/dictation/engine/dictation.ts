@@ -1,4 +1,4 @@
-import type { SpeechLog, SpeechModel } from '#shared/ai/dictation.ts';
+import { MOST_PATIENTS, type SpeechLog, type SpeechModel } from '#shared/ai/dictation.ts';
 import { KeptObservable } from '../../data/kept-observable.ts';
 import { MicError, type MicProblem, type Microphone, type MicrophoneListener } from './microphone.ts';
 import { type SpeechFailure, SpeechSession } from './speech-session.ts';
@@ -113,7 +113,7 @@ export class Dictation extends KeptObservable<DictationState> {
     const others = this.#openPatients.filter((id) => id !== patientId && !this.conversationOf(id));
     const conversation: Conversation = {
       ...{ id: crypto.randomUUID(), startedAt: Date.now() },
-      ...{ patients: [patientId, ...others], takenOut: [] },
+      ...{ patients: [patientId, ...others].slice(0, MOST_PATIENTS), takenOut: [] },
       ...{ status: 'connecting', segments: [], partial: [], recordedMs: 0, runningSince: null },
       ...{ ...choice, problem: null, isSilent: false },
     };
@@ -177,9 +177,9 @@ export class Dictation extends KeptObservable<DictationState> {
     this.#openPatients = ids;
     const { live } = this;
     if (!live || !this.#run || !live.patients.some((id) => ids.includes(id))) return [];
-    const joined = ids.filter(
-      (id) => !before.includes(id) && !live.takenOut.includes(id) && !this.conversationOf(id),
-    );
+    const joined = ids
+      .filter((id) => !before.includes(id) && !live.takenOut.includes(id) && !this.conversationOf(id))
+      .slice(0, MOST_PATIENTS - live.patients.length);
     if (joined.length) this.#change(live.id, { patients: [...live.patients, ...joined] });
     return joined;
   }
