@@ -132,6 +132,15 @@ test('what was once readable stays so without its key, and a correction that can
   expect((await inbox()).conversations).toHaveLength(1);
 });
 
+test('what was read before shows soon, however long the service takes', async () => {
+  const { chat, account, registered, standIn, ask, inbox } = here;
+  chat.write(account, registered, 'Bonjour');
+  await inbox();
+  standIn.next('stall', 'GET /calendar/chat/conversations/501/messages');
+  const page = await ask('get-chat-messages', { backendPatientId: 501 });
+  expect(page).toMatchObject({ isOffline: true, messages: [{ body: 'Bonjour' }] });
+});
+
 test('a list that fails holds up no other, and what the service no longer lists goes', async () => {
   const { chat, account, registered, standIn, ask, doctor, db } = here;
   for (let number = 1; number <= 201; number++) chat.write(account, registered, `Question ${number}`);

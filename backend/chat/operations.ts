@@ -15,7 +15,7 @@ import { announce } from '../core/events.ts';
 import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
-import { Refusal, refuse } from '../core/refusal.ts';
+import { type Refusal, refuse } from '../core/refusal.ts';
 import { saveAs, storeDocument } from '../files/files.ts';
 import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
@@ -29,7 +29,7 @@ import {
   sendBroadcast,
 } from './broadcasts.ts';
 import { messagesWhere } from './cache.ts';
-import { readPage } from './conversation.ts';
+import { refreshPage } from './conversation.ts';
 import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
 import { accountOfCard, cardOfAccount, countUnread, listConversations } from './inbox.ts';
 import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
@@ -146,13 +146,8 @@ export const chatOperations = {
     reads: ['chat', 'patients'],
     input: { ...conversation, before_id: rowId.optional(), limit: count(50, 100_000) },
     run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
-      const isOffline = await readPage(call, backendPatientId, {
-        before,
-        limit: Math.min(limit, MOST_READ),
-      }).then(
-        () => false,
-        (error) => (error instanceof Refusal ? true : Promise.reject(error)),
-      );
+      const page = { before, limit: Math.min(limit, MOST_READ) };
+      const isOffline = !(await refreshPage(call, backendPatientId, page));
       const messages = messagesWhere(
         call.db,
         sql`m.backend_patient_id = ${backendPatientId} AND m.backend_message_id < ${before ?? Number.MAX_SAFE_INTEGER}
