@@ -98,6 +98,22 @@ test('what can’t leave stays written, and leaves later', async () => {
   await page.locator('textarea').click();
   await page.keyboard.type('Passez demain\n');
   await page.waitForSelector('[role=log] ::-p-text(Pas envoyé.)');
+  const [chooser] = await Promise.all([
+    page.waitForFileChooser(),
+    page
+      .locator('[aria-label="Joindre"]')
+      .click()
+      .then(() => page.locator('[role=menuitem] ::-p-text(de cet ordinateur)').click()),
+  ]);
+  await chooser.accept([import.meta.filename]);
+  await page.waitForSelector('::-p-text(Envoyer (1))');
+  await page.locator('textarea').click();
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=log] ::-p-text(chat.test.ts)');
+  // Closed in the middle of sending: the text can leave later, and the file is asked for again.
+  await page.reload();
+  await page.locator('nav button ::-p-text(Muller Élise)').click();
+  await page.waitForSelector('[role=log] ::-p-text(Joignez ce fichier à nouveau)');
   backend.isDown = false;
   await page.locator('[role=log] ::-p-text(Réessayer)').click();
   await expect.poll(onPhone, { timeout: 20_000 }).toContain('Passez demain');

@@ -137,6 +137,7 @@ export const chatOperations = {
       return searchPatientCards(call.db, q, 10).map((card) => ({
         id: card.id,
         name: fullName(card),
+        birthDate: card.birth_date,
         account: accountOfCard(call.db, card.id),
       }));
     },

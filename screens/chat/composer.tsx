@@ -129,7 +129,7 @@ export function ChatComposer(props: Props) {
             <Text size="sm" truncate>
               {attachment.name}{' '}
               <Text span c="dimmed" size="xs">
-                {'file' in attachment
+                {attachment.file
                   ? `(${t('chat.attachmentFromComputer', 'de cet ordinateur')}) ${formatSize(attachment.file.size)}`
                   : t('chat.attachmentGeneratedDocument', 'du dossier')}
               </Text>

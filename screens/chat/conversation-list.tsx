@@ -2,10 +2,11 @@ import { Badge, SegmentedControl, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconBan, IconBellOff, IconPointFilled, IconSearch } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { use, useRef, useState } from 'react';
+import { use, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatMessage } from '#shared/chat/chat.ts';
-import { parseMoment } from '#shared/dates.ts';
+import { parseMoment, printedDay } from '#shared/dates.ts';
+import { groupsOf } from '#shared/group-by.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswers } from '../data/operations.ts';
 import { formatMailListDate } from '../mail/format.ts';
@@ -43,6 +44,7 @@ export function ConversationList({ opened, onOpen }: Props) {
   });
   const search = t('chat.searchPlaceholder', 'Rechercher un patient');
   const found = useFoundPatients(typed.trim(), shown);
+  const namesakes = useMemo(() => findNamesakes(rows), [rows]);
   return (
     <div className={classes.list}>
       <div className={classes.tools}>
@@ -74,14 +76,19 @@ export function ConversationList({ opened, onOpen }: Props) {
         <div style={{ position: 'relative', height: list.getTotalSize() }}>
           {list.getVirtualItems().map(({ index, key, start }) => (
             <div key={key} style={{ position: 'absolute', insetInline: 0, top: start }}>
-              <Conversation row={shown[index]!} isOpen={key === opened} onOpen={onOpen} />
+              <Conversation
+                row={shown[index]!}
+                isOpen={key === opened}
+                isNamesake={namesakes.has(shown[index]!)}
+                onOpen={onOpen}
+              />
             </div>
           ))}
         </div>
         {found.length > 0 && (
           <div className={classes.separator}>{t('chat.searchInDossier', 'Dans les dossiers')}</div>
         )}
-        {found.map(({ key, name, doctor, id }) => (
+        {found.map(({ key, name, birthDate, doctor, id }) => (
           <button
             type="button"
             key={`${doctor} ${id}`}
@@ -92,7 +99,7 @@ export function ConversationList({ opened, onOpen }: Props) {
           >
             <PersonAvatar name={name} size={32} />
             <span>{name}</span>
-            <span />
+            <BirthDate of={birthDate} />
             <Text span size="sm" c="dimmed">
               {isPractice && doctorName(doctor)}
               {!key && <em>{t('chat.noMobileApp', 'N’utilise pas l’application des patients')}</em>}
@@ -118,7 +125,32 @@ function useRowName() {
     t('chat.patientFallbackName', 'Patient {{id}}', { id: conversation.patient_id });
 }
 
-function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; onOpen(key: string): void }) {
+/** The rows whose patient has the name of another one. */
+function findNamesakes(rows: readonly ChatRow[]): ReadonlySet<ChatRow> {
+  const named = rows.filter(({ conversation }) => conversation.card);
+  const isShared = (group: readonly ChatRow[]) =>
+    new Set(group.map(({ conversation }) => conversation.card!.birthDate)).size > 1;
+  return new Set(
+    groupsOf(named, ({ conversation }) => fold(conversation.card!.name))
+      .filter(isShared)
+      .flat(),
+  );
+}
+
+const BirthDate = ({ of: day }: { of: string | null }) => (
+  <Text span size="xs" c="dimmed">
+    {day && printedDay(day)}
+  </Text>
+);
+
+interface ConversationProps {
+  row: ChatRow;
+  isOpen: boolean;
+  isNamesake: boolean;
+  onOpen(key: string): void;
+}
+
+function Conversation({ row, isOpen, isNamesake, onOpen }: ConversationProps) {
   const { t } = useTranslation();
   const { isPractice } = use(ChatScopeContext);
   const doctorName = useDoctorName();
@@ -143,7 +175,7 @@ function Conversation({ row, isOpen, onOpen }: { row: ChatRow; isOpen: boolean; 
             aria-label={t('chat.awaits', 'Attend une réponse')}
           />
         )}
-        {name}
+        {name} {isNamesake && <BirthDate of={conversation.card!.birthDate} />}
         {conversation.blocked && <IconBan size={14} aria-label={t('chat.blockedBanner', 'Bloqué')} />}
         {isMuted && <IconBellOff size={14} aria-label={t('chat.muted', 'En sourdine')} />}
       </span>
@@ -199,12 +231,12 @@ function useFoundPatients(typed: string, shown: readonly ChatRow[]) {
   const cards = answers.flatMap(({ data = [] }, index) =>
     data.map((card) => ({ card, doctor: doctors[index]! })),
   );
-  return cards.flatMap(({ card: { id, account, name }, doctor }) => {
+  return cards.flatMap(({ card: { id, account, name, birthDate }, doctor }) => {
     const known = rows.find(
       ({ doctor: at, conversation }) =>
         at === doctor && (conversation.card?.id === id || conversation.patient_id === account),
     );
     const key = known?.key ?? (account ? rowKey(doctor, account) : null);
-    return known && shown.includes(known) ? [] : { key, name, doctor, id };
+    return known && shown.includes(known) ? [] : { key, name, birthDate, doctor, id };
   });
 }

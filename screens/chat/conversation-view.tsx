@@ -3,6 +3,8 @@ import { IconChevronDown } from '@tabler/icons-react';
 import { Fragment, use, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ChatConversation, ChatMessage, PracticeRole } from '#shared/chat/chat.ts';
+import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
 import { useSlice } from '../data/observable.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useOpenPatient } from '../patients/current-patient.ts';
@@ -20,6 +22,8 @@ import { type ChatRow, ChatScopeContext, lastRole, rowKey, useDoctorName } from 
 const PAGE = 50;
 /** So near to the last message, a reader wants to see the next one. */
 const AT_END = 24;
+/** How often a service that doesn't answer is asked again. */
+const OFFLINE_MS = 30_000;
 const HIGHLIGHT_MS = 2500;
 
 interface Props {
@@ -39,7 +43,11 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
     'get-chat-messages',
     { backendPatientId: account, limit },
     // The messages stay while earlier ones are read.
-    { doctor, placeholderData: (before) => before },
+    {
+      doctor,
+      placeholderData: (before) => before,
+      refetchInterval: ({ state }) => (state.data?.isOffline ? OFFLINE_MS : false),
+    },
   );
   const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole());
   const [replyTo, setReplyTo] = useState<ChatMessage | null>(null);
@@ -54,7 +62,10 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const messages = page.data?.messages;
   const lastId = messages?.at(-1)?.id;
   /** What has arrived shows as sent until it stands among the messages. */
-  const waiting = sending.filter(({ sentId }) => !sentId || sentId > (lastId ?? 0));
+  const waiting = sending.filter(
+    ({ sentId, clientMsgId }) =>
+      (!sentId || sentId > (lastId ?? 0)) && !messages?.some((each) => each.clientMsgId === clientMsgId),
+  );
   useEffect(() => {
     for (const each of sending) if (!waiting.includes(each)) outgoing.remove(key, each.clientMsgId);
   }, [lastId, sending.length]);
@@ -233,11 +244,13 @@ function Header({
         <Text fw={600} truncate>
           {patientName}
         </Text>
-        {isPractice && (
-          <Text size="xs" c="dimmed">
-            {doctorName(doctor)}
-          </Text>
-        )}
+        <Text size="xs" c="dimmed">
+          {joined(
+            ' · ',
+            card?.birthDate && printedDay(card.birthDate),
+            isPractice ? doctorName(doctor) : null,
+          )}
+        </Text>
       </div>
       {awaitsReply && last_message_id && (
         <Button

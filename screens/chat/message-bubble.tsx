@@ -320,6 +320,7 @@ export function OutgoingBubble({
   const { t, i18n } = useTranslation();
   const forget = useAction('forget-chat-message', { doctor });
   const { clientMsgId, body, attachment, status, error } = message;
+  const isFileGone = attachment && !attachment.file && !attachment.mark;
   return (
     <article className={classes.bubble} data-own data-role={message.senderRole}>
       {[attachment?.name, body].filter(Boolean).join('\n')}
@@ -336,13 +337,17 @@ export function OutgoingBubble({
         ) : (
           <>
             {t('chat.statusError', 'Pas envoyé.')} {error && errorText(error)}
-            <Anchor
-              component="button"
-              size="xs"
-              onClick={() => outgoing.add(doctor, account, i18n.language, message)}
-            >
-              {t('chat.statusRetry', 'Réessayer')}
-            </Anchor>
+            {isFileGone ? (
+              t('chat.attachAgain', 'Joignez ce fichier à nouveau.')
+            ) : (
+              <Anchor
+                component="button"
+                size="xs"
+                onClick={() => outgoing.add(doctor, account, i18n.language, message)}
+              >
+                {t('chat.statusRetry', 'Réessayer')}
+              </Anchor>
+            )}
             <Anchor
               component="button"
               size="xs"

@@ -1,11 +1,17 @@
 import type { ChatMessage, UnsentChatMessage } from '#shared/chat/chat.ts';
+import { groupBy } from '#shared/group-by.ts';
+import { parseJson } from '#shared/json.ts';
 import { Observable } from '../data/observable.ts';
 import { makeRequest, upload } from '../data/operations.ts';
 
-/** A file from this computer, or a document of the patient's record. */
-export type ChatAttachment =
-  | { key: string; name: string; file: File }
-  | { key: string; name: string; mark: { kind: string; documentId: number; localPatientId: number } };
+export interface ChatAttachment {
+  key: string;
+  name: string;
+  /** A file from this computer. After a restart it must be chosen again. */
+  file?: File;
+  /** A document of the patient's record. */
+  mark?: { kind: string; documentId: number; localPatientId: number };
+}
 
 export interface Outgoing extends Omit<UnsentChatMessage, 'triedAt'> {
   attachment?: ChatAttachment;
@@ -21,10 +27,10 @@ interface State {
   messages: Record<string, Outgoing[]>;
 }
 
-/** Outlives the page: nothing that was written is lost by looking at another patient. */
+/** Outlives the page and the window: nothing that was written is lost before it has arrived. */
 export class OutgoingMessages extends Observable<State> {
   constructor() {
-    super({ messages: {} });
+    super({ messages: readKept() });
   }
 
   /** Sends in order, so that a text follows the one before it. */
@@ -45,11 +51,15 @@ export class OutgoingMessages extends Observable<State> {
   }
 
   remove(key: string, clientMsgId: string): void {
+    localStorage.removeItem(keptKey(key, clientMsgId));
     const left = (this.state.messages[key] ?? []).filter((each) => each.clientMsgId !== clientMsgId);
     this.update({ messages: { ...this.state.messages, [key]: left } });
   }
 
   #put(key: string, message: Outgoing): void {
+    const place = keptKey(key, message.clientMsgId);
+    if (message.status === 'sent') localStorage.removeItem(place);
+    else localStorage.setItem(place, JSON.stringify(keptForm(message)));
     const present = this.state.messages[key] ?? [];
     const isKnown = present.some(({ clientMsgId }) => clientMsgId === message.clientMsgId);
     const next = isKnown
@@ -57,6 +67,25 @@ export class OutgoingMessages extends Observable<State> {
       : [...present, message];
     this.update({ messages: { ...this.state.messages, [key]: next } });
   }
+}
+
+const KEPT = 'chat-outgoing';
+const keptKey = (key: string, clientMsgId: string) => `${KEPT} ${key} ${clientMsgId}`;
+
+const keptForm = ({ attachment, error, ...message }: Outgoing) => ({
+  ...message,
+  attachment: attachment && { ...attachment, file: undefined },
+  keptAt: Date.now(),
+});
+
+function readKept(): State['messages'] {
+  const names = Object.keys(localStorage).filter((name) => name.startsWith(`${KEPT} `));
+  const kept = names.flatMap((name) => {
+    const message = parseJson(localStorage.getItem(name)) as ReturnType<typeof keptForm> | undefined;
+    return message ? { ...message, status: 'error' as const, key: name.split(' ')[1]! } : [];
+  });
+  kept.sort((one, other) => one.keptAt - other.keptAt);
+  return Object.fromEntries(groupBy(kept, ({ key }) => key));
 }
 
 export const outgoing = new OutgoingMessages();
@@ -70,11 +99,11 @@ async function send(
   const place = { backendPatientId: account, sender_role: senderRole, lang, client_msg_id: clientMsgId };
   if (!attachment) return makeRequest('send-chat-message', { ...place, body, reply_to: replyTo }, doctor);
   const described = { ...place, caption: body || null, media_group_id: mediaGroupId };
-  if ('file' in attachment)
+  if (attachment.file)
     return upload('send-chat-file', { ...described, file_name: attachment.name }, attachment.file, {
       doctor,
     });
-  const { kind, documentId, localPatientId } = attachment.mark;
+  const { kind, documentId, localPatientId } = attachment.mark!;
   const mark = { kind, document_id: documentId, local_patient_id: localPatientId };
   return makeRequest('send-chat-file', { ...described, ...mark }, doctor);
 }
