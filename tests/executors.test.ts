@@ -159,5 +159,13 @@ test('an AI program on a workstation works at the tasks of the practice server',
   });
   const run = inDatabase(server.data, doctor, (db) => db.get`SELECT status, client FROM task_ai_runs`);
   expect(run).toEqual({ status: 'done', client: 'Essai 1' });
+
+  // It reads whom the person has in front of her, and nobody else.
+  expect(await call('get_current_patient_data')).toContain('No patient is open');
+  await page.goto(new URL('/patients/patient-search', page.url()).href);
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('[data-patient-header] ::-p-text(Muller)');
+  await expect.poll(() => call('get_current_patient_data')).toContain('"name":"Muller Élise"');
   await client.close();
 });

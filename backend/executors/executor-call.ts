@@ -1,5 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import type { StartContext } from '../core/feature.ts';
+import { getStoredUserPassword } from '../core/installation.ts';
 import { type Call, type Caller, operation } from '../core/operation.ts';
 import { sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 
@@ -20,11 +21,10 @@ export function asExecutor<Result>(
 ): Promise<Result> {
   if (!runCall) throw new Error('the executors have not started');
   const asked = operation('computer', { needs: 'delegated', executors: true, run: (_, call) => work(call) });
-  return runCall(
-    asked,
-    {},
-    { window: null, address: null, doctor, password: null, executor },
-  ) as Promise<Result>;
+  // Only a practice server asks for the password, and only from a workstation.
+  const password = doctor && getStoredUserPassword(doctor);
+  const caller = { window: null, address: null, doctor, password, typed: null, executor };
+  return runCall(asked, {}, caller) as Promise<Result>;
 }
 
 /** Runs some work with the rights of whoever is signed in at a window. */

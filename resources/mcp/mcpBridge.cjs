@@ -44,7 +44,11 @@ async function answer(line) {
   const descriptor = readDescriptor();
   try {
     const body = await post(line, descriptor);
-    if (body) say(JSON.parse(body));
+    if (!body) return;
+    const answer = JSON.parse(body);
+    // A refusal of the server itself doesn't know which message it answers.
+    if (answer.id === null && message.id !== undefined) answer.id = message.id;
+    say(answer);
   } catch (error) {
     if (error.code !== 'ECONNREFUSED' && error.code !== 'NO_ADDRESS') throw error;
     for (const one of [message].flat()) {
