@@ -1,6 +1,7 @@
 import type { Desktop } from '#desktop/desktop.ts';
 import type { FillRequest } from '#shared/ai/dictation.ts';
 import { json, startStandIn } from '#stand-ins/harness.ts';
+import { flushUsageLog } from '../ai/usage-log/log-files.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { figure } from '../app/testing-figures.ts';
 import { setDesktop } from '../core/desktop.ts';
@@ -54,9 +55,12 @@ export async function bench() {
       const { body: received } = await callService('mistral', { path: url.pathname, json: sent });
       JSON.parse(String(received));
     };
-    // Requests are kept: without this, the memory of the process would be measured.
-    const forget = () => void service.requests.splice(0);
-    return [await figure('fill, 400,000 characters of transcript', fill, exchange, forget)];
+    // Neither the requests that the service keeps nor the log that is still being written belong to the next round.
+    const settle = async () => {
+      service.requests.splice(0);
+      await flushUsageLog();
+    };
+    return [await figure('fill, 400,000 characters of transcript', fill, exchange, settle)];
   } finally {
     await service.close();
     await close();

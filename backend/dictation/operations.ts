@@ -25,7 +25,7 @@ import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { fillInput, patientOf } from './fill/request.ts';
-import { runDictationFill, stopFill, stoppable } from './fill/run-fill.ts';
+import { LONGEST_FILL_MS, runDictationFill, stopFill, stoppable } from './fill/run-fill.ts';
 import { keyFor, keyHints, readKey, serviceKey, storeKey } from './keys.ts';
 import { forgetLatestModels, type ModelChoice, resolveLatestModelCached } from './latest-model.ts';
 import { changeAiDictationSetting, readAiDictationSettings, settingChange } from './settings.ts';
@@ -217,6 +217,8 @@ const DAY = 86_400_000;
 
 async function fill(request: FillRequest, call: Call, stopped: AbortSignal) {
   const patient = patientOf(request);
+  // Finding the newest model counts too.
+  const timeout = AbortSignal.timeout(LONGEST_FILL_MS);
   const { aiProvider: provider, aiModels, recordAccess } = readAiDictationSettings(call.db);
   const key = keyFor(call.db, provider);
   const asked = aiModels[provider];
@@ -233,7 +235,7 @@ async function fill(request: FillRequest, call: Call, stopped: AbortSignal) {
     sent: { instructions, transcript, block, slot: slot.kind, recordAccess },
   } as const;
   const log = startLog(call.doctor, meta, request.fillId);
-  return runDictationFill(call, request, { provider, key, model, recordAccess, stopped, log });
+  return runDictationFill(call, request, { provider, key, model, recordAccess, stopped, timeout, log });
 }
 
 async function newestModel(call: Call, provider: (typeof aiProviders)[number], key: string): Promise<string> {

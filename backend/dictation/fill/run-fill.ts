@@ -18,11 +18,13 @@ interface FillContext {
   recordAccess: boolean;
   /** Of `stoppable`. */
   stopped: AbortSignal;
+  /** Fires when the fill has taken too long. */
+  timeout: AbortSignal;
   log: LogRecord;
 }
 
 /** The screens wait a little longer. */
-const LONGEST_FILL_MS = 120_000;
+export const LONGEST_FILL_MS = 120_000;
 /** How often a model may read in the record before it must answer. */
 const FREE_TURNS = 3;
 
@@ -55,10 +57,9 @@ export async function stoppable<Answer>(
 export async function runDictationFill(
   call: Call,
   request: FillRequest,
-  { provider, key, model, recordAccess, stopped, log }: FillContext,
+  { provider, key, model, recordAccess, stopped, timeout, log }: FillContext,
 ): Promise<FillAnswer> {
   const { slot } = request;
-  const timeout = AbortSignal.timeout(LONGEST_FILL_MS);
   let filled: AiToolCall | undefined;
   try {
     const last = await converse({
