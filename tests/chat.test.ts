@@ -18,6 +18,7 @@ let doctor: RegisteredDoctor;
 let server: Application;
 let workstation: Application;
 let page: Page;
+let port: number;
 
 const inDatabase = <Result>(data: string, use: (db: Database) => Result): Result => {
   const db = new Database(join(data, 'multi-corvan-tide', served.code, 'db.db'));
@@ -30,7 +31,7 @@ const inDatabase = <Result>(data: string, use: (db: Database) => Result): Result
 
 beforeAll(async () => {
   services = await startOnlineServices(backend);
-  const port = await freePort();
+  port = await freePort();
   const password = await makeVerifier('anna', newMethod());
   [server, workstation] = await Promise.all([
     startServer(port, async (data) => {
@@ -90,6 +91,34 @@ test('a patient’s question shows at once, is answered and corrected, and his p
       timeout: 20_000,
     })
     .toEqual([{ patient_id: 1, source: 'from-patient' }]);
+});
+
+test('other programs of the practice write too, and read failures from the answer', async () => {
+  async function ask(path: string, fields: object) {
+    const headers = { authorization: served.token, 'x-user-password': 'anna' };
+    const body = new FormData();
+    for (const [name, value] of Object.entries(fields)) body.set(name, value);
+    const form = path.endsWith('/files');
+    const response = await fetch(`http://127.0.0.1:${port}/api/chat/conversations/${path}`, {
+      method: 'POST',
+      headers: form ? headers : { ...headers, 'content-type': 'application/json' },
+      body: form ? body : JSON.stringify(fields),
+    });
+    return [response.status, await response.json()];
+  }
+  const text = { body: 'Du secrétariat', senderRole: 'secretary' };
+  expect(await ask('501/messages', text)).toMatchObject([
+    200,
+    { success: true, message: { body: text.body, senderRole: 'secretary' } },
+  ]);
+  expect(await ask('999/messages', text)).toMatchObject([200, { success: false, error: 'no_patient_key' }]);
+  expect(await ask('501/messages', { body: '' })).toMatchObject([400, { error: 'Invalid sender role' }]);
+  const file = { sender_role: 'secretary', file: new File(['Plan'], 'plan.txt') };
+  expect(await ask('501/files', file)).toMatchObject([200, { message: { file: { name: 'plan.txt' } } }]);
+  const nothing = { sender_role: 'secretary' };
+  expect(await ask('501/files', nothing)).toMatchObject([400, { error: 'No file uploaded' }]);
+  const gone = { ...nothing, kind: 'files', document_id: 99, local_patient_id: 1 };
+  expect(await ask('501/files', gone)).toMatchObject([200, { error: 'dossier_document_unavailable' }]);
 });
 
 test('what can’t leave stays written, and leaves later', async () => {

@@ -146,7 +146,8 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
       return databaseOf(doctor());
     },
     get upload(): Readable {
-      if (!upload) throw new Error('The operation declares no upload.');
+      if (!running.upload) throw new Error('The operation declares no upload.');
+      if (!upload) refuse('invalid_input', { field: 'upload', message: 'A file is required' });
       return upload;
     },
     doctorIfAny: caller.doctor,

@@ -101,7 +101,9 @@ async function readSource(
   if ('bytes' in source) return { name: source.name.trim() || 'document', bytes: source.bytes };
   const { kind, documentId, localPatientId: patientId } = source;
   requireOwnCard(here, account, patientId);
-  const document = findPatientDocument(here, { patientId, kind, documentId }) ?? refuse('not_found');
+  const document =
+    findPatientDocument(here, { patientId, kind, documentId }) ??
+    refuse('not_found', { reason: 'dossier_document_unavailable' });
   const { name, content } = await document.open();
   return { name, bytes: 'path' in content ? await readFile(content.path) : content };
 }
@@ -116,10 +118,11 @@ export async function readChatFile(
   account: number,
   messageId: number,
 ): Promise<{ name: string; type: string; extension: string | null; bytes: Uint8Array }> {
-  const row = messageRow(here.db, messageId) ?? refuse('not_found');
+  const row = messageRow(here.db, messageId) ?? refuse('not_found', { reason: 'message_not_cached' });
   if (row.backend_patient_id !== account) refuse('chat_other_patient');
   const info = parseJson(row.file_json) as ChatFileInfo | null | undefined;
-  if (row.deleted_at || !info) refuse('not_found');
+  if (row.deleted_at) refuse('not_found', { reason: 'message_deleted' });
+  if (!info) refuse('not_found', { reason: 'message_has_no_file' });
   const { storageFileId, patientStorageHash, keyWrappedForDoctor, extension } = info;
   if (!storageFileId || !patientStorageHash || !keyWrappedForDoctor) refuse('chat_file_incomplete');
   const sealed = await fetchSealed(`${patientStorageHash}/${storageFileId}`);

@@ -27,18 +27,34 @@ const conversation = z.object({
 const HEAD = 50;
 const PAGE = 200;
 
+const readPage = (here: DoctorData, limit: number, offset: number) =>
+  sendBackendRequest(here, {
+    path: '/calendar/chat/conversations',
+    query: { limit: String(limit), offset: String(offset) },
+    timeoutMs: 15_000,
+  });
+
+/** The service's list as it is, with the block that was set here if it doesn't know of any. */
+export async function readConversations(here: DoctorData, limit: number, offset: number) {
+  const answer = asObject(await readPage(here, limit, offset));
+  const isBlockedHere = (account: unknown) =>
+    here.db.value`SELECT blocked FROM chat_conversations WHERE backend_patient_id = ${Number(account)}` === 1;
+  const listed: unknown[] = Array.isArray(answer.conversations) ? answer.conversations : [];
+  const conversations = listed.map(asObject).map((each) => ({
+    ...each,
+    blocked: each.blocked === undefined ? isBlockedHere(each.patient_id) : Boolean(each.blocked),
+  }));
+  const unreadTotal = Number(answer.unread_total) || 0;
+  const unreadTotalUnmuted = Number(answer.unread_total_unmuted ?? unreadTotal) || 0;
+  return { success: true, conversations, unreadTotal, unreadTotalUnmuted };
+}
+
 /** Takes over the service's list: its newest part, or all of it. Then what it no longer lists goes. */
 export async function refreshInbox(here: DoctorData, isWhole: boolean): Promise<void> {
   const limit = isWhole ? PAGE : HEAD;
   const accounts = new Set<number>();
   for (let offset = 0; ; offset += limit) {
-    const answer = asObject(
-      await sendBackendRequest(here, {
-        path: '/calendar/chat/conversations',
-        query: { limit: String(limit), offset: String(offset) },
-        timeoutMs: 15_000,
-      }),
-    );
+    const answer = asObject(await readPage(here, limit, offset));
     const listed = z.array(z.unknown()).parse(answer.conversations);
     const isLast = listed.length < limit;
     here.db.transaction(() => {

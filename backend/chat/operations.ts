@@ -15,7 +15,7 @@ import { announce } from '../core/events.ts';
 import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
-import { type Refusal, refuse } from '../core/refusal.ts';
+import { refuse } from '../core/refusal.ts';
 import { saveAs, storeDocument } from '../files/files.ts';
 import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
@@ -31,7 +31,8 @@ import {
 import { messagesWhere } from './cache.ts';
 import { refreshPage } from './conversation.ts';
 import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
-import { accountOfCard, cardOfAccount, countUnread, listConversations } from './inbox.ts';
+import { accountOfCard, cardOfAccount, countUnread, listConversations, readConversations } from './inbox.ts';
+import { refusalsWith } from './refusals.ts';
 import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
 import { isChatSetUp, syncChat, syncProgress } from './sync.ts';
 
@@ -45,22 +46,10 @@ const lang = shortText.nullish().transform((given) => given || 'fr');
 /** Other programs leave it out, and then can't safely repeat a send. */
 const clientMsgId = shortText.nullish().transform((given) => given?.trim() || crypto.randomUUID());
 
-/** The texts with which other programs are told what is wrong with their request. */
-const badRequests: Record<string, string> = {
-  backendPatientId: 'Invalid patient ID',
-  local_patient_id: 'Invalid patient ID',
-  messageId: 'Invalid message ID',
-  broadcastId: 'Invalid broadcast ID',
-  sender_role: 'Invalid sender role',
-  last_read_message_id: 'Invalid last read message ID',
-  last_message_id: 'Invalid last message ID',
-  media_group_id: 'Invalid media group ID',
-  document_id: 'Invalid dossier document reference',
-};
-const refusals = ({ code, detail }: Refusal) => {
-  const error = code === 'invalid_input' && badRequests[String(detail.field)];
-  return error ? ([400, { error }] as const) : undefined;
-};
+const refusals = refusalsWith();
+const eitherId = 'Invalid patient or message ID';
+const ofMessage = refusalsWith({ backendPatientId: eitherId, messageId: eitherId });
+const ofBroadcast = refusalsWith({ chat_empty: 'Empty broadcast content' });
 
 /** What asks the online service. A text may need the patient's new key, and then a second attempt. */
 const remote = { needs, refusals, seconds: 2 * ONLINE_SECONDS } as const;
@@ -95,7 +84,7 @@ export interface Inbox {
 }
 
 export const chatOperations = {
-  'get-chat-inbox': operation('GET chat/inbox', {
+  'get-chat-inbox': operation('GET chat/conversations', {
     needs,
     reads: ['chat', 'patients'],
     run: (_, call): Inbox => ({
@@ -104,6 +93,12 @@ export const chatOperations = {
       unreadTotalUnmuted: countUnread(call),
       progress: syncProgress(call.doctor),
     }),
+  }),
+  /** For other programs: a page of the service's own list. */
+  'list-chat-conversations': operation('GET chat/inbox', {
+    ...remote,
+    input: { limit: count(50), offset: count(0, 1_000_000) },
+    run: ({ limit, offset }, call) => readConversations(call, limit, offset),
   }),
   'count-chat-unread': operation('GET chat/unread', {
     needs,
@@ -116,8 +111,7 @@ export const chatOperations = {
     seconds: 120,
     run: async (_, call) => {
       if (!isChatSetUp(call)) refuse('chat_not_set_up');
-      await syncChat(call);
-      return { success: true };
+      return { success: true, newMessages: await syncChat(call) };
     },
   }),
   /** The account of a card, for a conversation that nobody has begun. */
@@ -196,6 +190,7 @@ export const chatOperations = {
   }),
   'edit-chat-message': operation('PUT chat/conversations/:backendPatientId/messages/:messageId', {
     ...remote,
+    refusals: ofMessage,
     input: {
       ...message,
       body: text(),
@@ -212,6 +207,7 @@ export const chatOperations = {
   }),
   'delete-chat-message': operation('DELETE chat/conversations/:backendPatientId/messages/:messageId', {
     ...remote,
+    refusals: ofMessage,
     input: message,
     run: async ({ backendPatientId, messageId }, call) => {
       await deleteMessage(call, backendPatientId, messageId);
@@ -221,6 +217,7 @@ export const chatOperations = {
   }),
   'set-chat-reaction': operation('PUT chat/conversations/:backendPatientId/messages/:messageId/reaction', {
     ...remote,
+    refusals: ofMessage,
     input: { ...message, emoji: shortText.nullable(), sender_role: senderRole },
     run: async ({ backendPatientId: account, messageId, emoji, sender_role: senderRole }, call) => {
       await react(call, { account, messageId, emoji, senderRole });
@@ -288,7 +285,7 @@ export const chatOperations = {
         path: '/calendar/blocked-patients',
         timeoutMs: 15_000,
       });
-      return { patients: z.array(blockedPatient).parse(answer ?? []) };
+      return { success: true, patients: z.array(blockedPatient).parse(answer ?? []) };
     },
   }),
   'get-chat-availability': operation('GET chat/settings', {
@@ -296,7 +293,7 @@ export const chatOperations = {
     reads: 'chat',
     run: async (_, call) => {
       const answer = asObject(await sendBackendRequest(call, { path: '/calendar/chat/settings' }));
-      return { doctorChatAvailable: Boolean(answer.doctor_chat_available) };
+      return { success: true, doctorChatAvailable: Boolean(answer.doctor_chat_available) };
     },
   }),
   'set-chat-availability': operation('PUT chat/settings', {
@@ -312,7 +309,8 @@ export const chatOperations = {
         }),
       );
       announce('chat', call.doctor);
-      return { doctorChatAvailable: Boolean(answer.doctor_chat_available ?? json.doctor_chat_available) };
+      const doctorChatAvailable = Boolean(answer.doctor_chat_available ?? json.doctor_chat_available);
+      return { success: true, doctorChatAvailable };
     },
   }),
 };
@@ -323,10 +321,11 @@ export const broadcastOperations = {
     ...remote,
     reads: 'chat',
     input: { limit: count(100) },
-    run: async ({ limit }, call) => ({ broadcasts: await listBroadcasts(call, limit) }),
+    run: async ({ limit }, call) => ({ success: true, broadcasts: await listBroadcasts(call, limit) }),
   }),
   'send-chat-broadcast': operation('POST chat/broadcasts', {
     ...remote,
+    refusals: ofBroadcast,
     input: {
       content: text(),
       sender_role: senderRole,
@@ -340,6 +339,7 @@ export const broadcastOperations = {
   }),
   'edit-chat-broadcast': operation('PUT chat/broadcasts/:broadcastId', {
     ...remote,
+    refusals: ofBroadcast,
     input: { ...broadcast, content: text() },
     run: async ({ broadcastId, content }, call) => {
       await editBroadcast(call, broadcastId, content);
@@ -359,7 +359,7 @@ export const broadcastOperations = {
   'count-chat-recipients': operation('GET chat/broadcast-recipients-count', {
     ...remote,
     reads: 'chat',
-    run: async (_, call) => ({ count: await countRecipients(call) }),
+    run: async (_, call) => ({ success: true, count: await countRecipients(call) }),
   }),
 };
 
@@ -453,6 +453,7 @@ export const chatFileOperations = {
   }),
   'get-chat-documents': operation('GET chat/dossier-documents/:patientId', {
     needs,
+    refusals,
     reads: 'record',
     input: { patientId: rowId },
     run: ({ patientId }, call) => {

@@ -26,7 +26,7 @@ const PAGE = 250;
 const MOST_ANNOUNCED = 20;
 
 const queue = new SerialQueue<DoctorCode>();
-const waiting = new Map<DoctorCode, Promise<void>>();
+const waiting = new Map<DoctorCode, Promise<number>>();
 /** The whole list of conversations was read since the back end started. */
 const complete = new Set<DoctorCode>();
 const progress = new Map<DoctorCode, number>();
@@ -36,10 +36,10 @@ export const isChatSetUp = ({ db }: DoctorData): boolean => isOnlineBackendSetUp
 export const syncProgress = (doctor: DoctorCode): number | null => progress.get(doctor) ?? null;
 
 /**
- * Brings the stored chat up to date. Calls during a run share the one that follows it. `isWhole` also rereads the
+ * Brings the stored chat up to date, and returns the number of new messages. Calls during a run share the one that follows it. `isWhole` also rereads the
  * list of conversations from its beginning, after a gap in the live events.
  */
-export function syncChat(here: DoctorData, isWhole = false): Promise<void> {
+export function syncChat(here: DoctorData, isWhole = false): Promise<number> {
   const { doctor } = here;
   if (isWhole) complete.delete(doctor);
   const next = waiting.get(doctor);
@@ -52,7 +52,7 @@ export function syncChat(here: DoctorData, isWhole = false): Promise<void> {
   return run;
 }
 
-async function syncNow(here: DoctorData): Promise<void> {
+async function syncNow(here: DoctorData): Promise<number> {
   const { doctor } = here;
   const changed = new Set<number | null>();
   const failures: unknown[] = [];
@@ -62,11 +62,13 @@ async function syncNow(here: DoctorData): Promise<void> {
     failures.push(error);
   };
   try {
-    for (const read of [readNew, readUpdates, readReactionsSince, readBroadcasts])
+    const newMessages = await readNew(here, changed).catch(tryOn);
+    for (const read of [readUpdates, readReactionsSince, readBroadcasts])
       await read(here, changed).catch(tryOn);
     await refreshInbox(here, !complete.has(doctor));
     complete.add(doctor);
     if (failures.length) throw failures[0];
+    return newMessages ?? 0;
   } finally {
     progress.delete(doctor);
     // What was stored before a failure counts too, and so does a conversation that was only read elsewhere.
@@ -91,7 +93,7 @@ const latest = (stamp: Stamp, { message }: ReadMessage): Stamp => {
   return isLater(own, stamp) ? own : stamp;
 };
 
-async function readNew(here: DoctorData, changed: Set<number | null>): Promise<void> {
+async function readNew(here: DoctorData, changed: Set<number | null>): Promise<number> {
   const { db, doctor } = here;
   const isFirst = readCursor(db, 'updates-at') === null;
   let lastId = readNumberCursor(db, 'last-message');
@@ -106,7 +108,7 @@ async function readNew(here: DoctorData, changed: Set<number | null>): Promise<v
   let coming = fetchPage();
   for (let read = 0; ; ) {
     const page = await coming;
-    if (!page.length) return;
+    if (!page.length) return read;
     const reachedId = Math.max(lastId, ...page.map((each) => Number(asObject(each).id) || 0));
     lastId = reachedId;
     if (page.length === PAGE) coming = fetchPage();
@@ -124,8 +126,8 @@ async function readNew(here: DoctorData, changed: Set<number | null>): Promise<v
         writeCursor(db, 'updates-id', newest.id);
       }
     });
-    if (page.length < PAGE) return;
     read += page.length;
+    if (page.length < PAGE) return read;
     progress.set(doctor, read);
     announce('chat', doctor, { backendPatientId: null });
   }

@@ -74,7 +74,9 @@ async function forward(
   if (received instanceof FileAnswer) return received;
   const { status, retryAfter, text } = received;
   const answer = text ? JSON.parse(text) : null;
-  if (status === (operation.status ?? 200)) return answer;
+  // To other programs, some refusals are answers like any other.
+  const isRefused = answer?.success === false && answer.refusal?.code;
+  if (status === (operation.status ?? 200) && !isRefused) return answer;
   const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
   if (code) return refuse(code, { ...detail, ...(retryAfter && { retryAfter }) });
   throw new Error(answer?.message ?? `the practice server answered ${status}`);

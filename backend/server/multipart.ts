@@ -28,8 +28,8 @@ export async function readMultipart(
     ? files.filter(({ fieldname }) => fieldname === upload.repeated)
     : (upload.files?.flatMap((name) => files.find(({ fieldname }) => fieldname === name) ?? []) ?? files);
   const file = taken.at(-1);
-  // Without a repeated file, the operation says what is missing.
-  if (!file && !upload.repeated) return { fields: {}, transfer: {} };
+  // Without a repeated or optional file, the operation says what is missing.
+  if (!file && !upload.repeated && !upload.isOptional) return { fields: {}, transfer: {} };
   const texts = Object.entries(values as MultipartFields).flatMap(([name, part]) =>
     part && !Array.isArray(part) && part.type === 'field' ? [[name, part.value]] : [],
   );
@@ -47,6 +47,6 @@ export async function readMultipart(
   const bytes = Readable.from(joined()).on('error', () => {});
   return {
     fields: { fileName: file?.filename, ...Object.fromEntries([...texts, ...sizes]) },
-    transfer: { upload: bytes },
+    transfer: file || upload.repeated ? { upload: bytes } : {},
   };
 }

@@ -62,10 +62,11 @@ export async function createPracticeApp(
   const answer = (operation: Operation) => async (request: FastifyRequest, reply: FastifyReply) => {
     const { query, body, params } = request as Record<'query' | 'body' | 'params', Record<string, unknown>>;
     const form = request.isMultipart() ? await readMultipart(request, operation) : null;
-    if (form && !form.transfer.upload) return reply.code(400).send({ error: 'No file uploaded' });
+    if (form && !form.transfer.upload && !operation.upload?.isOptional)
+      return reply.code(400).send({ error: 'No file uploaded' });
     const answer = await run(
       operation,
-      { ...inputOfQuery(query), ...body, ...form?.fields, ...params },
+      withSnakeCase(operation, { ...inputOfQuery(query), ...body, ...form?.fields, ...params }),
       {
         ...callerOf(request),
         key: keyOf(request.raw),
@@ -94,6 +95,15 @@ export async function createPracticeApp(
     cameTo(request, port);
     app.routing(request, response);
   };
+}
+
+/** Other programs also write `sender_role` as `senderRole`. */
+function withSnakeCase({ input }: Operation, given: Record<string, unknown>): Record<string, unknown> {
+  for (const name of Object.keys(input.shape)) {
+    if (!name.includes('_') || name in given) continue;
+    given[name] = given[name.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())];
+  }
+  return given;
 }
 
 /** Fires when the workstation closes the connection before it has its answer. */
