@@ -14,6 +14,7 @@ import { addDoctor, testPractice } from '../../app/testing.ts';
 import { insert } from '../../core/database.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { setIsClient } from '../../core/installation.ts';
+import { storeDocument } from '../../files/files.ts';
 import { setCurrentPatient } from '../../patients/patients.ts';
 import { setSession } from '../../sessions/sessions.ts';
 import { startExecutorCalls } from '../executor-call.ts';
@@ -87,6 +88,40 @@ test('an outside program works at a task over HTTP, and the journal names it', a
   expect((await ask('get-mcp-state')).lastSeenAt).toBeTruthy();
 });
 
+test('a record is read when the practice’s own instruction asks for it, and the journal says what was', async () => {
+  const { ask, db, doctor } = await openPractice();
+  const patientId = insert(db, 'patients', {
+    ...{ matricule: 1985031512316, title: 'Madame', name: 'Élise', surname: 'Muller', address: '' },
+  });
+  const fileId = await storeDocument(
+    { db, doctor },
+    {
+      source: 'upload',
+      patient: patientId,
+      parts: [{ name: 'a.txt', bytes: Buffer.from('Tension normale') }],
+      place: (_, insertRow) => insertRow(),
+    },
+  );
+  const { created: ai } = await ask('change-task-settings', {
+    op: { kind: 'instruction-add', name: 'Résumer', text: 'Résume le dossier.' },
+  });
+  const { task } = await ask('create-task', { title: 'Résumé', patientId, assignee: { ai: ai! } });
+  const { address } = await ask('get-mcp-address');
+  const { call } = await connect(new StreamableHTTPClientTransport(new URL(address)));
+  const task_id = `${doctor}.${task.uuid}`;
+  expect(await call('get_patient_record', { task_id })).toBe('Claim this task with claim_task first.');
+  await call('claim_task', { task_id });
+  const { documents } = await call('get_patient_record', { task_id });
+  expect(documents).toMatchObject([{ file: `mcp://file/${doctor}/${fileId}` }]);
+  expect(await call('get_file_content', { fileId, doctorId: doctor })).toMatchObject({
+    text: 'Tension normale',
+  });
+  const [run] = (await ask('list-ai-runs', { uuid: task.uuid })).runs;
+  expect(run!.steps.flatMap((step) => (step.kind === 'tool' ? step.read?.what : []) ?? [])).toEqual([
+    ...['record', 'file'],
+  ]);
+});
+
 test('nobody gets in without a token, from a web page, or by another name of this computer', async () => {
   const { ask } = await openPractice();
   const { address } = await ask('get-mcp-address');
@@ -125,6 +160,7 @@ test('the patient on screen is read with that window’s rights, and only his ow
     ...{ matricule: 1985031512316, title: 'Madame', name: 'Élise', surname: 'Muller', address: '' },
   });
   const fileId = insert(db, 'files', {
+    id: 77,
     patient_id: patientId,
     name: 'a.dcm',
     type: 'dcm',
