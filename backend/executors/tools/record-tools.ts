@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { asArray, asObject } from '#shared/json.ts';
 import {
   buildRecordReadAnswer,
   fileAnswer,
@@ -46,9 +47,12 @@ const MOST_LISTED = 50_000;
 const fileKey = (executor: string, url: string) => `${executor} ${url}`;
 
 function listFiles(executor: string, answer: Record<string, unknown>, run: TaskRun | undefined): void {
-  for (const [url] of JSON.stringify(answer).matchAll(/mcp:\/\/file\/\d+\/\d+/g)) {
-    listed.delete(fileKey(executor, url));
-    listed.set(fileKey(executor, url), run);
+  // Only the list's own links count: a text in the record may name another patient's document.
+  const items = [...asArray(answer.documents), ...asArray(answer.lab_results)].map(asObject);
+  for (const { file } of items) {
+    if (!file) continue;
+    listed.delete(fileKey(executor, String(file)));
+    listed.set(fileKey(executor, String(file)), run);
   }
   for (const key of listed.keys()) {
     if (listed.size <= MOST_LISTED) break;
