@@ -18,12 +18,14 @@ export function asExecutor<Result>(
   executor: string,
   doctor: DoctorCode | null,
   work: (call: Call) => Result | Promise<Result>,
+  /** The same for a repetition, so that it creates nothing twice. */
+  key?: string,
 ): Promise<Result> {
   if (!runCall) throw new Error('the executors have not started');
   const asked = operation('computer', { needs: 'delegated', executors: true, run: (_, call) => work(call) });
   // Only a practice server asks for the password, and only from a workstation.
   const password = doctor && getStoredUserPassword(doctor);
-  const caller = { window: null, address: null, doctor, password, typed: null, executor };
+  const caller = { window: null, address: null, doctor, password, typed: null, executor, key };
   return runCall(asked, {}, caller) as Promise<Result>;
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { TaskRecord } from '#shared/tasks/task.ts';
 import type { Assignee, TaskChangeInput } from '#shared/tasks/task-changes.ts';
@@ -6,6 +7,7 @@ import { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { taskOperations } from '../../tasks/operations.ts';
 import { moveOperations } from '../../tasks/tasks.ts';
+import { asExecutor } from '../executor-call.ts';
 import {
   type Board,
   doctorView,
@@ -20,9 +22,9 @@ import { type ToolContext, toolError } from './context.ts';
 import { answerOf, readPatientId } from './task-tools.ts';
 import { assigneeView, patientView, placeView } from './task-view.ts';
 
-/** A model that repeats itself gets the first task again. */
+/** A model that repeats itself gets the first task again, also if its answer got lost on the way from the server. */
 const REPEAT_MS = 10 * 60_000;
-const recent = new Map<string, { at: number; taskId: string }>();
+const recent = new Map<string, { at: number; requestKey: string; taskId?: string }>();
 
 const optional = (description: string) => z.string().optional().describe(description);
 
@@ -142,25 +144,32 @@ async function filePages(
     : { task };
 }
 
-async function makeTask({ call }: ToolContext, own: OwnTask, wanted: Wanted, given: Input): Promise<Made> {
+async function makeTask(
+  { executor }: ToolContext,
+  own: OwnTask,
+  wanted: Wanted,
+  given: Input,
+): Promise<Made> {
   const { doctor, patientId, title, labels, assignee, place } = wanted;
   if (!title) toolError('title is required for a task without pages.');
+  for (const [known, { at }] of recent) if (Date.now() - at >= REPEAT_MS) recent.delete(known);
   const key = [own.taskId, doctor, patientId ?? '', title].join('\n');
-  const before = recent.get(key);
-  if (before && Date.now() - before.at < REPEAT_MS)
-    return { taskId: before.taskId, note: 'This task was already created.' };
-  const { task, existing } = await call.ask(
-    taskOperations['create-task'],
-    {
-      ...{ source: 'ai', title, description: given.description, patientId, labels, assignee },
-      ...{ linkedFromUuid: own.task.uuid, giverUuid: own.task.assignedByUuid, ...place },
-      sourceRef: given.source_ref?.slice(0, 200),
-    },
+  const attempt = recent.get(key) ?? { at: Date.now(), requestKey: randomUUID() };
+  if (attempt.taskId) return { taskId: attempt.taskId, note: 'This task was already created.' };
+  recent.set(key, attempt);
+  const input = {
+    ...{ source: 'ai' as const, title, description: given.description, patientId, labels, assignee },
+    ...{ linkedFromUuid: own.task.uuid, giverUuid: own.task.assignedByUuid, ...place },
+    sourceRef: given.source_ref?.slice(0, 200),
+  };
+  const { task, existing } = await asExecutor(
+    executor,
     doctor,
+    (call) => call.ask(taskOperations['create-task'], input),
+    attempt.requestKey,
   );
   const taskId = taskIdOf(task);
   if (existing) return { taskId, note: 'A task was already made from this source_ref: no second task.' };
-  for (const [known, { at }] of recent) if (Date.now() - at >= REPEAT_MS) recent.delete(known);
-  recent.set(key, { at: Date.now(), taskId });
+  attempt.taskId = taskId;
   return { task };
 }
