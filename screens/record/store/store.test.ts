@@ -90,9 +90,12 @@ test('a refresh keeps what is not stored yet, and follows the other fields', () 
 test('a visit is saved once, and what is typed meanwhile stays as a draft', async () => {
   const { server, visit } = backEnd();
   visit.setTexts({ 1: 'toux' });
+  const { key } = visit;
   void visit.save();
   void visit.save();
   await wait(10);
+  // What was dictated for this visit comes too late for it.
+  expect(visit.key).not.toBe(key);
   visit.setTexts({ 2: 'suite' });
   await wait(1000);
   expect(server.consultations).toEqual([{ 1: 'toux' }]);
@@ -102,12 +105,14 @@ test('a visit is saved once, and what is typed meanwhile stays as a draft', asyn
 test('a visit whose answer was lost leaves its fields, also if it was saved with the last key', async () => {
   const { server, visit } = backEnd();
   visit.setTexts({ 1: 'toux' });
+  const { key } = visit;
   const saved = visit.save();
   await wait(60);
   server.isDown = true;
   const failed = expect(saved).rejects.toThrow();
   await wait(100);
   await failed;
+  expect(visit.key).toBe(key);
   // It was stored all the same, and took its draft along.
   server.isDown = false;
   server.drafts = {};

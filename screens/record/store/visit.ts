@@ -41,9 +41,9 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return this.#typed.size > 0 && hasText(this.state.texts);
   }
 
-  /** Another object for each visit. */
+  /** Another object for each visit. While one is being saved, it takes nothing more. */
   get key(): object {
-    return this.#key;
+    return this.#saving && hasText(this.state.texts) ? this.#saving : this.#key;
   }
 
   /**
