@@ -1,11 +1,17 @@
+import { spawnSync } from 'node:child_process';
+import { X509Certificate } from 'node:crypto';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
+import { dispatch } from '../app/dispatch.ts';
 import { esantePractice, PIN } from './testing.ts';
 
 const byMatricule = (matricule: string) => ({ matricule, lastname: '', firstname: '', birthDate: '' });
 const refusal = (code: string, detail = {}) => expect.objectContaining({ code, ...detail });
 
 test('the card signs in, and its PIN is asked again after every failure', async () => {
-  const { ask, standIn } = await esantePractice();
+  const { ask, standIn, folder } = await esantePractice();
   const find = () => ask('find-shared-patients', byMatricule('1962110754321'));
   await expect(find()).rejects.toEqual(refusal('esante_pin_needed'));
   await ask('enter-esante-pin', { pin: '000000' });
@@ -19,6 +25,14 @@ test('the card signs in, and its PIN is asked again after every failure', async 
   expect(signIns()).toBe(1);
   await find();
   expect(signIns()).toBe(1);
+
+  const { body } = standIn.requests.find(({ url }) => url.pathname.includes('UserSAML'))!;
+  const certificate = /<wsse:BinarySecurityToken[^>]*>([^<]+)</.exec(`${body}`)![1]!;
+  writeFileSync(join(folder, 'c.pem'), new X509Certificate(Buffer.from(certificate, 'base64')).toString());
+  const ids = '--id-attr:Id Body --id-attr:Id Timestamp --id-attr:Id BinarySecurityToken';
+  const options = `--verify --pubkey-cert-pem c.pem ${ids} -`.split(' ');
+  const verify = (input: string) => spawnSync('xmlsec1', options, { cwd: folder, input }).status;
+  expect([verify(`${body}`), verify(`${body}`.replace('9900000001', '9900000002'))]).toEqual([0, 1]);
 });
 
 const patientOf = async (ask: Awaited<ReturnType<typeof esantePractice>>['ask']) => {
@@ -115,4 +129,24 @@ test('the card of somebody else gets no PIN until the doctor says that it is his
   const { card } = question.detail.cards.find(({ holder }: { holder: string }) => holder === 'Anna Schmit');
   await ask('keep-esante-card', { card });
   expect(await find()).toHaveLength(1);
+});
+
+test('a PDF comes back as it was sent, with blanks at its end', async () => {
+  const { ask, doctor, record } = await esantePractice();
+  const { match: _, ...patient } = await patientOf(ask);
+  const pdf = Buffer.from('%PDF-1.4 é \r\n\r\n  ');
+  const caller = { window: 'test', address: null, doctor, password: null };
+  const input = { patient, metadata: { documentTitle: 'Lettre' }, subject: 'pdf' };
+  await dispatch('send-shared-pdf', input, { ...caller, transfer: { upload: Readable.from([pdf]) } });
+  const { dspId } = patient;
+  const { uniqueId: documentUniqueId, entryUuid } = record.documents[0]!;
+  const read = await ask('read-shared-document', { dspId, documentUniqueId });
+  expect([read.mimeType, Buffer.from(read.base64, 'base64')]).toEqual(['application/pdf', pdf]);
+
+  const replacing = { ...input, documentEntryUuid: entryUuid, subject: 'other' };
+  await dispatch('send-shared-pdf', replacing, { ...caller, transfer: { upload: Readable.from([pdf]) } });
+  expect(await ask('find-shared-documents', { dspId, status: 'Deprecated' })).toMatchObject([
+    { documentUniqueId },
+  ]);
+  expect(await ask('find-shared-documents', { dspId })).toHaveLength(1);
 });

@@ -85,19 +85,16 @@ export const recordOperations = {
   'read-shared-document': operation('desktop', {
     needs,
     input: place,
-    async run(place, call) {
-      const { documentUniqueId, mimeType, bytes } = await (await record()).retrieveDspDocument(call, place);
-      return { documentUniqueId, mimeType, base64: bytes.toString('base64') };
-    },
+    run: async (place, call) => (await record()).retrieveDspDocument(call, place),
   }),
   /** Saves the document where the user wants it, and opens it with the program for its type. */
   'download-shared-document': operation('desktop', {
     needs,
     input: { ...place, fileName: shortText },
     async run({ fileName, ...place }, call) {
-      const { bytes, mimeType } = await (await record()).retrieveDspDocument(call, place);
+      const { base64, mimeType } = await (await record()).retrieveDspDocument(call, place);
       const name = fileNameFor(fileName, extensionOf(mimeType));
-      const copy = { name, isUntrusted: true, open: () => Readable.from([bytes]) };
+      const copy = { name, isUntrusted: true, open: () => Readable.from([Buffer.from(base64, 'base64')]) };
       const saved = await saveAs(copy, call.language);
       if (saved.success)
         await desktop()
@@ -138,8 +135,12 @@ export const recordOperations = {
 
 /** The record wants PDF/A-1, but takes others as well. */
 function isPdfA1(pdf: Buffer): boolean {
-  const text = pdf.toString('latin1');
-  return /pdfaid:part\D*1\b/i.test(text) && /pdfaid:conformance[^a-z]*[ab]\b/i.test(text);
+  const near = (mark: string) => pdf.toString('latin1', pdf.indexOf(mark), pdf.indexOf(mark) + 200);
+  return (
+    pdf.includes('pdfaid:part') &&
+    /^pdfaid:part\D*1\b/.test(near('pdfaid:part')) &&
+    /^pdfaid:conformance[^a-z]*[ab]\b/i.test(near('pdfaid:conformance'))
+  );
 }
 
 const extensions: Record<string, string> = {

@@ -1,4 +1,3 @@
-import { extractEmbeddedPdf } from '#shared/esante/cda/embedded-pdf.ts';
 import { normalizeDspId } from '#shared/esante/dsp-id.ts';
 import type { Xml } from '#shared/xml/write.ts';
 import type { Call } from '../core/operation.ts';
@@ -8,8 +7,8 @@ import {
   buildIti43Request,
   type DocumentPlace,
   type DocumentSearch,
-  type RetrievedDocument,
 } from './platform/documents.ts';
+import { extractEmbeddedPdf } from './platform/embedded-pdf.ts';
 import { exchange } from './platform/exchange.ts';
 import { buildAccessRightsRequest, type PatientSearch } from './platform/patients.ts';
 import { withDoctor, withDsp } from './platform/session.ts';
@@ -35,12 +34,16 @@ export const searchDspDocuments = (call: Call, search: DocumentSearch) =>
 
 /** A CDA that only wraps a PDF comes back as the PDF. */
 export const retrieveDspDocument = (call: Call, { dspId, ...place }: DocumentPlace & { dspId: string }) =>
-  onRecord(call, dspId, async (assertion): Promise<RetrievedDocument> => {
-    const found = await exchange('retrieveDocument', assertion, buildIti43Request(place));
-    const embedded = extractEmbeddedPdf(found.bytes);
-    return embedded
-      ? { ...found, mimeType: embedded.mimeType, bytes: Buffer.from(embedded.base64, 'base64') }
-      : found;
+  onRecord(call, dspId, async (assertion) => {
+    const { documentUniqueId, mimeType, bytes } = await exchange(
+      'retrieveDocument',
+      assertion,
+      buildIti43Request(place),
+    );
+    return {
+      documentUniqueId,
+      ...(extractEmbeddedPdf(bytes) ?? { mimeType, base64: bytes.toString('base64') }),
+    };
   });
 
 export const sendDocument = (call: Call, sending: Sending): Promise<void> => {

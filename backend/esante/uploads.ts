@@ -57,8 +57,8 @@ export async function sendToRecord(call: Call, access: Access, sending: Sending)
     const submission = buildDspSubmission(patient, metadata, uniqueId);
     const document =
       'pdf' in content
-        ? buildCdaLevel1Pdf(author, submission, time, content.pdf.toString('base64'))
-        : buildCdaStructured(author, submission, time, content.section);
+        ? wrapped(content.pdf, (pdf) => buildCdaLevel1Pdf(author, submission, time, pdf))
+        : [Buffer.from(buildCdaStructured(author, submission, time, content.section))];
     const reference = `document.${uniqueId}@vuzo`;
     const request = buildIti41Request(
       { author, submission, dspId: patient.dspId, time, replaces },
@@ -72,6 +72,12 @@ export async function sendToRecord(call: Call, access: Access, sending: Sending)
     }
   });
   await end(true);
+}
+
+/** A large PDF is put between the two halves of its CDA, and never becomes a part of a longer text. */
+function wrapped(pdf: Buffer, build: (pdf: string) => string): Buffer[] {
+  const [before, after] = build('|PDF|').split('|PDF|') as [string, string];
+  return [Buffer.from(before), Buffer.from(pdf.toString('base64'), 'latin1'), Buffer.from(after)];
 }
 
 /** A server's own failure may have come after it stored the document. */

@@ -1,7 +1,7 @@
-import { Text, TextInput } from '@mantine/core';
+import { Loader, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../data/operations.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
 import { Form } from '../ui/form.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
@@ -16,7 +16,11 @@ export function EHealthIdForm({
   onSaved(): void;
 }) {
   const { t } = useTranslation();
-  const [healthId, setHealthId] = useState('');
+  const [typed, setTyped] = useState<string | null>(null);
+  const { data: doctor } = useAnswer('get-doctor', {});
+  const { name = '', surname = '' } = doctor ?? {};
+  const directory = useAnswer('fetch-esante-doctor-id', { name, surname }, { enabled: !!(name && surname) });
+  const healthId = typed ?? directory.data ?? '';
   const save = useAction('update-doctor-health-id', { onSuccess: onSaved });
   return (
     <Form submit={submit} onSubmit={() => save.mutateAsync({ healthId })}>
@@ -31,7 +35,9 @@ export function EHealthIdForm({
         required
         autoFocus
         value={healthId}
-        onChange={(event) => setHealthId(event.currentTarget.value.replace(/\D/g, ''))}
+        minLength={2}
+        rightSection={directory.isLoading && <Loader size="xs" />}
+        onChange={(event) => setTyped(event.currentTarget.value.replace(/\D/g, ''))}
       />
     </Form>
   );

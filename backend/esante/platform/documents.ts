@@ -218,14 +218,14 @@ const boundaryOf = (type: string): string | undefined => {
 /** An attachment may end with blanks or line breaks of its own: only the one before the delimiter is not its own. */
 function splitMultipart(body: Buffer, boundary: string): Part[] {
   const delimiter = Buffer.from(`\r\n--${boundary}`);
-  const whole = Buffer.concat([Buffer.from('\r\n'), body]);
   const parts: Part[] = [];
-  let from = whole.indexOf(delimiter);
-  while (from >= 0) {
+  // The first delimiter may open the message, without a line break before it.
+  let from = body.indexOf(delimiter.subarray(2)) - 2;
+  while (from >= -2) {
     const start = from + delimiter.length;
-    const end = whole.indexOf(delimiter, start);
+    const end = body.indexOf(delimiter, start);
     if (end < 0) break;
-    const part = whole.subarray(start, end);
+    const part = body.subarray(start, end);
     const split = part.indexOf('\r\n\r\n');
     const lines = part
       .toString('latin1', 0, Math.max(split, 0))

@@ -174,7 +174,7 @@ const association = (type: string, sourceObject: string, targetObject: string, c
   });
 
 /** The message with the document beside it, as MTOM wants it. */
-export function packMessage(reference: string, document: string) {
+export function packMessage(reference: string, document: readonly Buffer[]) {
   return (envelope: string): Pick<ServiceRequest, 'headers' | 'body'> => {
     const boundary = `uuid-${randomUUID()}`;
     const lines = [
@@ -189,8 +189,7 @@ export function packMessage(reference: string, document: string) {
       'Content-Transfer-Encoding: binary',
       `Content-ID: <${reference}>`,
       '',
-      document,
-      `--${boundary}--`,
+      '',
     ];
     const type = [
       `boundary="${boundary}"`,
@@ -199,7 +198,7 @@ export function packMessage(reference: string, document: string) {
       'start-info="text/xml"',
     ];
     return {
-      body: lines.join('\r\n'),
+      body: Buffer.concat([Buffer.from(lines.join('\r\n')), ...document, Buffer.from(`\r\n--${boundary}--`)]),
       headers: { 'Content-Type': ['multipart/related', ...type].join('; ') },
     };
   };

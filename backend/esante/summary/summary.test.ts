@@ -1,0 +1,90 @@
+import { spawnSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { summarySections } from '#shared/esante/summary/fields.ts';
+import { summaryValues } from '#shared/esante/summary/values.ts';
+import { testPractice } from '../../app/testing.ts';
+import { readTemplate } from './template.ts';
+
+const libraries = [
+  ...['preflight', 'pdfbox2', 'fontbox2', 'xmpbox', 'commons-logging'],
+  ...['javax.activation', 'jaxb-api'],
+];
+
+test('a summary prints any name and every allergy, as PDF/A-1b', async () => {
+  const { ask, db, folder } = testPractice();
+  db.run`UPDATE doctors SET name = 'Anna', surname = 'Weber', health_id = '9900000001'`;
+  await ask('create-patient', {
+    surname: 'Žučić',
+    name: 'Mara',
+    birthDate: '1961-03-08',
+    matricule: '1961030896098',
+  });
+  const data = {
+    allergy1Agent: 'Pénicilline',
+    allergy2Agent: 'Latex',
+    allergy3Agent: 'Arachide',
+    allergiesExtra: [{ agent: 'Iode', symptoms: 'Œdème' }, { agent: 'Nickel' }],
+    flu_status: '99',
+  };
+  await ask('save-adult-patient-summary', { patientId: 1, data });
+  const { pdf } = await ask('prepare-adult-patient-summary', { patientId: 1 });
+  const file = join(folder, 'summary.pdf');
+  writeFileSync(file, Buffer.from(pdf, 'base64'));
+  const { stdout: text } = spawnSync('pdftotext', ['-layout', file, '-'], { encoding: 'utf8' });
+  for (const word of ['Žučić', 'Pénicilline', 'Latex', 'Arachide', 'Iode · Œdème', 'Nickel'])
+    expect(text).toContain(word);
+  const path = libraries.map((library) => `/usr/share/java/${library}.jar`).join(':');
+  const check = spawnSync('java', ['-cp', path, 'org.apache.pdfbox.preflight.Validator_A1b', file], {
+    encoding: 'utf8',
+  });
+  expect(check.stdout + check.stderr).toContain('is a valid PDF/A-1b file');
+});
+
+const doctor = {
+  code_prestataire: '1',
+  name: 'A',
+  surname: 'B',
+  numeroRue: null,
+  rue: 'rue X',
+  codePostal: '1',
+  localite: 'L',
+  telephone: null,
+};
+const patient = {
+  maiden_name: null,
+  name: 'J',
+  surname: 'T',
+  sex: 'male',
+  birth_date: '1962-11-07',
+  matricule: 1962110754321,
+  no_matricule: 0,
+};
+
+test('each of the 132 fields has its place, and shows only what belongs there', () => {
+  const ids = summarySections.flatMap(({ rows }) => rows.flatMap(({ fields }) => fields.map(({ id }) => id)));
+  const numbers = Array.from({ length: 132 }, (_, index) => index + 1);
+  expect(ids.toSorted((a, b) => a - b)).toEqual(numbers);
+  expect(readTemplate().places.map(({ id }) => id)).toEqual(numbers);
+
+  const form = {
+    patientSummaryDepositary: '6',
+    otherSpecify: 'x',
+    otherIdentifier: 'ID',
+    dtapIpv_status: '80',
+    ipv_status: 93,
+  };
+  const { fields } = summaryValues(form, { doctor, patient });
+  expect(fields).toMatchObject({
+    6: true,
+    12: ', rue X, L-1 L',
+    18: true,
+    19: '07/11/1962',
+    20: '54321',
+    80: true,
+  });
+  expect([8, 17, 22, 93].map((id) => fields[id])).toEqual([undefined, undefined, undefined, undefined]);
+  const foreign = summaryValues(form, { doctor, patient: { ...patient, no_matricule: 1 } }).fields;
+  expect([foreign[20], foreign[22]]).toEqual([undefined, 'ID']);
+});
