@@ -1,4 +1,5 @@
 import type { Sought } from '../../patients/patients.ts';
+import type { StudyReport } from '../studies/report.ts';
 
 /** The devices and programs from which images come, by the value stored in `files.source`. */
 export const imageSources = ['dicom', 'dbswin', 'sidexis'] as const;
@@ -15,8 +16,11 @@ export interface Arrival {
   takenAt?: string | null;
   /** Where the image lay on the imaging computer. */
   sourcePath?: string;
-  content: Uint8Array | { html: string };
+  content: Uint8Array | StudyReport;
 }
+
+/** Where the pictures of a report lie, in the group's folder, until it is stored. */
+export const PICTURES = 'pictures';
 
 /** What reading a group gave. */
 export interface GroupContent {

@@ -1,7 +1,6 @@
 import type { DoctorData } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import { storeDocument } from '../../files/files.ts';
-import { pageHeaderTemplate } from '../../printing/operations.ts';
+import { printReport } from '../studies/print-report.ts';
 import type { Arrival, GroupContent, ImageSource } from './arrival.ts';
 import { areKnown, rememberKeys } from './keys.ts';
 import { logImaging } from './log.ts';
@@ -19,10 +18,7 @@ export async function fileGroup(data: DoctorData, source: ImageSource, content: 
 async function fileArrival(data: DoctorData, source: ImageSource, arrival: Arrival): Promise<void> {
   const { db } = data;
   const { keys, name, content, takenAt, sourcePath } = arrival;
-  const bytes =
-    content instanceof Uint8Array
-      ? content
-      : await desktop().hidden.pdf(content.html, { header: pageHeaderTemplate() });
+  const bytes = content instanceof Uint8Array ? content : await printReport(content);
   const note = await storeDocument(data, {
     source,
     parts: [{ name, bytes }],

@@ -8,7 +8,7 @@ import { askProcess } from '../../core/process.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { type GroupContent, type GroupProblem, type ImageSource, imageSources } from './arrival.ts';
+import { type GroupContent, type GroupProblem, type ImageSource, imageSources, PICTURES } from './arrival.ts';
 import { fileGroup } from './file-group.ts';
 import { listKnownKeys, rememberKeys } from './keys.ts';
 import { logImaging } from './log.ts';
@@ -138,6 +138,7 @@ async function processGroup(doctor: DoctorCode, group: Group): Promise<void> {
     console.error(`[imaging] the group ${group.source}/${group.name} failed:`, error);
     problems = [{ name: '', reason: (error as { code?: string }).code ?? (error as Error).message }];
   }
+  rmSync(join(folder, PICTURES), { recursive: true, force: true });
   if (problems.length) {
     const reasons = problems.map(({ name, reason }) => `${name} (${reason})`).join('; ');
     logImaging(`${group.source} ${group.name}: FAILED, files kept in ${folder} — ${reasons}`);

@@ -1,4 +1,5 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { mkdirSync, rmSync } from 'node:fs';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import codecs from 'dcmjs-codecs';
 import { localDay } from '#shared/dates.ts';
@@ -7,10 +8,17 @@ import { reportAlive } from '../../core/process.ts';
 import { decodeDicomImage } from '../decoding/decode.ts';
 import { fail } from '../decoding/undecodable.ts';
 import { parseDicomFile } from '../dicom/read.ts';
-import type { Arrival, GroupContent, GroupProblem, ReadingProgress } from '../inbox/arrival.ts';
+import {
+  type Arrival,
+  type GroupContent,
+  type GroupProblem,
+  PICTURES,
+  type ReadingProgress,
+} from '../inbox/arrival.ts';
 import { type StudyHeader, studyHeaderOf } from './header.ts';
 import { toJpeg } from './jpeg.ts';
-import { fileNamePrefixOf, studyReport } from './report.ts';
+import { inParts } from './parts.ts';
+import { fileNamePrefixOf, type StudyReport } from './report.ts';
 
 interface Instance {
   /** Its SOP Instance UID. */
@@ -18,7 +26,7 @@ interface Instance {
   header: StudyHeader;
   /** The series and the number in it. */
   order: [series: number, number: number];
-  jpegs: Uint8Array[];
+  pictures: StudyReport['pictures'];
   isIncomplete: boolean;
 }
 
@@ -29,6 +37,9 @@ export async function readStudy(
   leftOut: ReadonlySet<string>,
   progress: ReadingProgress,
 ): Promise<GroupContent> {
+  const pictures = join(folder, PICTURES);
+  rmSync(pictures, { recursive: true, force: true });
+  mkdirSync(pictures);
   const instances: Instance[] = [];
   const problems: GroupProblem[] = [];
   const names = (await readdir(folder)).filter((name) => name.endsWith('.dcm')).sort();
@@ -39,8 +50,13 @@ export async function readStudy(
     }
     await progress.opens(name);
     try {
-      instances.push(await readInstance(keyOf(name), await readFile(join(folder, name))));
+      instances.push(await readInstance(keyOf(name), await readFile(join(folder, name)), pictures));
     } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOSPC') {
+        // No fault of the image.
+        await progress.opens('');
+        throw error;
+      }
       problems.push({ name, reason: (error as Error).message });
       await renewCodecs();
     }
@@ -53,36 +69,25 @@ export async function readStudy(
   return { arrivals: reports.map((images) => reportOf(images, problems.length)), problems };
 }
 
-/** Printing a larger page takes the back end more memory than it gets. */
-const MOST_REPORT_BYTES = 32 * 1024 ** 2;
+/** A larger document takes long to open, and printing it more memory than there may be. */
+const MOST_REPORT_BYTES = 256 * 1024 ** 2;
 
-const sizeOf = (jpegs: readonly Uint8Array[]) => jpegs.reduce((sum, { length }) => sum + length, 0);
-
-/** A study with many images becomes several documents. */
-function inReports(instances: readonly Instance[]): Instance[][] {
-  const reports: Instance[][] = [];
-  let size = Number.POSITIVE_INFINITY;
-  for (const instance of instances) {
-    const own = sizeOf(instance.jpegs);
-    if (size + own > MOST_REPORT_BYTES) {
-      reports.push([]);
-      size = 0;
-    }
-    reports.at(-1)!.push(instance);
-    size += own;
-  }
-  return reports;
-}
+/** A study with very many images becomes several documents. */
+const inReports = (instances: readonly Instance[]) =>
+  inParts(instances, MOST_REPORT_BYTES, ({ pictures }) => pictures.reduce((sum, { size }) => sum + size, 0));
 
 function reportOf(instances: readonly Instance[], unread: number): Arrival {
   const { header } = instances[0]!;
-  const jpegs = instances.flatMap((instance) => instance.jpegs);
-  const isIncomplete = instances.some((instance) => instance.isIncomplete);
   return {
     keys: instances.map(({ key }) => key),
     name: `${fileNamePrefixOf(header.modality)} ${header.takenOn ?? localDay()}.pdf`,
     person: header.person,
-    content: { html: studyReport(header, jpegs, { unread, isIncomplete }) },
+    content: {
+      study: header,
+      pictures: instances.flatMap(({ pictures }) => pictures),
+      unread,
+      isIncomplete: instances.some(({ isIncomplete }) => isIncomplete),
+    },
   };
 }
 
@@ -94,23 +99,31 @@ async function renewCodecs(): Promise<void> {
   await codecs.NativeCodecs.initializeAsync();
 }
 
-/** Of a loop, whatever can be read is shown. */
-async function readInstance(key: string, bytes: Buffer): Promise<Instance> {
+/** Of a loop, whatever can be read is shown. Its frames go to the disk: a long one has more than the memory holds. */
+async function readInstance(key: string, bytes: Buffer, folder: string): Promise<Instance> {
   const { dataSet } = parseDicomFile(bytes) ?? fail('notDicom');
   const number = (tag: string) => dataSet.intString(tag) ?? 0;
+  const pictures: Instance['pictures'] = [];
+  const keep = async (jpeg: Uint8Array) => {
+    const path = join(folder, `${key}_${pictures.length}.jpg`);
+    await writeFile(path, jpeg);
+    pictures.push({ path, size: jpeg.length });
+  };
   const first = decodeDicomImage(bytes);
-  const jpegs = [toJpeg(first)];
+  await keep(toJpeg(first));
   let { isIncomplete } = first.header;
   for (let frame = 1; frame < first.header.frames; frame++) {
     reportAlive();
+    let jpeg: Uint8Array;
     try {
-      jpegs.push(toJpeg(decodeDicomImage(bytes, frame)));
+      jpeg = toJpeg(decodeDicomImage(bytes, frame));
     } catch {
       isIncomplete = true;
       await renewCodecs();
+      continue;
     }
-    if (sizeOf(jpegs) > MOST_REPORT_BYTES) fail('tooLarge');
+    await keep(jpeg);
   }
   const order: Instance['order'] = [number('x00200011'), number('x00200013')];
-  return { key, header: studyHeaderOf(dataSet), order, jpegs, isIncomplete };
+  return { key, header: studyHeaderOf(dataSet), order, pictures, isIncomplete };
 }

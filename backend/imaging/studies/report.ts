@@ -22,12 +22,30 @@ const titleOf = (modality: string): Omit<Title, 'modalities'> =>
 
 export const fileNamePrefixOf = (modality: string): string => titleOf(modality).fileName;
 
-/** The page that becomes a study's document: its data, then its images one below the other. */
-export function studyReport(
-  study: StudyHeader,
-  jpegs: readonly Uint8Array[],
-  missing: { unread: number; isIncomplete: boolean },
-): string {
+/** A study's document: its data, then its images one below the other. */
+export interface StudyReport {
+  study: StudyHeader;
+  /** JPEG files. */
+  pictures: { path: string; size: number }[];
+  /** The number of images that couldn't be read. */
+  unread: number;
+  isIncomplete: boolean;
+}
+
+/** The web page of the report, or of a piece of it, of which only the first begins with the study's data. */
+export const reportPage = (jpegs: readonly Uint8Array[], report: StudyReport | null): string =>
+  String(html`<!doctype html><html lang="fr"><meta charset="utf-8"><style>
+@page { size: A4; margin: 24px }
+body { margin: 0; font: 11pt/1.5 system-ui, sans-serif; color: #111 }
+header { margin-bottom: 12px; padding-bottom: 12px; border-bottom: 1px solid #ccc }
+h1 { margin: 0 0 6px; font-size: 15pt }
+header div { font-size: 9pt }
+img { display: block; max-width: 100%; max-height: 284mm; margin-bottom: 12px; break-inside: avoid }
+</style>${report && headOf(report)}${jpegs.map(
+    (jpeg) => html`<img alt="" src="data:image/jpeg;base64,${raw(Buffer.from(jpeg).toString('base64'))}">`,
+  )}</html>`);
+
+function headOf({ study, unread, isIncomplete }: StudyReport) {
   const { person, rawName, takenOn, modality, description } = study;
   const facts = [
     ['Patient :', [person.surname, person.name].filter(Boolean).join(' ') || rawName],
@@ -37,21 +55,11 @@ export function studyReport(
     ...(description ? [['Description :', description]] : []),
   ];
   const warnings = [
-    missing.unread > 0 && `Images reçues mais illisibles, absentes de ce document : ${missing.unread}.`,
-    missing.isIncomplete && 'Au moins une image est arrivée incomplète.',
+    unread > 0 && `Images reçues mais illisibles, absentes de ce document : ${unread}.`,
+    isIncomplete && 'Au moins une image est arrivée incomplète.',
   ].filter((text) => text !== false);
-  const images = jpegs.map(
-    (jpeg) => html`<img alt="" src="data:image/jpeg;base64,${raw(Buffer.from(jpeg).toString('base64'))}">`,
-  );
-  return String(html`<!doctype html><html lang="fr"><meta charset="utf-8"><style>
-@page { size: A4; margin: 0 }
-body { margin: 24px; font: 11pt/1.5 system-ui, sans-serif; color: #111 }
-header { margin-bottom: 12px; padding-bottom: 12px; border-bottom: 1px solid #ccc }
-h1 { margin: 0 0 6px; font-size: 15pt }
-header div { font-size: 9pt }
-img { display: block; max-width: 100%; margin-bottom: 12px; break-inside: avoid }
-</style><header><h1>${titleOf(modality).title}</h1>
+  return html`<header><h1>${titleOf(modality).title}</h1>
 ${facts.map(([label, value]) => html`<div><b>${label}</b> ${value}</div>`)}
 ${warnings.map((text) => html`<div><b>${text}</b></div>`)}
-</header>${images}</html>`);
+</header>`;
 }
