@@ -75,7 +75,6 @@ export interface AiRun {
   /** The names of the tools, in the order of their calls. */
   tools: string[];
   error: string | null;
-  summary: string | null;
   tokensInput: number | null;
   tokensOutput: number | null;
   costUsd: number | null;

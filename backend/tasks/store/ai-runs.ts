@@ -101,7 +101,7 @@ export function listAiRuns(
     Omit<AiRun, 'doctorCode' | 'tools' | 'steps' | 'hasSteps'> & { toolCalls: string; stepCount: number }
   >`
     SELECT run.id, run.task_uuid AS taskUuid, run.executor_kind AS executorKind, run.executor_uuid AS executorUuid,
-      run.client, run.started_at AS startedAt, run.finished_at AS finishedAt, run.status, run.error, run.summary,
+      run.client, run.started_at AS startedAt, run.finished_at AS finishedAt, run.status, run.error,
       run.tokens_input AS tokensInput, run.tokens_output AS tokensOutput, run.cost_usd AS costUsd,
       run.tool_calls AS toolCalls, (SELECT count(*) FROM task_ai_steps WHERE run_id = run.id) AS stepCount,
       coalesce(nullif(trim(file.title), ''), nullif(trim(task.title), ''), task.doc_name) AS taskTitle
