@@ -10,6 +10,7 @@ export {
   imagesInToolResults,
   listModels,
   modelTakesImages,
+  usageOfAnswer,
 } from './models/models.ts';
 export {
   type AiImage,

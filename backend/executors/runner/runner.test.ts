@@ -82,9 +82,11 @@ test('an executor files a scanned letter in its patient’s record, and the jour
 
 test('a task comes back with the reason when the AI reaches a limit or gives up', async () => {
   const looks: Mind = () => ({ calls: [1, 2, 3, 4].map(() => ({ name: 'list_labels', args: {} })) });
-  const practice = await practiceWithAi((question) =>
-    question.messages[0]!.text.includes('Parler') ? { text: 'Bonjour' } : looks(question),
-  );
+  const practice = await practiceWithAi((question) => {
+    const task = question.messages[0]!.text;
+    if (task.includes('Couper')) return { text: 'Je', isCut: true };
+    return task.includes('Parler') ? { text: 'Bonjour' } : looks(question);
+  });
   const { change, give, work, me } = practice;
   await change({ kind: 'executor-update', limits: { steps: 3 } });
   const tooLong = await work(await give('Chercher'));
@@ -94,6 +96,12 @@ test('a task comes back with the reason when the AI reaches a limit or gives up'
   expect(tooLong.task.comments[0]!.text).toContain('3 étapes');
   const talk = await work(await give('Parler'));
   expect(talk).toMatchObject({ run: { error: 'answer' }, task: { assigneeUuid: me.uuid } });
+  // What a model says may quote a record, and everybody sees this list.
+  expect(JSON.stringify(await practice.ask('get-ai-helpers'))).not.toContain('Bonjour');
+  // An answer that can't be used has its price all the same.
+  const half = await work(await give('Couper'));
+  expect(half.run.error).toContain('provider:answer');
+  expect(half.run.costUsd).toBeGreaterThan(0);
 });
 
 test('a provider that fails leaves the task waiting, and the executor pauses after three failures', async () => {

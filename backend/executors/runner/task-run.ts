@@ -14,6 +14,7 @@ import {
   imagesInToolResults,
   modelTakesImages,
   specOf,
+  usageOfAnswer,
 } from '../../ai/ai.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
@@ -127,9 +128,13 @@ export class TaskRun {
         return answersWithImages ? output : withoutImages(output);
       },
       isOver: () => !this.#isHeld(),
+      // Also an answer that can't be used has its price.
+      trace: ({ response }) => {
+        const { input = 0, output = 0 } = usageOfAnswer(provider, response) ?? {};
+        this.#usage.input += input;
+        this.#usage.output += output;
+      },
       onTurn: ({ text, calls, tokensIn, tokensOut }, { at, ms }) => {
-        this.#usage.input += tokensIn;
-        this.#usage.output += tokensOut;
         this.#lastText = text ?? this.#lastText;
         const names = calls.map(({ name }) => name);
         this.#note({ kind: 'turn', at, ms, text: cut(text), tokensIn, tokensOut, tools: names });
