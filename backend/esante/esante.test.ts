@@ -150,3 +150,20 @@ test('a PDF comes back as it was sent, with blanks at its end', async () => {
   ]);
   expect(await ask('find-shared-documents', { dspId })).toHaveLength(1);
 });
+
+test('a search by name shows everybody, and a closed record opens with the patient’s own password', async () => {
+  const { ask, record } = await esantePractice();
+  const [jos] = record.patients;
+  record.patients.push({ ...jos!, matricule: '1962110798765', firstName: 'Jean', password: 'secret' });
+  await ask('enter-esante-pin', { pin: PIN });
+  const people = await ask('find-shared-patients', {
+    ...{ matricule: '', lastname: 'Thill', firstname: 'J', birthDate: '19621107' },
+  });
+  expect(people.map(({ firstname }) => firstname)).toEqual(['Jos', 'Jean']);
+  const { dspId } = people[1]!;
+  await expect(ask('find-shared-documents', { dspId })).rejects.toEqual(refusal('esante_access_forbidden'));
+  await ask('enter-esante-pin', { pin: PIN });
+  await ask('enter-presence-password', { dspId, password: 'secret' });
+  expect(await ask('find-shared-documents', { dspId })).toEqual([]);
+  expect(await ask('check-shared-record-access', { dspId })).toMatchObject({ ehr: { read: 'true' } });
+});

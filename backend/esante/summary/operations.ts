@@ -5,7 +5,7 @@ import { summaryValues } from '#shared/esante/summary/values.ts';
 import { asObject, canonicalJson } from '#shared/json.ts';
 import { file } from '../../core/bytes.ts';
 import type { Database } from '../../core/database.ts';
-import { flag, listOf, rowId, shortText } from '../../core/fields.ts';
+import { day, flag, listOf, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
@@ -16,6 +16,7 @@ import { readCard } from '../../patients/patients.ts';
 import { failureText } from '../failure-text.ts';
 import type { printTasks } from './print.worker.ts';
 import {
+  countSummariesSentUntil,
   deleteAdultPatientSummary,
   getAdultPatientSummary,
   listAdultPatientSummaries,
@@ -50,6 +51,12 @@ const stored = {
     needs,
     reads: ['summaries', 'patients'],
     run: (_, { db }) => listAdultPatientSummaries(db),
+  }),
+  'count-summaries-sent-until': operation('GET adult-patient-summaries/sent-until/:day', {
+    needs,
+    reads: 'summaries',
+    input: { day },
+    run: ({ day }, { db }) => countSummariesSentUntil(db, day),
   }),
   'get-adult-patient-summary': operation('GET adult-patient-summaries/:patientId', {
     needs,

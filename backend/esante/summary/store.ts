@@ -16,22 +16,29 @@ export interface SummaryRow {
   data_json?: SummaryForm;
 }
 
-/** The one summary of a patient. Older databases may hold more, of which the latest counts. */
+/** The one summary of a patient. After a merge of two cards there may be two, of which the latest counts. */
 const ofPatient = (db: Database, patientId: number) =>
   db.get<{ id: number; data_json: string }>`
-    SELECT id, data_json FROM adult_patient_summary WHERE patient_id = ${patientId} ORDER BY id DESC LIMIT 1`;
+    SELECT id, data_json FROM adult_patient_summary WHERE patient_id = ${patientId} ORDER BY updated_at DESC, id DESC LIMIT 1`;
 
 export function listAdultPatientSummaries(db: Database): SummaryRow[] {
   return db.all<Omit<SummaryRow, 'data_json'> & { data_json: string | null }>`
     SELECT s.id, s.patient_id, s.created_at, s.updated_at, s.sent_to_esante_at, s.data_json,
       p.name, p.surname, p.matricule
     FROM adult_patient_summary s JOIN patients p ON p.id = s.patient_id
-    WHERE s.id = (SELECT max(id) FROM adult_patient_summary WHERE patient_id = s.patient_id)
+    WHERE s.id = (
+      SELECT id FROM adult_patient_summary WHERE patient_id = s.patient_id ORDER BY updated_at DESC, id DESC LIMIT 1)
     ORDER BY s.sent_to_esante_at DESC`.map(({ data_json, ...row }) => ({
     ...row,
     ...(data_json && { data_json: asObject(parseJson(data_json)) }),
   }));
 }
+
+/** How many summaries were last sent on that day or before. */
+export const countSummariesSentUntil = (db: Database, day: string): number =>
+  db.value<number>`SELECT count(*) FROM patients p WHERE date((
+    SELECT sent_to_esante_at FROM adult_patient_summary WHERE patient_id = p.id
+    ORDER BY updated_at DESC, id DESC LIMIT 1), 'localtime') <= ${day}` ?? 0;
 
 export function getAdultPatientSummary(db: Database, patientId: number): SummaryForm | null {
   const row = ofPatient(db, patientId);

@@ -3,10 +3,13 @@ import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import { type FormEvent, type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { demoAccess } from '#shared/demo-access.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest, WindowDoctor } from '../../data/operations.ts';
 import { EHealthIdForm } from '../../doctors/health-id-form.tsx';
+import { useInstallation } from '../../shell/context.ts';
+import { openDoctorOf } from '../../shell/page.ts';
 
 /**
  * A request that needs the doctor's card: `const { run, isRunning } = useCardTask((id) => request(…))`. It asks for the
@@ -14,6 +17,7 @@ import { EHealthIdForm } from '../../doctors/health-id-form.tsx';
  */
 export function useCardTask<Input extends unknown[], Answer>(task: (...input: Input) => Promise<Answer>) {
   const doctor = use(WindowDoctor);
+  const isDemo = openDoctorOf(useInstallation())?.isDemo ?? false;
   const [running, setRunning] = useState(0);
   const run = async (...input: Input): Promise<Answer | null> => {
     setRunning((count) => count + 1);
@@ -22,7 +26,7 @@ export function useCardTask<Input extends unknown[], Answer>(task: (...input: In
         try {
           return await task(...input);
         } catch (error) {
-          if (!(await settle(error, doctor))) return null;
+          if (!(await settle(error, doctor, isDemo))) return null;
         }
       }
     } catch (error) {
@@ -36,11 +40,11 @@ export function useCardTask<Input extends unknown[], Answer>(task: (...input: In
 }
 
 /** Asks for what the request lacks. Returns whether to try again, and throws what no answer can mend. */
-async function settle(error: unknown, doctor: string | undefined): Promise<boolean> {
+async function settle(error: unknown, doctor: string | undefined, isDemo: boolean): Promise<boolean> {
   if (!(error instanceof Refusal)) throw error;
   const { code, detail } = error;
   if (code === 'esante_pin_needed' || code === 'esante_pin_wrong') {
-    waitingPin ??= askPin(code === 'esante_pin_wrong').finally(() => {
+    waitingPin ??= askPin({ isWrong: code === 'esante_pin_wrong', isDemo }).finally(() => {
       waitingPin = null;
     });
     const pin = await waitingPin;
@@ -73,12 +77,17 @@ function ask<Answer>(title: string, question: (answer: (given: Answer) => void) 
   });
 }
 
-const askPin = (isWrong: boolean) =>
+interface PinOptions {
+  isWrong: boolean;
+  isDemo: boolean;
+}
+
+const askPin = (options: PinOptions) =>
   ask<string>(i18next.t('pinCodeModal.title', 'Code PIN de la carte'), (answer) => (
-    <PinQuestion isWrong={isWrong} onAnswer={answer} />
+    <PinQuestion {...options} onAnswer={answer} />
   ));
 
-function PinQuestion({ isWrong, onAnswer }: { isWrong: boolean; onAnswer(pin: string): void }) {
+function PinQuestion({ isWrong, isDemo, onAnswer }: PinOptions & { onAnswer(pin: string): void }) {
   const { t } = useTranslation();
   const [pin, setPin] = useState('');
   const submit = (event: FormEvent) => {
@@ -91,6 +100,9 @@ function PinQuestion({ isWrong, onAnswer }: { isWrong: boolean; onAnswer(pin: st
         <PasswordInput
           data-autofocus
           autoComplete="off"
+          description={
+            isDemo && t('dsp.demoPin', 'Dans la démonstration, c’est {{pin}}.', { pin: demoAccess.cardPin })
+          }
           label={t('pinCodeModal.description', 'Saisissez le code PIN de votre carte LuxTrust.')}
           error={
             isWrong &&

@@ -1,4 +1,4 @@
-import { addMonths, localDay, parseMoment } from '#shared/dates.ts';
+import { addMonths, localDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useInstallation, usePermission } from '../../shell/context.ts';
 
@@ -9,10 +9,6 @@ export const OVERDUE_MONTHS = 6;
 export function useOverdueSummaries(): number {
   const isAllowed = usePermission('patients.profile');
   const enabled = isAllowed && useInstallation().doctor !== null;
-  const { data = [] } = useAnswer('get-adult-patient-summaries', {}, { enabled });
-  const limit = addMonths(localDay(), -OVERDUE_MONTHS);
-  return data.filter(({ sent_to_esante_at: sent }) => {
-    const moment = parseMoment(sent);
-    return moment && localDay(moment) <= limit;
-  }).length;
+  const day = addMonths(localDay(), -OVERDUE_MONTHS);
+  return useAnswer('count-summaries-sent-until', { day }, { enabled }).data ?? 0;
 }
