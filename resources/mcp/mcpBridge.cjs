@@ -6,32 +6,15 @@
 const { readFileSync } = require('node:fs');
 const http = require('node:http');
 const { join } = require('node:path');
-const { answerWhileClosed, readLines } = require('./utils/mcpProtocol.cjs');
+const { answerWhenLost, answerWhileClosed, readLines } = require('./utils/mcpProtocol.cjs');
 
 const folder = optionOf('--user-data');
 const LONGEST_CALL_MS = 180_000;
 
-let running = 0;
-let isOver = false;
-
+// The program ends by itself once its input has ended and the last answers are out.
 readLines(process.stdin, (line) => {
-  running++;
-  answer(line)
-    .catch((error) => process.stderr.write(`vuzo bridge: ${error.code || error.message}\n`))
-    .then(() => {
-      running--;
-      endIfDone();
-    });
+  answer(line).catch((error) => process.stderr.write(`vuzo bridge: ${error.code || error.message}\n`));
 });
-process.stdin.on('end', () => {
-  isOver = true;
-  endIfDone();
-});
-
-/** The last answers still go out when the AI program closes the stream. */
-function endIfDone() {
-  if (isOver && !running) process.exit(0);
-}
 
 async function answer(line) {
   let message;
@@ -50,11 +33,12 @@ async function answer(line) {
     if (answer.id === null && message.id !== undefined) answer.id = message.id;
     say(answer);
   } catch (error) {
-    if (error.code !== 'ECONNREFUSED' && error.code !== 'NO_ADDRESS') throw error;
+    const isClosed = error.code === 'ECONNREFUSED' || error.code === 'NO_ADDRESS';
     for (const one of [message].flat()) {
-      const said = answerWhileClosed(one, descriptor);
+      const said = isClosed ? answerWhileClosed(one, descriptor) : answerWhenLost(one);
       if (said) say(said);
     }
+    if (!isClosed) throw error;
   }
 }
 

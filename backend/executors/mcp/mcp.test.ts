@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -21,7 +22,7 @@ import { setSession } from '../../sessions/sessions.ts';
 import { startExecutorCalls } from '../executor-call.ts';
 import { buildExtension } from './extension.ts';
 import { runWithMcpServer, stopMcpServer } from './server.ts';
-import { setMcpPort } from './settings.ts';
+import { getMcpPort, setMcpPort } from './settings.ts';
 import { startTunnels, stopTunnels } from './tunnels.ts';
 
 const general = shippedInstructions[1]!.uuid;
@@ -227,6 +228,10 @@ test('the bridge reaches the server, and answers for it while the application is
   const open = await start();
   expect((await open.call('list_ai_tasks')).waiting).toBe(1);
   await ask('set-mcp-enabled', { enabled: false });
+  const ended = createServer((socket) => void socket.once('data', () => socket.destroy()));
+  await new Promise<void>((resolve) => ended.listen(getMcpPort(), '127.0.0.1', resolve));
+  await expect(open.call('list_ai_tasks')).rejects.toThrow('Vuzo has stopped before it answered');
+  await new Promise((resolve) => ended.close(resolve));
   const closed = await start();
   expect((await closed.client.listTools()).tools.length).toBeGreaterThan(10);
   expect(await closed.call('list_ai_tasks')).toContain('Ask the user to open Vuzo');

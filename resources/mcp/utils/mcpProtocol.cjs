@@ -4,6 +4,13 @@
 
 const CLOSED = 'Vuzo is not open on this computer. Ask the user to open Vuzo, then try again.';
 
+const LOST = 'Vuzo has stopped before it answered. Look whether this was done before you try it again.';
+
+/** The AI program would wait for an answer that no longer comes. */
+function answerWhenLost({ id }) {
+  return id === undefined || id === null ? null : { jsonrpc: '2.0', id, error: { code: -32000, message: LOST } };
+}
+
 /** Answers a message from the descriptor that Vuzo has left behind. A notification gets nothing. */
 function answerWhileClosed(message, descriptor) {
   const { id, method, params = {} } = message;
@@ -56,4 +63,4 @@ function readLines(stream, handle) {
   });
 }
 
-module.exports = { answerWhileClosed, readLines };
+module.exports = { answerWhenLost, answerWhileClosed, readLines };
