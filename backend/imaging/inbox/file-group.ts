@@ -7,18 +7,28 @@ import { logImaging } from './log.ts';
 import { matchImagePatient } from './match-patient.ts';
 
 /** Stores the documents of a group that was read. Whatever is stored already is left out, so it may run again. */
-export async function fileGroup(data: DoctorData, source: ImageSource, content: GroupContent): Promise<void> {
+export async function fileGroup(
+  data: DoctorData,
+  source: ImageSource,
+  content: GroupContent,
+  signal: AbortSignal,
+): Promise<void> {
   for (const { keys, reason } of content.refused ?? []) {
     logImaging(`${source} ${keys.join(', ')}: rejected — ${reason}`);
     data.db.transaction(() => rememberKeys(data.db, source, keys, null));
   }
-  for (const arrival of content.arrivals) await fileArrival(data, source, arrival);
+  for (const arrival of content.arrivals) await fileArrival(data, source, arrival, signal);
 }
 
-async function fileArrival(data: DoctorData, source: ImageSource, arrival: Arrival): Promise<void> {
+async function fileArrival(
+  data: DoctorData,
+  source: ImageSource,
+  arrival: Arrival,
+  signal: AbortSignal,
+): Promise<void> {
   const { db } = data;
   const { keys, name, content, takenAt, sourcePath } = arrival;
-  const bytes = content instanceof Uint8Array ? content : await printReport(content);
+  const bytes = content instanceof Uint8Array ? content : await printReport(content, { signal });
   const note = await storeDocument(data, {
     source,
     parts: [{ name, bytes }],

@@ -131,7 +131,7 @@ async function processGroup(doctor: DoctorCode, group: Group): Promise<void> {
   let problems: GroupProblem[];
   try {
     const content = await readGroup(group.source, folder, listKnownKeys(data.db, group.source));
-    await fileGroup(data, group.source, content);
+    await fileGroup(data, group.source, content, closed.signal);
     problems = content.problems;
   } catch (error) {
     if (closed.signal.aborted) return;

@@ -35,7 +35,7 @@ test('a loop with more pictures than the browser prints at once is one document'
   });
   const person = { surname: 'Muller', name: 'Élise', birthDateIso: '1985-03-15' };
   const study = { person, rawName: '', takenOn: '2026-12-24', modality: 'US', description: null };
-  const report = await printReport({ study, pictures, unread: 0, isIncomplete: false }, 20);
+  const report = await printReport({ study, pictures, unread: 0, isIncomplete: false }, { mostBytes: 20 });
   const data = new Uint8Array(await buffer(report as NodeJS.ReadableStream));
   const pdf = await getDocument({ data, verbosity: 0 }).promise;
   const widths: number[] = [];

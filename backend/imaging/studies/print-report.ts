@@ -9,15 +9,13 @@ import type { pageTasks } from './pages.child.ts';
 import { inParts } from './parts.ts';
 import { reportPage, type StudyReport } from './report.ts';
 
-const pages = askProcess<typeof pageTasks>('imaging-pages', { silenceMs: 60_000 });
-
 /**
  * Prints a study's report. One with many pictures is printed in pieces, because a page takes the browser and the back
  * end several times the memory of its pictures.
  */
 export async function printReport(
   report: StudyReport,
-  mostBytes = 2 * 1024 ** 2,
+  { mostBytes = 2 * 1024 ** 2, signal }: { mostBytes?: number; signal?: AbortSignal },
 ): Promise<Uint8Array | Readable> {
   const pieces = inParts(report.pictures, mostBytes, ({ size }) => size);
   const header = { header: pageHeaderTemplate() };
@@ -27,8 +25,12 @@ export async function printReport(
   };
   if (pieces.length === 1) return print(0, header);
   const pathOf = (name: string | number) => join(dirname(report.pictures[0]!.path), `${name}.pdf`);
-  for (const index of pieces.keys()) await writeFile(pathOf(index), await print(index));
-  await pages.joinPages([...pieces.keys()].map(pathOf), pathOf('joined'), {
+  for (const index of pieces.keys()) {
+    signal?.throwIfAborted();
+    await writeFile(pathOf(index), await print(index));
+  }
+  const joiner = askProcess<typeof pageTasks>('imaging-pages', { silenceMs: 60_000, signal });
+  await joiner.joinPages([...pieces.keys()].map(pathOf), pathOf('joined'), {
     headers: (pages) => desktop().hidden.pdf('<p style="break-before: page">&nbsp;'.repeat(pages), header),
   });
   return createReadStream(pathOf('joined'));
