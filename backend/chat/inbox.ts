@@ -24,7 +24,8 @@ const conversation = z.object({
   doctor_last_read_message_id: number,
   blocked: z.coerce.boolean().optional().catch(undefined),
 });
-const HEAD = 50;
+/** The newest part of the list. */
+export const HEAD = 50;
 const PAGE = 200;
 
 const readPage = (here: DoctorData, limit: number, offset: number) =>
@@ -140,12 +141,13 @@ export const cardOfAccount = ({ db }: DoctorData, account: number): ChatConversa
 };
 
 /** The conversations, the newest first. */
-export function listConversations({ db }: DoctorData): ChatConversation[] {
+export function listConversations({ db }: DoctorData, limit = Number.MAX_SAFE_INTEGER): ChatConversation[] {
   return db.all<InboxRow>`
       SELECT ${shownColumns}, c.backend_patient_id AS patient_id, c.conversation_id, c.last_message_at,
         c.last_message_id, c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
         p.id AS card_id, p.surname, p.name, p.birth_date
-      FROM chat_conversations c
+      FROM (SELECT * FROM chat_conversations
+        ORDER BY replace(last_message_at, 'T', ' ') DESC, conversation_id DESC LIMIT ${limit}) c
       LEFT JOIN patients p ON p.id = ${cardOf}
       LEFT JOIN chat_messages_cache m ON m.backend_message_id = c.last_message_id
       ${joinBroadcast}

@@ -87,9 +87,10 @@ export const chatOperations = {
   'get-chat-inbox': operation('GET chat/conversations', {
     needs,
     reads: ['chat', 'patients'],
-    run: (_, call): Inbox => ({
+    input: { limit: count(1_000_000, 1_000_000) },
+    run: ({ limit }, call): Inbox => ({
       isSetUp: isChatSetUp(call),
-      conversations: listConversations(call),
+      conversations: listConversations(call, limit),
       unreadTotalUnmuted: countUnread(call),
       progress: syncProgress(call.doctor),
     }),
@@ -99,6 +100,11 @@ export const chatOperations = {
     ...remote,
     input: { limit: count(50), offset: count(0, 1_000_000) },
     run: ({ limit, offset }, call) => readConversations(call, limit, offset),
+  }),
+  'has-chat': operation('GET chat/availability', {
+    needs,
+    reads: ['chat', 'settings'],
+    run: (_, call) => isChatSetUp(call),
   }),
   'count-chat-unread': operation('GET chat/unread', {
     needs,
@@ -470,6 +476,13 @@ export const practiceChatOperations = {
     others: true,
     reads: ['chat', 'patients'],
     run: (_, call) => call.ofPractice(chatOperations['get-chat-inbox'], {}),
+  }),
+  'has-practice-chat': operation('desktop', {
+    needs: 'delegated',
+    others: true,
+    reads: ['chat', 'settings'],
+    run: async (_, call) =>
+      (await call.ofPractice(chatOperations['has-chat'], {})).answers.some(({ answer }) => answer),
   }),
   'count-practice-chat-unread': operation('desktop', {
     needs: 'delegated',

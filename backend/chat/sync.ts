@@ -17,7 +17,7 @@ import {
   setReaction,
   writeCursor,
 } from './cache.ts';
-import { refreshInbox } from './inbox.ts';
+import { HEAD, refreshInbox } from './inbox.ts';
 import { ingest, type ReadMessage, readMessages } from './ingest.ts';
 
 /** Storing a page holds up other calls for as long. */
@@ -65,7 +65,8 @@ async function syncNow(here: DoctorData): Promise<number> {
     const newMessages = await readNew(here, changed).catch(tryOn);
     for (const read of [readUpdates, readReactionsSince, readBroadcasts])
       await read(here, changed).catch(tryOn);
-    await refreshInbox(here, !complete.has(doctor));
+    // A text for all patients changes more conversations than the newest part of the list shows.
+    await refreshInbox(here, !complete.has(doctor) || changed.size >= HEAD);
     complete.add(doctor);
     if (failures.length) throw failures[0];
     return newMessages ?? 0;

@@ -33,7 +33,8 @@ export function ConversationList({ opened, onOpen }: Props) {
   const [filter, setFilter] = useState<'unanswered' | 'all'>(awaiting.length ? 'unanswered' : 'all');
   const nameOf = useRowName();
   const words = fold(typed.trim());
-  const shown = (filter === 'all' ? rows : awaiting).filter((row) => fold(nameOf(row)).includes(words));
+  const listed = filter === 'all' ? rows : awaiting;
+  const shown = words ? listed.filter((row) => fold(nameOf(row)).includes(words)) : listed;
   const scroller = useRef<HTMLElement>(null);
   const list = useVirtualizer({
     count: shown.length,

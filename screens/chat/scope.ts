@@ -39,10 +39,15 @@ const rowsOf = (doctor: string, conversations: readonly ChatConversation[]): Cha
     conversation,
   }));
 
+const FIRST_ROWS = 100;
+
 export function useDoctorChats(): QueryState<ChatScope> {
   const doctor = use(WindowDoctor) ?? '';
-  const query = useAnswer('get-chat-inbox', {});
-  const inbox = query.data;
+  const query = useAnswer('get-chat-inbox', { limit: FIRST_ROWS });
+  // The newest are there at once, while thousands of others are read.
+  const isLong = query.data?.conversations.length === FIRST_ROWS;
+  const whole = useAnswer('get-chat-inbox', {}, { enabled: isLong });
+  const inbox = (isLong && whole.data) || query.data;
   const data = useMemo(
     () =>
       inbox && {
@@ -86,13 +91,12 @@ export function usePracticeChats(): QueryState<ChatScope> {
 export const useMayChat = (): boolean => usePermission('chat.access');
 
 export function useHasChat(): boolean {
-  const mayChat = useMayChat();
-  return useAnswer('get-chat-inbox', {}, { enabled: mayChat }).data?.isSetUp ?? false;
+  return useAnswer('has-chat', {}, { enabled: useMayChat() }).data ?? false;
 }
 export function useChatUnread(): number {
   return useAnswer('count-chat-unread', {}, { enabled: useMayChat() }).data ?? 0;
 }
-export const useHasPracticeChat = (): boolean => usePracticeChats().data?.isSetUp ?? false;
+export const useHasPracticeChat = (): boolean => useAnswer('has-practice-chat', {}).data ?? false;
 export const usePracticeChatUnread = (): number => useAnswer('count-practice-chat-unread', {}).data ?? 0;
 
 export function useDoctorName(): (doctor: string) => string {
