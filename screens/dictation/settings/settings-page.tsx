@@ -211,6 +211,8 @@ function ModelChoice({ provider, model, set }: { provider: AiProvider; model: st
     );
     if (isShown.current) setCheck(outcome);
   }
+  const shown: Check | null =
+    check ?? (models.error && { state: 'err', text: aiFailureText(t, models.error) });
   const ids = (models.data ?? []).map(({ id }) => id);
   const known = model === 'latest' || ids.includes(model) ? ids : [model, ...ids];
   return (
@@ -223,19 +225,20 @@ function ModelChoice({ provider, model, set }: { provider: AiProvider; model: st
           { value: 'latest', label: t('aiDictation.settings.latest', 'Le plus récent') },
           ...known.filter((id) => id !== 'latest').map((id) => ({ value: id, label: id })),
         ]}
-        error={models.error && aiFailureText(t, models.error)}
         value={model}
         onChange={async (value) => {
           if (value && (await set({ key: 'aiModel', provider, value }))) await test();
         }}
       />
-      {check ? (
-        <CheckLine {...check} />
-      ) : (
-        <Button variant="default" style={{ alignSelf: 'start' }} onClick={test}>
-          {t('aiDictation.settings.checkModel', 'Essayer le modèle')}
-        </Button>
-      )}
+      {shown && <CheckLine {...shown} />}
+      <Button
+        variant="default"
+        style={{ alignSelf: 'start' }}
+        disabled={check?.state === 'busy'}
+        onClick={test}
+      >
+        {t('aiDictation.settings.checkModel', 'Essayer le modèle')}
+      </Button>
     </Stack>
   );
 }

@@ -38,7 +38,11 @@ export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onB
   const height = measureNumber(values.tai);
   const isInMetres = height !== null && /\./.test(values.tai ?? '') && heightInMetres(height) === height;
   const shown = [...(chosen ?? measures), ...unlisted];
-  const columns = { '--narrow': evenColumns(shown.length, 4), '--wide': evenColumns(shown.length, 6) };
+  const columns = {
+    '--narrow': evenColumns(shown.length, 3),
+    '--medium': evenColumns(shown.length, 4),
+    '--wide': evenColumns(shown.length, 6),
+  };
   return (
     <div className={classes.measures} style={columns as CSSProperties}>
       {shown.map(({ key, unit }) => (
