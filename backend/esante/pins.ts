@@ -3,13 +3,15 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { filled, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { sessionOf } from '../sessions/sessions.ts';
+import { sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 import { readAuthor } from './author.ts';
 import { type Access, forgetDspSession } from './platform/kept-session.ts';
 
-/** What was typed in a window for one doctor. It is only in memory, and no page gets it back. */
+/** What one person typed in a window for one doctor. It is only in memory, and no page gets it back. */
 interface Secrets {
   doctor: DoctorCode;
+  /** Changes with the person (`sessionKeyOf`). */
+  person: string | undefined;
   pin: string | null;
   /** By the patient's DSP id. */
   presencePasswords: Map<string, string>;
@@ -18,8 +20,9 @@ const secrets = new Map<string, Secrets>();
 
 function secretsOf({ window, doctor }: Call): Secrets {
   const kept = secrets.get(window ?? '');
-  if (kept?.doctor === doctor) return kept;
-  const fresh: Secrets = { doctor, pin: null, presencePasswords: new Map() };
+  const person = sessionKeyOf(window ?? '');
+  if (kept?.doctor === doctor && kept.person === person) return kept;
+  const fresh: Secrets = { doctor, person, pin: null, presencePasswords: new Map() };
   // A call over HTTP brings its own PIN, and leaves nothing behind.
   if (window) secrets.set(window, fresh);
   return fresh;
@@ -33,8 +36,8 @@ export function forgetSecretsOfWindow(window: string): void {
 
 /** Somebody who opens another account must not sign with the former doctor's card. */
 export function forgetLeftSecrets(): void {
-  for (const [window, { doctor }] of secrets)
-    if (sessionOf(window).doctor !== doctor) forgetSecretsOfWindow(window);
+  for (const [window, { doctor, person }] of secrets)
+    if (sessionOf(window).doctor !== doctor || sessionKeyOf(window) !== person) forgetSecretsOfWindow(window);
 }
 
 const needs = 'patients.profile';
@@ -60,11 +63,14 @@ export const pinOperations = {
   }),
 };
 
+/** A patient's password is for his visit: nobody opens his record with it later. */
+export const forgetPresencePasswords = (call: Call): void => secretsOf(call).presencePasswords.clear();
+
 export const presencePasswordOf = (call: Call, dspId: string): string | undefined =>
   secretsOf(call).presencePasswords.get(normalizeDspId(dspId));
 
 /** Questions that the user answers before the same request goes on. */
-const questions = new Set(['esante_card_unknown', 'esante_patient_unsure']);
+const questions = new Set<string>(['esante_card_unknown', 'esante_patient_unsure']);
 
 /**
  * Runs what needs the doctor's card, with the PIN that was typed in this window. Any failure forgets it, so that no PIN
@@ -81,7 +87,10 @@ export async function withCard<Answer>(
   try {
     return await run({ doctor: call.doctor, author, pin });
   } catch (error) {
-    if (!(error instanceof Refusal && questions.has(error.code))) kept.pin = null;
+    const code = error instanceof Refusal ? error.code : '';
+    if (!questions.has(code)) kept.pin = null;
+    // The platform may accept its kept assertions no longer.
+    if (code === 'esante_failed') forgetDspSession(call.doctor);
     throw error;
   }
 }

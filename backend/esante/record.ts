@@ -1,7 +1,7 @@
 import { normalizeDspId } from '#shared/esante/dsp-id.ts';
 import type { Xml } from '#shared/xml/write.ts';
 import type { Call } from '../core/operation.ts';
-import { presencePasswordOf, withCard } from './pins.ts';
+import { forgetPresencePasswords, presencePasswordOf, withCard } from './pins.ts';
 import {
   buildIti18Query,
   buildIti43Request,
@@ -17,8 +17,10 @@ import { type Sending, sendToRecord } from './uploads.ts';
 
 /* What the record's operations do. They load it at their first use, since its packages are large. */
 
-export const findPatients = (call: Call, search: PatientSearch) =>
-  withCard(call, (access) => lookupDspPatient(access, search));
+export const findPatients = (call: Call, search: PatientSearch) => {
+  forgetPresencePasswords(call);
+  return withCard(call, (access) => lookupDspPatient(access, search));
+};
 
 export const checkAccess = (call: Call, dspId: string) =>
   withCard(call, (access) =>

@@ -28,9 +28,11 @@ export async function lookupDspPatient(access: Access, given: PatientSearch): Pr
     if (!matches.length) return refuse('esante_patient_not_found');
     const complete = matches.filter(isComplete);
     if (!complete.length) return refuse('esante_patient_incomplete');
-    // A matricule leads to one record, whose id only this request tells.
+    // A matricule leads to one record, whose id only this request tells. People who share one keep their own.
     const recordId =
-      matricule && (await exchange('readRecordId', assertion, buildEhrStatusRequest(matricule)));
+      matricule &&
+      matches.length === 1 &&
+      (await exchange('readRecordId', assertion, buildEhrStatusRequest(matricule)));
     return complete.map((match) => ({
       match,
       dspId: recordId || match.id,

@@ -28,13 +28,14 @@ export const uploadOperations = {
         return { uniqueId, earlier };
       }),
   }),
-  /** The outcome is known: nothing is left to look for. */
+  /** The outcome is known. An earlier version is still looked for, unless this one has taken its place. */
   'end-esante-upload': operation('POST esante/uploads/ended', {
     needs,
     input: { subject: filled, digest: filled, isStored: flag, summaryOf: rowId.optional() },
     run: ({ subject, digest, isStored, summaryOf }, call) =>
       call.db.transaction(() => {
-        call.db.run`DELETE FROM esante_uploads WHERE subject = ${subject} OR digest = ${digest}`;
+        call.db
+          .run`DELETE FROM esante_uploads WHERE digest = ${digest} OR (${isStored ? 1 : 0} AND subject = ${subject})`;
         if (isStored && summaryOf) markAdultPatientSummarySent(call, summaryOf);
       }),
   }),

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { buildCdaLevel1Pdf, buildCdaStructured, type CdaSection } from '#shared/esante/cda/write.ts';
 import { buildDspSubmission, type DspPatientData, type GivenMetadata } from '#shared/esante/submission.ts';
 import { canonicalJson } from '#shared/json.ts';
@@ -67,7 +67,11 @@ export async function sendToRecord(call: Call, access: Access, sending: Sending)
     try {
       await exchange('upload', assertion, request, packMessage(reference, document));
     } catch (error) {
-      if (isRefused(error)) await end(false);
+      const { code, status } = error instanceof Refusal ? error.detail : {};
+      // Another window, or an attempt that was given up, has stored it meanwhile.
+      if (code === 'XDSDuplicateUniqueIdInRegistry') return;
+      // Any other answer, such as a server's own failure, may have come after it stored the document.
+      if (code || (Number(status) >= 400 && Number(status) < 500)) await end(false);
       throw error;
     }
   });
@@ -76,10 +80,7 @@ export async function sendToRecord(call: Call, access: Access, sending: Sending)
 
 /** A large PDF is put between the two halves of its CDA, and never becomes a part of a longer text. */
 function wrapped(pdf: Buffer, build: (pdf: string) => string): Buffer[] {
-  const [before, after] = build('|PDF|').split('|PDF|') as [string, string];
+  const place = randomUUID();
+  const [before, after] = build(place).split(place) as [string, string];
   return [Buffer.from(before), Buffer.from(pdf.toString('base64'), 'latin1'), Buffer.from(after)];
 }
-
-/** A server's own failure may have come after it stored the document. */
-const isRefused = (error: unknown): boolean =>
-  error instanceof Refusal && error.code.startsWith('esante_') && !(Number(error.detail.status) >= 500);

@@ -1,4 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { filled, oneOf, rowId, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -16,7 +18,9 @@ const getPerson = operation('GET esante/person', {
   run({ patientId }, { db }) {
     const card = readCard(db, patientId) ?? refuse('not_found');
     const digits = card.no_matricule ? '' : String(card.matricule ?? '').replace(/\D/g, '');
-    return { name: fullName(card).trim(), matricule: digits.length === 13 ? digits : null };
+    // A newborn often stands under his mother's number, which would open her record.
+    const isOwn = digits.length === 13 && shownIdentity(card).birth_date === birthDateFromMatricule(digits);
+    return { name: fullName(card).trim(), matricule: isOwn ? digits : null };
   },
 });
 

@@ -22,6 +22,8 @@ export interface RecordPatient {
   sex: 'M' | 'F';
   /** Opens his record only to those who know this password. */
   password?: string;
+  /** By default, made from the matricule. */
+  recordId?: string;
 }
 
 const SAML = 'urn:oasis:names:tc:SAML:2.0';
@@ -172,7 +174,8 @@ export class SharedRecord {
   }
 }
 
-export const recordIdOf = ({ matricule }: RecordPatient): string => `9${matricule.slice(4, 11)}`;
+export const recordIdOf = ({ matricule, recordId }: RecordPatient): string =>
+  recordId ?? `9${matricule.slice(4, 11)}`;
 const dspIdOf = (patient: RecordPatient) => `${recordIdOf(patient)}^^^&1.3.182.2.4.2&ISO`;
 
 const status = (code: string, message: string) =>

@@ -5,7 +5,7 @@ import { summaryValues } from '#shared/esante/summary/values.ts';
 import { asObject, canonicalJson } from '#shared/json.ts';
 import { file } from '../../core/bytes.ts';
 import type { Database } from '../../core/database.ts';
-import { day, flag, listOf, rowId, shortText } from '../../core/fields.ts';
+import { day, listOf, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
@@ -133,10 +133,10 @@ export const summaryOperations = {
   /** Sends the stored summary with the card in this computer's reader. */
   'send-adult-patient-summary': operation('desktop', {
     needs,
-    input: { ...patientId, isSamePerson: flag.default(false) },
-    run: async ({ patientId, isSamePerson }, call) => {
+    input: { ...patientId, samePerson: shortText.optional() },
+    run: async ({ patientId, samePerson }, call) => {
       const prepared = await call.ask(stored['prepare-adult-patient-summary'], { patientId });
-      await (await sending()).sendSummary(call, patientId, prepared, { isSamePerson });
+      await (await sending()).sendSummary(call, patientId, prepared, { samePerson });
     },
   }),
   /** For other programs: it uses the card in the server's own reader, and answers every failure in the same form. */

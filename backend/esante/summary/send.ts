@@ -1,6 +1,6 @@
 import { type GivenMetadata, summaryMetadata } from '#shared/esante/submission.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
-import { compareCards, type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
+import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { withCard } from '../pins.ts';
@@ -9,8 +9,8 @@ import { sendToRecord } from '../uploads.ts';
 import type { PreparedSummary } from './operations.ts';
 
 interface Options {
-  /** The user has said that the platform's person is the patient. */
-  isSamePerson?: boolean;
+  /** The DSP id of the person of whom the user has said that he is the patient. */
+  samePerson?: string;
   pin?: string;
   metadata?: GivenMetadata;
 }
@@ -20,7 +20,7 @@ export async function sendSummary(
   call: Call,
   patientId: number,
   { pdf, digest, card }: PreparedSummary,
-  { isSamePerson, pin, metadata = {} }: Options,
+  { samePerson, pin, metadata = {} }: Options,
 ): Promise<void> {
   const matricule = card.no_matricule === 1 ? '' : normalizeMatricule(card.matricule);
   if (!matricule) refuse('esante_matricule_missing');
@@ -28,10 +28,8 @@ export async function sendSummary(
     call,
     async (access) => {
       const found = await lookupDspPatient(access, { matricule, lastname: '', firstname: '', birthDate: '' });
-      const verdict = judge(personOf(card), found);
-      if (verdict === 'different') refuse('esante_patient_differs');
-      const [patient] = found as [FoundPatient];
-      if (verdict === 'ask' && !isSamePerson) refuse('esante_patient_unsure', describe(patient));
+      const { patient, isSure } = choose(personOf(card), found);
+      if (!isSure && patient.dspId !== samePerson) refuse('esante_patient_unsure', describe(patient));
       await sendToRecord(call, access, {
         subject: `summary ${patientId}`,
         patient,
@@ -46,20 +44,23 @@ export async function sendSummary(
 }
 
 /** Several people under one number are a mistake there, which only the user can judge. */
-function judge(own: Person, found: readonly FoundPatient[]): SamePerson {
-  const verdicts = found.map(({ match, birthDate, matricule }) =>
-    compareCards(own, {
-      name: match.givenName,
-      surname: match.familyNameSP || match.familyNameBR,
-      maidenName: match.familyNameBR,
-      matricule,
-      birthDate: birthDate.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3'),
-    }),
-  );
-  return verdicts.every((each) => each === verdicts[0]) ? verdicts[0]! : 'ask';
+function choose(own: Person, found: readonly FoundPatient[]): { patient: FoundPatient; isSure: boolean } {
+  const verdicts = found.map((patient) => compareCards(own, personAt(patient)));
+  const patient = found[verdicts.indexOf('same')] ?? found[verdicts.indexOf('ask')];
+  if (!patient) return refuse('esante_patient_differs');
+  return { patient, isSure: found.length === 1 && verdicts[0] === 'same' };
 }
 
-const describe = ({ firstname, lastname, birthDate }: FoundPatient) => ({
+const personAt = ({ match, birthDate, matricule }: FoundPatient): Person => ({
+  name: match.givenName,
+  surname: match.familyNameSP || match.familyNameBR,
+  maidenName: match.familyNameBR,
+  matricule,
+  birthDate: birthDate.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3'),
+});
+
+const describe = ({ dspId, firstname, lastname, birthDate }: FoundPatient) => ({
+  dspId,
   name: `${firstname} ${lastname}`,
   birthDate: birthDate.replace(/^(\d{4})-?(\d\d)-?(\d\d).*$/, '$3/$2/$1'),
 });

@@ -2,7 +2,6 @@ import type { SummaryForm } from '#shared/esante/summary/fields.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { refuse } from '../../core/refusal.ts';
 
 export interface SummaryRow {
   id: number;
@@ -71,7 +70,8 @@ export function updateAdultPatientSummarySentDate({ db, doctor }: DoctorData, id
   announce('summaries', doctor);
 }
 
+/** Other programs send summaries that aren't stored, and a stored one may be deleted meanwhile. */
 export function markAdultPatientSummarySent(data: DoctorData, patientId: number): void {
-  const row = ofPatient(data.db, patientId) ?? refuse('not_found');
-  updateAdultPatientSummarySentDate(data, row.id);
+  const row = ofPatient(data.db, patientId);
+  if (row) updateAdultPatientSummarySentDate(data, row.id);
 }

@@ -12,10 +12,10 @@ export function useSendSummary() {
   const request = useRequest();
   const [running, setRunning] = useState<number | null>(null);
   const { run } = useCardTask(async (patientId: number) => {
-    const send = (isSamePerson: boolean) =>
-      request('send-adult-patient-summary', { patientId, isSamePerson }).then(() => true);
+    const send = (samePerson?: string) =>
+      request('send-adult-patient-summary', { patientId, samePerson }).then(() => true);
     try {
-      return await send(false);
+      return await send();
     } catch (error) {
       if (!(error instanceof Refusal && error.code === 'esante_patient_unsure')) throw error;
       const isSame = await confirm({
@@ -28,7 +28,7 @@ export function useSendSummary() {
         yes: t('adultPatientSummary.samePersonYes', 'Oui, envoyer'),
         no: t('adultPatientSummary.samePersonNo', 'Non, ne rien envoyer'),
       });
-      return isSame && send(true);
+      return isSame && send(String(error.detail.dspId));
     }
   });
   return {
