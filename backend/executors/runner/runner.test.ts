@@ -15,7 +15,7 @@ import { setIsClient } from '../../core/installation.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
 import { startExecutorCalls } from '../executor-call.ts';
-import { stopRunner } from './runner.ts';
+import { apiExecutors, startTask, stopRunner } from './runner.ts';
 
 const KEY = 'sk-planted-0123456789';
 const [post, general] = shippedInstructions.map(({ uuid }) => uuid) as [string, string];
@@ -117,6 +117,16 @@ test('a provider that fails leaves the task waiting, and the executor pauses aft
   expect(helper).toMatchObject({ stop: { reason: 'errors' }, today: 3, waiting: 1, keyHint: 'sk-…6789' });
   const { settings } = await ask('get-task-settings');
   expect(settings.executors.find((each) => each.uuid === executor)).toMatchObject({ mode: 'manual' });
+});
+
+test('an executor that is asked twice at once starts one run', async () => {
+  const { ask, doctor, executor, give, service } = await practiceWithAi(() => ({ text: 'Bonjour' }));
+  const task = { doctor, uuid: await give('Rappeler') };
+  const { settings } = await ask('get-task-settings');
+  const [helper] = apiExecutors(settings);
+  expect(await Promise.all([startTask(helper!, task), startTask(helper!, task)])).toEqual([true, false]);
+  await expect.poll(async () => (await ask('get-ai-helpers')).helpers[0]!.working).toBeNull();
+  expect([executor, service.requests.length]).toEqual([helper!.uuid, 1]);
 });
 
 test('a person stops the AI, and has the task back without a word', async () => {

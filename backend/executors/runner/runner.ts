@@ -170,7 +170,7 @@ async function nextTask(executor: string) {
 export function startTask(helper: ApiExecutor, task: WorkedTask, title = ''): Promise<boolean> {
   const state = stateOf(helper.uuid);
   const key = helperKey(helper.uuid);
-  if (!key || !helper.model || state.run) return Promise.resolve(false);
+  if (!key || !helper.model || state.busy) return Promise.resolve(false);
   return new Promise((resolve) => {
     const busy = asExecutor(helper.uuid, null, async (call) => {
       const run = new TaskRun(helper, key, task, title, call);
@@ -222,8 +222,8 @@ export async function workThroughQueue({ uuid }: ApiExecutor): Promise<void> {
 }
 
 export const isBusy = ({ uuid }: ApiExecutor): boolean => {
-  const { run, isPicking } = stateOf(uuid);
-  return !!run || isPicking;
+  const { busy, isPicking } = stateOf(uuid);
+  return !!busy || isPicking;
 };
 
 export const forgetSkipped = (task: WorkedTask): void => void skipped.delete(idOf(task));
