@@ -42,6 +42,7 @@ async function open(changes: Partial<DictationServices> = {}) {
       return { url: `${standIn.address.replace('http', 'ws')}/v2`, jwt };
     },
     logSession: async (session) => void logged.push(session),
+    tellLostWords: vi.fn(),
     explain: (error) => (error as Refusal).code,
     ...changes,
   };
@@ -70,11 +71,12 @@ const choice = { model: 'enhanced', language: 'fr', diarization: true } as const
 const numbers = (last: number) => Array.from({ length: last }, (_, index) => index + 1).join(' ');
 
 test('a recording that is finished before its first words keeps them', async () => {
-  const { dictation, start, say, heard, logged } = await open();
+  const { dictation, services, start, say, heard, logged } = await open();
   await start(1);
   say(5);
   await dictation.finish(dictation.live!.id);
   expect(heard(1)).toBe(numbers(5));
+  expect(services.tellLostWords).not.toHaveBeenCalled();
   expect(logged).toMatchObject([{ end: 'finished', transcript: `S1: ${numbers(5)}` }]);
 });
 
@@ -90,6 +92,19 @@ test('no word is lost or heard twice when the connection is cut while the doctor
   say(10);
   await dictation.finish(dictation.live!.id);
   expect(heard(1)).toBe(numbers(180));
+});
+
+test('whoever finishes without a connection hears that the last words are missing', async () => {
+  const { dictation, services, start, speech, say, heard, status } = await open();
+  await start(1);
+  say(20);
+  await vi.waitFor(() => expect(heard(1)).toBe(numbers(10)));
+  services.openSession = () => Promise.reject(new Refusal('speech_offline'));
+  speech.cut();
+  await vi.waitFor(() => expect(status()).toBe('connecting'));
+  await dictation.finish(dictation.live!.id);
+  expect(heard(1)).toContain(numbers(10));
+  expect(services.tellLostWords).toHaveBeenCalledOnce();
 });
 
 test('another language goes to a new session, and the microphone stays open', async () => {

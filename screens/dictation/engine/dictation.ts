@@ -43,6 +43,8 @@ export interface DictationServices {
   logSession(
     log: SpeechLog & { ms: number; end: string; error: string | null; transcript: string },
   ): Promise<unknown>;
+  /** The last words of a recording didn't come. */
+  tellLostWords(): void;
   /** Words a refusal of `openSession`. */
   explain(error: unknown): string;
 }
@@ -302,8 +304,10 @@ export class Dictation extends KeptObservable<DictationState> {
   }
 
   async #end(session: Session | null, end: 'finished' | 'language'): Promise<void> {
-    await session?.speech.end();
-    if (session) this.#log(session, end, null);
+    if (!session) return;
+    const isWhole = await session.speech.end();
+    if (!isWhole) this.#services.tellLostWords();
+    this.#log(session, end, isWhole ? null : 'connection');
   }
 
   #log({ log, segments }: Session, end: string, error: string | null): void {

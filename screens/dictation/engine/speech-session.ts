@@ -52,7 +52,7 @@ export class SpeechSession {
   #seq = 0;
   #received = 0;
   #lastReceipt = 0;
-  #ending: PromiseWithResolvers<void> | null = null;
+  #ending: PromiseWithResolvers<boolean> | null = null;
   #hasSaidEnd = false;
 
   constructor(options: SpeechOptions, listener: SpeechListener, kept: readonly ArrayBuffer[] = []) {
@@ -87,9 +87,9 @@ export class SpeechSession {
     this.#pump();
   }
 
-  /** Resolves once the words of all that was said have come, or after a while without them. */
-  end(): Promise<void> {
-    if (this.#isFinished) return Promise.resolve();
+  /** Resolves with true once the words of all that was said have come, or after a while without them. */
+  end(): Promise<boolean> {
+    if (this.#isFinished) return Promise.resolve(false);
     if (!this.#ending) {
       this.#ending = Promise.withResolvers();
       setTimeout(() => this.close(), END_TIMEOUT);
@@ -134,6 +134,7 @@ export class SpeechSession {
         this.#listener.onFinal(results, this.#delimiter);
         break;
       case 'EndOfTranscript':
+        this.#ending?.resolve(true);
         this.close();
         break;
       case 'Error':
@@ -173,7 +174,7 @@ export class SpeechSession {
       socket.onopen = socket.onmessage = socket.onclose = null;
       socket.close(1000);
     }
-    this.#ending?.resolve();
+    this.#ending?.resolve(false);
   }
 }
 

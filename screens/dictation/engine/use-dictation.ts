@@ -1,4 +1,5 @@
 import i18next from 'i18next';
+import { notifyWarning } from '../../data/notifications.ts';
 import { useSlice } from '../../data/observable.ts';
 import { fetchAnswer, makeRequest, useAnswer } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
@@ -43,6 +44,13 @@ function newEngines(key: string, doctor: string | undefined): Engines {
     openMicrophone,
     openSession: (log) => makeRequest('ai-dictation/sm-session', { log }, doctor),
     logSession: (session) => makeRequest('ai-dictation/sm-log', session, doctor),
+    tellLostWords: () =>
+      void notifyWarning(
+        i18next.t(
+          'aiDictation.problem.lostWords',
+          'Les derniers mots dictés manquent : le service vocal n’a pas répondu.',
+        ),
+      ),
     explain: errorText,
   });
   const fills = new Fills({
