@@ -136,7 +136,9 @@ function Device({ title, address, isAllowed, lastCallAt }: Receiver['devices'][n
     <Table.Tr>
       <Table.Td>{title}</Table.Td>
       <Table.Td>{address}</Table.Td>
-      <Table.Td>{printedMoment(new Date(lastCallAt).toISOString())}</Table.Td>
+      <Table.Td style={{ whiteSpace: 'nowrap' }}>
+        {printedMoment(new Date(lastCallAt).toISOString())}
+      </Table.Td>
       <Table.Td>
         {isAllowed
           ? t('imaging.accepted', 'Acceptées')

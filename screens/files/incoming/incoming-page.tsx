@@ -27,11 +27,15 @@ const views = {
 };
 type View = keyof typeof views;
 
+const imaging = text('notificationsPage.sources.imaging', 'Imagerie');
 const sources: Record<string, Wording> = {
   regibox: text('notificationsPage.sources.lab', 'Laboratoire'),
   scan: text('notificationsPage.sources.scan', 'Scanner'),
   upload: text('notificationsPage.sources.upload', 'Fichier'),
   'from-patient': text('notificationsPage.patient', 'Patient'),
+  dicom: imaging,
+  dbswin: imaging,
+  sidexis: imaging,
 };
 
 /** What the columns are sorted by, from left to right. */
