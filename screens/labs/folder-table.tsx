@@ -1,5 +1,6 @@
 import { ActionIcon, Button, Checkbox, Group, Select, Table } from '@mantine/core';
 import { IconFolderOpen, IconPlus, IconTrash } from '@tabler/icons-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { useAction } from '../data/operations.ts';
@@ -34,19 +35,22 @@ export function FolderTable<Type extends string>(props: Props<Type>) {
   const { rows, types, codes, readOnly, isReplaced, onChange } = props;
   const { t } = useTranslation();
   const { doctor: openDoctor } = useInstallation();
+  /** The row in which the user goes on. */
+  const [added, setAdded] = useState<number | null>(null);
   const add = () => {
+    setAdded(rows.length);
     const doctor = codes.find((code) => code === openDoctor || codes.length === 1) ?? '';
     onChange([...rows, { doctor, type: '', path: '', startFrom: localDay(), active: true }]);
   };
   return (
     <>
       {rows.length > 0 && (
-        <Table.ScrollContainer minWidth="42rem" type="native">
+        <Table.ScrollContainer minWidth="46rem" type="native">
           <Table layout="fixed" horizontalSpacing="xs">
             <Table.Thead>
               <Table.Tr>
                 <Table.Th w="20%">{t('regiboxPage.doctor', 'Médecin')}</Table.Th>
-                <Table.Th w="8.5rem">{t('regiboxPage.type', 'Contenu')}</Table.Th>
+                <Table.Th w="12.5rem">{t('regiboxPage.type', 'Contenu')}</Table.Th>
                 <Table.Th w="8.5rem">{t('regiboxPage.folderStartFrom', 'À partir du')}</Table.Th>
                 <Table.Th>{t('regiboxPage.path', 'Chemin')}</Table.Th>
                 <Table.Th w="3rem">{t('regiboxPage.active', 'Actif')}</Table.Th>
@@ -63,7 +67,15 @@ export function FolderTable<Type extends string>(props: Props<Type>) {
                   types={types}
                   disabled={readOnly || isReplaced?.(row)}
                   onChange={(changes) => onChange(rows.with(index, { ...row, ...changes }))}
-                  onDelete={readOnly ? undefined : () => onChange(rows.toSpliced(index, 1))}
+                  isAdded={index === added}
+                  onDelete={
+                    readOnly
+                      ? undefined
+                      : () => {
+                          setAdded(null);
+                          onChange(rows.toSpliced(index, 1));
+                        }
+                  }
                 />
               ))}
             </Table.Tbody>
@@ -86,11 +98,13 @@ interface RowProps<Type extends string> {
   types: Record<Type, string>;
   codes: readonly string[];
   disabled?: boolean;
+  isAdded: boolean;
   onChange(changes: Partial<WatchedFolder<Type>>): void;
   onDelete?(): void;
 }
 
-function FolderRow<Type extends string>({ row, types, codes, disabled, onChange, onDelete }: RowProps<Type>) {
+function FolderRow<Type extends string>(props: RowProps<Type>) {
+  const { row, types, codes, disabled, isAdded, onChange, onDelete } = props;
   const { t } = useTranslation();
   const nameOf = useDoctorNames();
   const browse = useAction('choose-regibox-folder', { onSuccess: (path) => path && onChange({ path }) });
@@ -98,6 +112,7 @@ function FolderRow<Type extends string>({ row, types, codes, disabled, onChange,
     <Table.Tr>
       <Table.Td>
         <Select
+          autoFocus={isAdded && !row.doctor}
           aria-label={t('regiboxPage.doctor', 'Médecin')}
           data={[...new Set([...codes, row.doctor])]
             .filter(Boolean)
@@ -111,6 +126,7 @@ function FolderRow<Type extends string>({ row, types, codes, disabled, onChange,
       </Table.Td>
       <Table.Td>
         <Select
+          autoFocus={isAdded && row.doctor !== ''}
           aria-label={t('regiboxPage.type', 'Contenu')}
           data={Object.entries<string>(types).map(([value, label]) => ({ value, label }))}
           allowDeselect={false}
