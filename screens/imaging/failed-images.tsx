@@ -39,7 +39,7 @@ function FailedGroup({ group }: { group: AnswerOf<'get-failed-images'>[number] }
         {problems.map((problem) => (
           <div key={problem.name}>
             <Text>{explainImageProblem(problem.reason)}</Text>
-            <Text size="xs">{problem.name}</Text>
+            <Text size="xs">{[problem.patient, problem.name].filter(Boolean).join(' · ')}</Text>
           </div>
         ))}
         <Group>

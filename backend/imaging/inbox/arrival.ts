@@ -33,6 +33,8 @@ export interface GroupContent {
 
 export interface GroupProblem {
   name: string;
+  /** Whose image it is, if that could be read. */
+  patient?: string;
   reason: string;
 }
 

@@ -39,6 +39,7 @@ test('an image that stops its reader holds back no other of its study, and each 
     const loop = { ...elements, '00280008 IS': '2000000000' };
     writeFileSync(join(study, `${name}.dcm`), dicomFile(greyImage(8, Array(64).fill(9), loop)));
   }
+  writeFileSync(join(study, '1.5.dcm'), dicomFile({ '00100010 PN': 'Muller^Elise' }));
   // Reading it waits for ever.
   const stuck = join(study, '1.2.dcm');
   execFileSync('mkfifo', [stuck]);
@@ -56,8 +57,8 @@ test('an image that stops its reader holds back no other of its study, and each 
   await expect.poll(filed).toEqual([{ keys: '1.1,1.3' }, { keys: '1.4' }]);
   const [html] = pdf.mock.calls[0]!;
   expect(html.match(/<img /g)).toHaveLength(2);
-  expect(html).toContain('Images reçues mais illisibles, absentes de ce document : 1.');
+  expect(html).toContain('Images reçues mais illisibles, absentes de ce document : 2.');
   await expect
     .poll(() => ask('get-failed-images'))
-    .toMatchObject([{ problems: [{ name: '1.2.dcm', reason: 'damaged' }] }]);
+    .toMatchObject([{ problems: [{ name: '1.2.dcm', reason: 'damaged' }, { patient: 'Muller Elise' }] }]);
 });

@@ -18,7 +18,7 @@ import {
 import { type StudyHeader, studyHeaderOf } from './header.ts';
 import { toJpeg } from './jpeg.ts';
 import { inParts } from './parts.ts';
-import { fileNamePrefixOf, type StudyReport } from './report.ts';
+import { fileNamePrefixOf, patientNameIn, type StudyReport } from './report.ts';
 
 interface Instance {
   /** Its SOP Instance UID. */
@@ -49,15 +49,26 @@ export async function readStudy(
       continue;
     }
     await progress.opens(name);
+    let header: StudyHeader | undefined;
     try {
-      instances.push(await readInstance(keyOf(name), await readFile(join(folder, name)), pictures));
+      const bytes = await readFile(join(folder, name));
+      const { dataSet } = parseDicomFile(bytes) ?? fail('notDicom');
+      header = studyHeaderOf(dataSet);
+      const number = (tag: string) => dataSet.intString(tag) ?? 0;
+      const order: Instance['order'] = [number('x00200011'), number('x00200013')];
+      instances.push({
+        key: keyOf(name),
+        header,
+        order,
+        ...(await drawFrames(keyOf(name), bytes, pictures)),
+      });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOSPC') {
         // No fault of the image.
         await progress.opens('');
         throw error;
       }
-      problems.push({ name, reason: (error as Error).message });
+      problems.push({ name, patient: header && patientNameIn(header), reason: (error as Error).message });
       await renewCodecs();
     }
   }
@@ -100,9 +111,11 @@ async function renewCodecs(): Promise<void> {
 }
 
 /** Of a loop, whatever can be read is shown. Its frames go to the disk: a long one has more than the memory holds. */
-async function readInstance(key: string, bytes: Buffer, folder: string): Promise<Instance> {
-  const { dataSet } = parseDicomFile(bytes) ?? fail('notDicom');
-  const number = (tag: string) => dataSet.intString(tag) ?? 0;
+async function drawFrames(
+  key: string,
+  bytes: Buffer,
+  folder: string,
+): Promise<Pick<Instance, 'pictures' | 'isIncomplete'>> {
   const pictures: Instance['pictures'] = [];
   const keep = async (jpeg: Uint8Array) => {
     const path = join(folder, `${key}_${pictures.length}.jpg`);
@@ -124,6 +137,5 @@ async function readInstance(key: string, bytes: Buffer, folder: string): Promise
     }
     await keep(jpeg);
   }
-  const order: Instance['order'] = [number('x00200011'), number('x00200013')];
-  return { key, header: studyHeaderOf(dataSet), order, pictures, isIncomplete };
+  return { pictures, isIncomplete };
 }

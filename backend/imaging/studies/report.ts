@@ -22,6 +22,9 @@ const titleOf = (modality: string): Omit<Title, 'modalities'> =>
 
 export const fileNamePrefixOf = (modality: string): string => titleOf(modality).fileName;
 
+export const patientNameIn = ({ person, rawName }: StudyHeader): string =>
+  [person.surname, person.name].filter(Boolean).join(' ') || rawName;
+
 /** A study's document: its data, then its images one below the other. */
 export interface StudyReport {
   study: StudyHeader;
@@ -46,9 +49,9 @@ img { display: block; max-width: 100%; max-height: 284mm; margin-bottom: 12px; b
   )}</html>`);
 
 function headOf({ study, unread, isIncomplete }: StudyReport) {
-  const { person, rawName, takenOn, modality, description } = study;
+  const { person, takenOn, modality, description } = study;
   const facts = [
-    ['Patient :', [person.surname, person.name].filter(Boolean).join(' ') || rawName],
+    ['Patient :', patientNameIn(study)],
     ['Date de naissance :', printedDay(person.birthDateIso)],
     ['Date de l’examen :', printedDay(takenOn)],
     ['Modalité :', modality],
