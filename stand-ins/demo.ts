@@ -124,7 +124,7 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
     Object.assign(settings, { VUZO_VIDAL: check.address, VUZO_VIDAL_CA: ca });
   }
   if (!process.env.VUZO_MESSAGING) {
-    const messaging = await startStandIn(new Messaging({}, []).handler);
+    const messaging = await startStandIn(new Messaging({}, [1, 2]).handler);
     Object.assign(settings, Messaging.settings(messaging.address));
   }
   if (!process.env.VUZO_HEALTHNET)

@@ -12,7 +12,7 @@ const COOKIE = 'messaging_session';
 
 /**
  * The doctors' messaging service: its website, its interface and its WebSocket, at one address. `sessions` gives each
- * token its user; whoever isn't among `registered` must be invited.
+ * token its user, beside those who register on the website; whoever isn't among `registered` must be invited.
  */
 export class Messaging {
   readonly sent = new Map<string, SentMessage>();
@@ -48,6 +48,14 @@ export class Messaging {
     this.#tell({ type: 'message_created', data: { sender_id: chat.peer_user_id } });
   }
 
+  #userOf(token = ''): { id: number; isAnonymous?: boolean } | undefined {
+    if (token.startsWith('registered-')) return { id: 100 };
+    // What every doctor is given before he registers.
+    return (
+      this.#sessions[token] ?? (/^[0-9a-f]{64}$/.test(token) ? { id: 101, isAnonymous: true } : undefined)
+    );
+  }
+
   #tell(frame: object): void {
     for (const socket of this.#sockets) socket.send(JSON.stringify(frame));
   }
@@ -65,7 +73,7 @@ export class Messaging {
     if (!path.startsWith('/api/'))
       return { headers: { 'content-type': 'text/html; charset=utf-8' }, body: website };
 
-    const user = this.#sessions[new RegExp(`${COOKIE}=([^;]*)`).exec(headers.cookie ?? '')?.[1] ?? ''];
+    const user = this.#userOf(new RegExp(`${COOKIE}=([^;]*)`).exec(headers.cookie ?? '')?.[1]);
     if (!user) return { status: 401 };
     const given = body.length ? JSON.parse(String(body)) : {};
     const route = `${method} ${path.slice('/api'.length)}`;
@@ -101,7 +109,7 @@ export class Messaging {
   #accept(socket: WebSocket): void {
     socket.on('message', (text) => {
       const { type, data } = JSON.parse(String(text));
-      const user = type === 'auth' && this.#sessions[data.session_token];
+      const user = type === 'auth' && this.#userOf(data.session_token);
       if (!user) return socket.close(4003, 'unknown session');
       this.#sockets.add(socket);
       socket.send(JSON.stringify({ type: 'auth_ok', data: { user_id: user.id } }));
