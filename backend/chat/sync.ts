@@ -27,8 +27,9 @@ const MOST_ANNOUNCED = 20;
 
 const queue = new SerialQueue<DoctorCode>();
 const waiting = new Map<DoctorCode, Promise<number>>();
-/** The whole list of conversations was read since the back end started. */
-const complete = new Set<DoctorCode>();
+/** When the whole list of conversations was last read. Another installation may read or mute an old one at any time. */
+const readWhole = new Map<DoctorCode, number>();
+const WHOLE_EVERY_MS = 3_600_000;
 const progress = new Map<DoctorCode, number>();
 
 export const isChatSetUp = ({ db }: DoctorData): boolean => isOnlineBackendSetUp() && hasDoctorSeed(db);
@@ -41,7 +42,7 @@ export const syncProgress = (doctor: DoctorCode): number | null => progress.get(
  */
 export function syncChat(here: DoctorData, isWhole = false): Promise<number> {
   const { doctor } = here;
-  if (isWhole) complete.delete(doctor);
+  if (isWhole) readWhole.delete(doctor);
   const next = waiting.get(doctor);
   if (next) return next;
   const run = queue.run(doctor, () => {
@@ -66,8 +67,9 @@ async function syncNow(here: DoctorData): Promise<number> {
     for (const read of [readUpdates, readReactionsSince, readBroadcasts])
       await read(here, changed).catch(tryOn);
     // A text for all patients changes more conversations than the newest part of the list shows.
-    await refreshInbox(here, !complete.has(doctor) || changed.size >= HEAD);
-    complete.add(doctor);
+    const isWhole = Date.now() - (readWhole.get(doctor) ?? 0) > WHOLE_EVERY_MS || changed.size >= HEAD;
+    await refreshInbox(here, isWhole);
+    if (isWhole) readWhole.set(doctor, Date.now());
     if (failures.length) throw failures[0];
     return newMessages ?? 0;
   } finally {

@@ -241,7 +241,7 @@ function Header({
   return (
     <div className={classes.head}>
       <div style={{ flex: 1, minWidth: 0 }}>
-        <Text fw={600} truncate>
+        <Text fw={600} truncate title={patientName}>
           {patientName}
         </Text>
         <Text size="xs" c="dimmed">
