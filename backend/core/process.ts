@@ -113,7 +113,9 @@ const parentWatch = `const { workerData: parent } = require('node:worker_threads
 setInterval(() => {
   try {
     if (process.ppid === parent && process.kill(parent, 0)) return;
-  } catch {}
+  } catch ({ code }) {
+    if (code !== 'ESRCH') return;
+  }
   process.kill(process.pid, 'SIGKILL');
 }, 1000);`;
 
