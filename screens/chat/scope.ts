@@ -1,4 +1,4 @@
-import { createContext, use, useMemo } from 'react';
+import { createContext, use, useDeferredValue, useMemo } from 'react';
 import type { ChatConversation, PracticeRole } from '#shared/chat/chat.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
@@ -47,7 +47,7 @@ export function useDoctorChats(): QueryState<ChatScope> {
   // The newest are there at once, while thousands of others are read.
   const isLong = query.data?.conversations.length === FIRST_ROWS;
   const whole = useAnswer('get-chat-inbox', {}, { enabled: isLong });
-  const inbox = (isLong && whole.data) || query.data;
+  const inbox = useDeferredValue((isLong && whole.data) || query.data, query.data);
   const data = useMemo(
     () =>
       inbox && {
