@@ -13,6 +13,12 @@ test.each([
   ['Penicilline  (urticaire)', { replace: [{ old: 'penicilline (urticaire)', new: 'Aucune' }] }, 'Aucune'],
   ['Toux', { replace: [{ old: 'Rhume (2 jours)', new: 'Rhume (3 jours)' }] }, 'Toux\nRhume (3 jours)'],
   ['Toux', { replace: [{ old: 'Rhume', new: 'toux' }] }, 'Toux'],
+  [
+    'Concor 2,5 mg\nXanax 25 mg\nAmlor 5 mg',
+    { replace: [{ old: '5 mg', new: '10 mg' }] },
+    'Concor 2,5 mg\nXanax 25 mg\nAmlor 10 mg',
+  ],
+  ['Amlor 5 mg\nConcor 5 mg', { replace: [{ old: '5 mg', new: '10 mg' }] }, 'Amlor 5 mg\nConcor 5 mg\n10 mg'],
 ])('%j with %j becomes %j', (text, edit, merged) => {
   expect(mergeDictatedText(text, { add: '', replace: [], ...edit })).toBe(merged);
 });

@@ -24,16 +24,19 @@ export function mergeDictatedText(text: string, { add, replace }: DictatedEdit):
   return lines.length ? [merged.trimEnd(), ...lines].filter(Boolean).join('\n') : merged;
 }
 
-/** Finds a passage also if its case or the blanks between its words differ. */
+/** A place between two words or numbers: "5 mg" doesn't stand in "2,5 mg". */
+const BREAK = String.raw`(?!(?<=[\p{L}\p{N}])[\p{L}\p{N}]|(?<=\p{N}[.,])\p{N}|(?<=\p{N})[.,]\p{N})`;
+const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+/** Finds a passage, also if its case or its blanks differ. One that stands there twice could mean either medicine. */
 function placeOf(passage: string, text: string): { start: number; end: number } | undefined {
-  const exact = text.indexOf(passage);
-  if (exact >= 0) return { start: exact, end: exact + passage.length };
-  const words = passage
-    .trim()
-    .split(/\s+/)
-    .map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'));
-  const found = new RegExp(words.join('\\s+'), 'i').exec(text);
-  return found ? { start: found.index, end: found.index + found[0].length } : undefined;
+  const words = passage.trim().split(/\s+/).map(literal).join(String.raw`\s+`);
+  const find = (pattern: string, flags: string) => [
+    ...text.matchAll(new RegExp(BREAK + pattern + BREAK, flags)),
+  ];
+  const exact = find(literal(passage), 'gu');
+  const [found, ...others] = exact.length ? exact : find(words, 'giu');
+  return found && !others.length ? { start: found.index, end: found.index + found[0].length } : undefined;
 }
 
 /** A line without its accents, bullet and full stop. */

@@ -25,7 +25,11 @@ function argumentsOf(slot: FillSlot): z.ZodRawShape {
         replace: z
           .array(
             z.object({
-              old: z.string().describe('The passage exactly as the block holds it now.'),
+              old: z
+                .string()
+                .describe(
+                  'The passage exactly as the block holds it now, long enough to stand there only once.',
+                ),
               new: z.string().describe('What the passage becomes.'),
             }),
           )
