@@ -63,6 +63,13 @@ test('an answer also reaches a block that is off the screen, but never the next 
   await Promise.all([answered, failed]);
   expect(block.text).toBe('');
   expect(tellFailure).not.toHaveBeenCalled();
+
+  const again = fills.fill(target);
+  asked[3]!.fail(new Error('offline'));
+  await again;
+  block.owner = 'the visit after that';
+  tellFailure.mock.lastCall![2]();
+  expect(asked).toHaveLength(4);
 });
 
 test('a stopped fill changes nothing and says nothing', async () => {

@@ -55,12 +55,20 @@ export class Fills extends Observable<State> {
     const { text, snapshot } = target.read();
     this.clearCue(key);
     this.#put('running', key, running);
-    /** Returns the block as it is now, or null if the fill was stopped or its visit or prescription has been saved. */
+    /** Returns the block as it is now, or null if its visit or prescription has been saved. */
+    const find = (): FillTarget | null => {
+      const latest = this.#shown.get(key) ?? target;
+      return latest.owner() === running.owner ? latest : null;
+    };
+    /** The same, and null if the fill was stopped. */
     const end = (): FillTarget | null => {
       if (this.state.running[key] !== running) return null;
       this.#put('running', key, undefined);
-      const latest = this.#shown.get(key) ?? target;
-      return latest.owner() === running.owner ? latest : null;
+      return find();
+    };
+    const retry = () => {
+      const latest = find();
+      if (latest) void this.fill(latest);
     };
     try {
       const answer = await this.#services.ask(running.fillId, target, text, running.stop.signal);
@@ -74,8 +82,7 @@ export class Fills extends Observable<State> {
       });
     } catch (error) {
       const latest = end();
-      if (latest)
-        this.#services.tellFailure(latest, error, () => void this.fill(this.#shown.get(key) ?? target));
+      if (latest) this.#services.tellFailure(latest, error, retry);
     }
   }
 
