@@ -121,6 +121,25 @@ test('other programs of the practice write too, and read failures from the answe
   expect(await ask('501/files', gone)).toMatchObject([200, { error: 'dossier_document_unavailable' }]);
 });
 
+test('who asks for a patient without the app is shown no other’s conversation', async () => {
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=log]');
+  const opened = await page.evaluate(() => {
+    const { state } = history;
+    const asked = { usr: { patientId: 2 }, key: 'asked', idx: 0 };
+    history.replaceState(asked, '');
+    dispatchEvent(new PopStateEvent('popstate', { state: asked }));
+    return state;
+  });
+  await page.waitForSelector('main section ::-p-text(N’utilise pas l’application)');
+  expect(await page.$('main textarea')).toBeNull();
+  await page.evaluate((state) => {
+    history.replaceState(state, '');
+    dispatchEvent(new PopStateEvent('popstate', { state }));
+  }, opened);
+  await page.waitForSelector('main textarea');
+});
+
 test('what can’t leave stays written, and leaves later', async () => {
   await page.keyboard.press('Escape');
   backend.isDown = true;

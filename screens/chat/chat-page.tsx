@@ -31,6 +31,7 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
   const { t } = useTranslation();
   const [broadcasts, setBroadcasts] = useState<BroadcastFocus | 'all' | null>(null);
   const [showsBlocked, setShowsBlocked] = useState(false);
+  const { key } = useLocation();
   const menu = scope.data?.isSetUp && (
     <Menu position="bottom-end">
       <Menu.Target>
@@ -63,7 +64,7 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
         {(chats) =>
           chats.isSetUp ? (
             <ChatScopeContext value={chats}>
-              <Conversations onBroadcast={setBroadcasts} />
+              <Conversations key={key} onBroadcast={setBroadcasts} />
               {broadcasts && (
                 <BroadcastsDialog
                   focus={broadcasts === 'all' ? null : broadcasts}
@@ -99,27 +100,28 @@ function Conversations({ onBroadcast }: { onBroadcast(focus: BroadcastFocus): vo
   const own = use(WindowDoctor);
   const doctorName = useDoctorName();
   const place = isPractice ? 'practice' : (own ?? '');
-  const [opened, setOpened] = useState(lastOpened[place]);
+  const asked = useLocation().state as Asked | null;
+  // Whoever asks for one patient must not find himself writing to another.
+  const [opened, setOpened] = useState(asked?.patientId ? undefined : lastOpened[place]);
   const open = (key: string) => {
     lastOpened[place] = key;
     setOpened(key);
   };
-  const asked = useLocation().state as Asked | null;
   const askedDoctor = asked?.doctorCode ?? own ?? doctors[0];
-  const { data: askedAccount } = useAnswer(
+  const account = useAnswer(
     'get-chat-account',
     { patientId: asked?.patientId ?? 0 },
     { doctor: askedDoctor, enabled: Boolean(asked?.patientId) },
   );
   useEffect(() => {
-    if (askedAccount && askedDoctor) open(rowKey(askedDoctor, askedAccount));
-  }, [askedAccount]);
+    if (account.data && askedDoctor && !opened) open(rowKey(askedDoctor, account.data));
+  }, [account.data]);
   useEffect(() => {
     // The live events may be down, and the stored inbox is shown meanwhile.
     for (const doctor of doctors) makeRequest('sync-chat', {}, doctor).catch(() => {});
   }, [doctors.join()]);
 
-  const [doctor, account] = opened?.split(':') ?? [];
+  const [doctor, openedAccount] = opened?.split(':') ?? [];
   return (
     <>
       {unreachable.length > 0 && (
@@ -137,14 +139,21 @@ function Conversations({ onBroadcast }: { onBroadcast(focus: BroadcastFocus): vo
       <div className={classes.columns} data-fills-page>
         <ConversationList opened={opened} onOpen={open} />
         <section className={classes.pane} aria-label={t('chat.conversation', 'Conversation')}>
-          {doctor && account ? (
+          {doctor && openedAccount ? (
             <ConversationView
               key={opened}
               doctor={doctor}
-              account={Number(account)}
+              account={Number(openedAccount)}
               row={rows.find(({ key }) => key === opened)}
               onBroadcast={onBroadcast}
             />
+          ) : asked?.patientId ? (
+            <Answered
+              by={account}
+              empty={<Empty>{t('chat.noMobileApp', 'N’utilise pas l’application des patients')}</Empty>}
+            >
+              {() => null}
+            </Answered>
           ) : (
             <Empty>{t('chat.choose', 'Choisissez une conversation.')}</Empty>
           )}
