@@ -6,6 +6,7 @@ import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
 import { chat } from './chat/feature.ts';
 import { cns } from './cns/feature.ts';
+import { dbEditor } from './db-editor/feature.ts';
 import { demo } from './demo/feature.ts';
 import { dictation } from './dictation/feature.ts';
 import { doctors } from './doctors/feature.ts';
@@ -76,6 +77,7 @@ export const features = [
   executors,
   backup,
   dossier,
+  dbEditor,
   demo,
   server,
 ] as const;

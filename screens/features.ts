@@ -5,6 +5,7 @@ import { billing } from './billing/feature.ts';
 import { charts } from './charts/feature.ts';
 import { chat } from './chat/feature.ts';
 import { cns } from './cns/feature.ts';
+import { dbEditor } from './db-editor/feature.ts';
 import { demo } from './demo/feature.ts';
 import { dictation } from './dictation/feature.ts';
 import { doctors } from './doctors/feature.ts';
@@ -67,5 +68,6 @@ export const features = [
   tasks,
   executors,
   backup,
+  dbEditor,
   demo,
 ] as const;

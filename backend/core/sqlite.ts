@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { backup, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { backup, constants, DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { pathToFileURL } from 'node:url';
 
 export interface ConnectionOptions {
@@ -47,6 +47,25 @@ export class Connection {
     return new Statement(statement);
   }
 
+  /**
+   * The statements of a text that somebody typed, each to be run before the next is asked for. They can neither open
+   * another file nor end the transaction in which they run.
+   */
+  *typed(text: string): Generator<Statement> {
+    this.#db.setAuthorizer((action) =>
+      refusedToTyped.has(action) ? constants.SQLITE_DENY : constants.SQLITE_OK,
+    );
+    try {
+      for (let rest = text; hasStatement(rest); ) {
+        const statement = checked(() => this.#db.prepare(rest));
+        rest = rest.slice(statement.sourceSQL.length);
+        yield new Statement(statement);
+      }
+    } finally {
+      this.#db.setAuthorizer(null);
+    }
+  }
+
   /** Runs several statements without bound values. */
   exec(text: string): void {
     checked(() => this.#db.exec(text));
@@ -91,6 +110,22 @@ export class Connection {
 
   close(): void {
     if (this.#db.isOpen) this.#db.close();
+  }
+}
+
+const refusedToTyped = new Set([
+  constants.SQLITE_ATTACH,
+  constants.SQLITE_DETACH,
+  constants.SQLITE_SAVEPOINT,
+  constants.SQLITE_TRANSACTION,
+]);
+
+/** False if nothing is left but comments. */
+function hasStatement(text: string): boolean {
+  for (let rest = text; ; ) {
+    const comment = /^(?:[\s;]+|--[^\n]*|\/\*[\s\S]*?(?:\*\/|$))/.exec(rest);
+    if (!comment) return rest !== '';
+    rest = rest.slice(comment[0].length);
   }
 }
 
