@@ -119,14 +119,18 @@ test.each([
   expect(db.value`SELECT sent_to_esante_at FROM adult_patient_summary`).toBeNull();
 });
 
-test('the card of somebody else gets no PIN until the doctor says that it is his', async () => {
-  const married = { firstName: 'Anna', surname: 'Schmit', pin: PIN };
-  const { ask } = await esantePractice([married, { firstName: 'Tom', surname: 'Beispill', pin: '999999' }]);
+test.each([
+  ['Schmit', 'the doctor has married', { firstName: 'Tom', surname: 'Beispill', pin: '999999' }],
+  ['Weber', 'a namesake’s is there too', { firstName: 'Anna Marie', surname: 'Weber', pin: '999999' }],
+])('no card gets a PIN until the doctor says which is hers: Anna %s, since %s', async (surname, _, other) => {
+  const { ask } = await esantePractice([other, { firstName: 'Anna', surname, pin: PIN }]);
   await ask('enter-esante-pin', { pin: PIN });
   const find = () => ask('find-shared-patients', byMatricule('1962110754321'));
   const question = await find().catch((error) => error);
   expect(question).toMatchObject({ code: 'esante_card_unknown' });
-  const { card } = question.detail.cards.find(({ holder }: { holder: string }) => holder === 'Anna Schmit');
+  const { card } = question.detail.cards.find(
+    ({ holder }: { holder: string }) => holder === `Anna ${surname}`,
+  );
   await ask('keep-esante-card', { card });
   expect(await find()).toHaveLength(1);
 });

@@ -37,20 +37,21 @@ export const portalOperations = {
       zoom: whole.default(100),
     },
     async run({ name, portal, patientId, zoom }, call) {
-      const { name: title, matricule } = await call.ask(getPerson, { patientId });
-      await openSignInWindow(call, {
-        name,
-        title,
-        log: portal,
-        use: 'portal',
-        // One for all portals, so that a sign-in in one serves the others.
-        width: 1000,
-        height: 760,
-        storage: `esante-portal-${call.doctor}`,
-        address: esanteAddress(portals[portal].start),
-        allowsPopups: true,
-        zoom,
-        onPage: (signIn) => guide(portals[portal], matricule, signIn),
+      await openSignInWindow(call, name, async () => {
+        const { name: title, matricule } = await call.ask(getPerson, { patientId });
+        return {
+          title,
+          log: portal,
+          use: 'portal',
+          width: 1000,
+          height: 760,
+          // One for all portals, so that a sign-in in one serves the others.
+          storage: `esante-portal-${call.doctor}`,
+          address: esanteAddress(portals[portal].start),
+          allowsPopups: true,
+          zoom,
+          onPage: (signIn) => guide(portals[portal], matricule, signIn),
+        };
       });
     },
   }),
@@ -61,8 +62,7 @@ export const portalOperations = {
     async run({ name, address }, call) {
       if (!address.startsWith(serviceAddress('econnectorSignIn'))) refuse('econnector_sign_in_failed');
       const end = new URL(address).searchParams.get('redirect_uri');
-      await openSignInWindow(call, {
-        name,
+      await openSignInWindow(call, name, () => ({
         log: 'econnector-saas',
         use: 'services',
         width: 1000,
@@ -80,7 +80,7 @@ export const portalOperations = {
             await site.run(signInClassically(credentials.username, credentials.password));
           await signIn.drive(site, generation);
         },
-      });
+      }));
     },
   }),
   'get-code-mailbox-issue': operation('desktop', {

@@ -19,17 +19,21 @@ export const issueOf = (window: string | null, name: string): CodeMailboxIssue |
   issues.get(keyOf(window, name)) ?? null;
 
 interface Wanted extends Omit<SiteOptions, 'onPage' | 'origins'> {
-  /** The page's name for the website (see `openPageSite`). */
-  name: string;
   /** Names the caller in the logs. */
   log: string;
   use: 'portal' | 'services';
   onPage(signIn: EsanteSignIn, credentials: Credentials | null): NonNullable<SiteOptions['onPage']>;
 }
 
-/** Opens a website in which the doctor signs in to the eHealth agency, and signs in for him if he allows it. */
-export async function openSignInWindow(call: Call, wanted: Wanted): Promise<void> {
-  const { name, log, use, onPage, ...options } = wanted;
+/**
+ * Opens a website in which the doctor signs in to the eHealth agency, and signs in for him if he allows it. `name` is the
+ * page's name for it. Whatever has to be read first belongs in `prepare`: the page may close meanwhile, and the website with it.
+ */
+export async function openSignInWindow(
+  call: Call,
+  name: string,
+  prepare: () => Wanted | Promise<Wanted>,
+): Promise<void> {
   const { window } = call;
   const tell = (issue: CodeMailboxIssue | null) => {
     if (issue) issues.set(keyOf(window, name), issue);
@@ -38,6 +42,7 @@ export async function openSignInWindow(call: Call, wanted: Wanted): Promise<void
   };
   let signIn: EsanteSignIn | undefined;
   const site: Site = await openPageSite(window, name, async () => {
+    const { log, use, onPage, ...options } = await prepare();
     const credentials = await readCredentials(call, use);
     signIn = new EsanteSignIn({
       credentials: forCode(credentials),

@@ -1,4 +1,5 @@
 import { Select } from '@mantine/core';
+import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { esanteZoomOf } from '#shared/records/layout/action-display.ts';
 import { useRequest } from '../data/operations.ts';
@@ -25,9 +26,16 @@ function EsantePortalView({ portal, patientId }: { portal: PortalKey; patientId:
   const [config, save] = useActionDisplay();
   const zoom = esanteZoomOf(config);
   const choices = [...new Set([...zooms, zoom])].sort((a, b) => a - b);
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
   const open = async () => {
     // It came with the patient, and must not cover his record.
-    if ((await request('get-page-site', { name: site })).isOpen) return;
+    if ((await request('get-page-site', { name: site })).isOpen || !isShown.current) return;
     await request('open-esante-portal', { name: site, portal, patientId, zoom });
   };
   const changeZoom = (chosen: number) => {

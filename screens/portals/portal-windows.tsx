@@ -51,12 +51,13 @@ function PortalWindow({ patientId, portal, close }: Props & { close(): void }) {
   const isAnotherShown = useOpenPatientsSlice(
     ({ state }) => state.activeId !== null && state.activeId !== patientId,
   );
+  const { isOpen = false } = useAnswer('get-page-site', { name }).data ?? {};
+  // It may also open late, when the user has gone on to the next patient.
   useEffect(() => {
-    if (isAnotherShown) void request('minimise-page-site', { name });
-  }, [isAnotherShown, name]);
+    if (isAnotherShown && isOpen) void request('minimise-page-site', { name });
+  }, [isAnotherShown, isOpen, name]);
 
   // The user has closed the window itself.
-  const { isOpen = false } = useAnswer('get-page-site', { name }).data ?? {};
   const wasOpen = useRef(false);
   useEffect(() => {
     if (wasOpen.current && !isOpen) close();

@@ -13,6 +13,7 @@ export interface Card {
 interface Found extends Card {
   slot: number;
   keyId: Buffer;
+  until: number;
 }
 
 /** The certificate of each card in a reader. It needs no PIN. */
@@ -34,7 +35,8 @@ function readCards(library: CardLibrary, label: string): Found[] {
         const own = certificates.find(({ parsed }) => !parsed.ca);
         if (!own) return [];
         const { der, keyId, parsed } = own;
-        return [{ slot, keyId, certificate: der.toString('base64'), holder: holderOf(parsed) }];
+        const until = Date.parse(parsed.validTo);
+        return [{ slot, keyId, until, certificate: der.toString('base64'), holder: holderOf(parsed) }];
       });
     } catch (error) {
       // An empty or foreign card in another reader is no reason to stop.
@@ -50,18 +52,29 @@ function holderOf({ subject }: X509Certificate): string {
 }
 
 function withLibrary<Result>(path: string, use: (library: CardLibrary) => Result): Result {
-  const library = new CardLibrary(path);
   try {
-    return use(library);
-  } finally {
-    library.close();
+    const library = new CardLibrary(path);
+    try {
+      return use(library);
+    } finally {
+      library.close();
+    }
+  } catch (error) {
+    if (!(error instanceof CardError)) throw error;
+    if (error.message === 'CKR_PIN_LOCKED') return refuse('esante_pin_locked');
+    return /_PIN_/.test(error.message)
+      ? refuse('esante_pin_wrong')
+      : refuse('esante_card_unusable', { reason: error.message });
   }
 }
 
 export const cardTasks = serveProcess({
+  /** The one that is valid the longest comes first. */
   list: (path: string, label: string): Card[] =>
     withLibrary(path, (library) =>
-      readCards(library, label).map(({ certificate, holder }) => ({ certificate, holder })),
+      readCards(library, label)
+        .sort((one, other) => other.until - one.until)
+        .map(({ certificate, holder }) => ({ certificate, holder })),
     ),
 
   /** Signs with the card that holds this certificate. The PIN is given to no other card, and only once. */
@@ -69,25 +82,17 @@ export const cardTasks = serveProcess({
     withLibrary(path, (library) => {
       const card = readCards(library, label).find((each) => each.certificate === certificate);
       if (!card) return refuse('esante_no_card');
-      return library.inSession(card.slot, (session) => {
-        try {
-          return library.loggedIn(session, pin, () => {
-            const keyTemplate = [
-              [attribute.class, long(PRIVATE_KEY)],
-              [attribute.id, card.keyId],
-            ] as const;
-            const [key] = library.find(session, keyTemplate);
-            if (key === undefined) return refuse('esante_card_unusable');
-            const bytes = Buffer.from(data);
-            return library.sign(session, key, bytes, createHash('sha256').update(bytes).digest());
-          });
-        } catch (error) {
-          if (!(error instanceof CardError)) throw error;
-          if (error.message === 'CKR_PIN_LOCKED') return refuse('esante_pin_locked');
-          return /_PIN_/.test(error.message)
-            ? refuse('esante_pin_wrong')
-            : refuse('esante_card_unusable', { reason: error.message });
-        }
-      });
+      return library.inSession(card.slot, (session) =>
+        library.loggedIn(session, pin, () => {
+          const keyTemplate = [
+            [attribute.class, long(PRIVATE_KEY)],
+            [attribute.id, card.keyId],
+          ] as const;
+          const [key] = library.find(session, keyTemplate);
+          if (key === undefined) return refuse('esante_card_unusable');
+          const bytes = Buffer.from(data);
+          return library.sign(session, key, bytes, createHash('sha256').update(bytes).digest());
+        }),
+      );
     }),
 });

@@ -37,11 +37,16 @@ export async function cardSigner(owner: CardOwner, pin: string): Promise<Signer>
   const cards = askProcess<typeof cardTasks>('esante-card', { timeoutMs: TIMEOUT_MS, env });
   const found = await cards.list(library, label);
   if (!found.length) return refuse('esante_no_card');
-  const own =
-    found.find((card) => fingerprintOf(card) === owner.card) ?? found.find((card) => names(card, owner));
+  const named = found.filter((card) => names(card, owner));
+  // Anna Weber and Anna Marie Weber may work here both.
+  const isNameClear = new Set(named.map(({ holder }) => holder)).size === 1;
+  const own = found.find((card) => fingerprintOf(card) === owner.card) ?? (isNameClear && named[0]);
   if (!own)
     return refuse('esante_card_unknown', {
-      cards: found.map((card) => ({ holder: card.holder, card: fingerprintOf(card) })),
+      cards: (named.length ? named : found).map((card) => ({
+        holder: card.holder,
+        card: fingerprintOf(card),
+      })),
     });
   const { certificate } = own;
   return {

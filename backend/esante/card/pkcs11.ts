@@ -86,7 +86,7 @@ export class CardLibrary {
   }
 
   close(): void {
-    this.#call('C_Finalize', null);
+    this.#end('C_Finalize', null);
   }
 
   /** The readers that hold a card. */
@@ -104,7 +104,7 @@ export class CardLibrary {
     try {
       return use(longAt(session));
     } finally {
-      this.#call('C_CloseSession', longAt(session));
+      this.#end('C_CloseSession', longAt(session));
     }
   }
 
@@ -116,7 +116,7 @@ export class CardLibrary {
     try {
       return use();
     } finally {
-      this.#call('C_Logout', session);
+      this.#end('C_Logout', session);
     }
   }
 
@@ -128,7 +128,7 @@ export class CardLibrary {
       this.#call('C_FindObjects', session, objects, MOST_OBJECTS, count);
       return Array.from({ length: longAt(count) }, (_, index) => longAt(objects, index));
     } finally {
-      this.#call('C_FindObjectsFinal', session);
+      this.#end('C_FindObjectsFinal', session);
     }
   }
 
@@ -157,6 +157,15 @@ export class CardLibrary {
     const [signature, length] = [Buffer.alloc(1024), long(1024)];
     this.#call('C_Sign', session, data, data.length, signature, length);
     return signature.subarray(0, longAt(length));
+  }
+
+  /** Pulling the card out has ended everything already, and the reason of the first failure counts. */
+  #end(name: keyof typeof functions, ...input: (number | null)[]): void {
+    try {
+      this.#call(name, ...input);
+    } catch (error) {
+      if (!(error instanceof CardError)) throw error;
+    }
   }
 
   #call(name: keyof typeof functions, ...input: (number | Buffer | null)[]): void {

@@ -141,7 +141,7 @@ function CardQuestion({ cards, onAnswer }: { cards: readonly FoundCard[]; onAnsw
       <Text>
         {t(
           'dsp.cardQuestion',
-          'Aucune carte du lecteur ne porte le nom du médecin. S’il s’agit quand même de la sienne, Vuzo la reconnaîtra désormais.',
+          'Vuzo ne sait pas quelle carte est celle du médecin. Choisissez la sienne : Vuzo la reconnaîtra désormais.',
         )}
       </Text>
       {cards.map(({ holder, card }) => (

@@ -1,4 +1,4 @@
-import { ActionIcon, Group, Select, Text, TextInput } from '@mantine/core';
+import { ActionIcon, Button, Group, Select, Text, TextInput } from '@mantine/core';
 import { IconDownload, IconReplace } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -59,7 +59,7 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
       </section>
     );
   const rows = {
-    data: documents ?? [],
+    data: documents ?? undefined,
     error: null,
     isFetching: isSearching,
     refetch: () => onFilter(filters),
@@ -82,9 +82,19 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
         <DateField w="8.5rem" past label={t('dsp.createdTo', 'au')} {...field('to')} />
         <TypeFilter key={filters.typeCode} filters={filters} onFilter={onFilter} />
       </Group>
-      {!documents && isSearching ? (
-        <Loading />
-      ) : (
+      {!documents && isSearching && <Loading />}
+      {!documents && !isSearching && (
+        <Empty
+          action={
+            <Button variant="default" onClick={() => onFilter(filters)}>
+              {t('ui.retry', 'Réessayer')}
+            </Button>
+          }
+        >
+          {t('dsp.documentsNotRead', 'Les documents du dossier partagé n’ont pas été lus.')}
+        </Empty>
+      )}
+      {documents && (
         <DataTable
           label={t('dsp.documents', 'Documents')}
           rows={rows}

@@ -41,7 +41,7 @@ function SharedRecord() {
   const { t } = useTranslation();
   const request = useRequest();
   const [patient, setPatient] = useState<SharedPatient | null>(null);
-  const current = useRef(patient);
+  const awaited = useRef<object | null>(null);
   const [filters, setFilters] = useState(noFilters);
   const [documents, setDocuments] = useState<ListedDocument[] | null>(null);
   const [read, setRead] = useState<ListedDocument | null>(null);
@@ -51,13 +51,15 @@ function SharedRecord() {
   );
 
   const list = async (of: SharedPatient, chosen = filters) => {
+    const wanted = { of, chosen };
+    awaited.current = wanted;
     const found = await search.run(of.dspId, chosen);
-    // Another patient may have been chosen meanwhile.
-    if (found && current.current === of) setDocuments(found);
+    // Another patient or other filters may have been chosen meanwhile.
+    if (awaited.current === wanted) setDocuments(found);
   };
   /** Nothing of the former patient stays: his document could be replaced by the new one's. */
   const choose = (next: SharedPatient | null) => {
-    current.current = next;
+    awaited.current = null;
     setPatient(next);
     setDocuments(null);
     setRead(null);
