@@ -2,6 +2,8 @@ import { rangesOf } from '#shared/files/page-ranges.ts';
 import type { ToolAnswer } from '../tools.ts';
 import type { DocumentContent } from './document.ts';
 
+/** Pictures are fitted into a square of so many pixels. */
+export const PICTURE_SIDE = 1600;
 const PART_LENGTH = 40_000;
 
 /** What `get_file_content` tells a model of a document. A long text comes in parts. */
@@ -61,7 +63,8 @@ function pagesPart({ pages, pageCount, pictures }: DocumentContent, part: number
 }
 
 function picturesOf({ kind, pageCount, pictures, withoutPicture }: DocumentContent) {
-  if (kind === 'picture') return { picture: 'attached below, made smaller for reading' };
+  if (kind === 'picture')
+    return { picture: `attached below, made smaller for reading (${PICTURE_SIDE} pixels at most)` };
   const shown = pictures.map(({ page }) => page);
   const last = Math.max(0, ...shown, ...withoutPicture);
   return {

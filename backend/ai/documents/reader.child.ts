@@ -4,9 +4,9 @@ import sharp, { type Raw } from 'sharp';
 import { decodeText } from '#shared/text.ts';
 import { serveProcess } from '../../core/process.ts';
 import { readEmbeddedPictures } from './embedded-pictures.ts';
+import { PICTURE_SIDE } from './file-answer.ts';
 
-/** A picture is made smaller than this square, and is given only if it then has fewer bytes. */
-export const PICTURE_SIDE = 1600;
+/** A picture is given only if it has fewer bytes once it was made smaller. */
 const MOST_PICTURE_BYTES = 4 * 1024 ** 2;
 const MOST_PIXELS = 100_000_000;
 

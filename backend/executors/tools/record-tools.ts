@@ -19,7 +19,7 @@ import { type TaskRun, type ToolContext, toolError } from './context.ts';
 import { answerOf, taskId } from './task-tools.ts';
 
 const PERIOD_TEXT =
-  'The patient card and the fixed data come in full. The history covers the last 12 months by default, and the answer counts what is older (older): to read it, call again with since (a date, or "all"). A long answer stops at complete_since: call again with before set to that date for the rest.';
+  'The patient card and the fixed data come in full; the history covers the last 12 months by default, and the answer counts what is older (older): to read it, call again with since (a date, or "all"). A long answer stops at complete_since: call again with before set to that date for the rest.';
 
 const period = {
   since: z
@@ -112,7 +112,7 @@ export const recordTools = [
 
   tool('get_current_patient_data', {
     title: 'Read the record of the open patient',
-    description: `Reads the record of the current patient, whom somebody has open on the screen of this computer: the patient card (name, birth date, sex, matricule); fixed data (problems, chronic treatments, allergies, history and so on); drafts of fields not saved yet; then the history, newest first: consultations with their fields, laboratory results with their values, prescribed medicines, texts (letters, prescriptions) and documents with their title, date, kind and url mcp://file/DOCTOR_ID/FILE_ID. ${PERIOD_TEXT} Read a document with get_file_content, with the FILE_ID and DOCTOR_ID of its url, since each doctor of the practice numbers files separately. In laboratory values, "[alarme labo : X]" is the laboratory’s own Alarm mark copied verbatim from its file; Vuzo adds no judgment and does not compare values with reference ranges.`,
+    description: `Reads the record of the current patient: the patient card (name, birth date, sex, matricule); fixed data (problems, chronic treatments, allergies, history and so on); drafts of fields not saved yet; then the history, newest first: consultations with their fields, laboratory results with their values, prescribed medicines, texts (letters, prescriptions) and documents with their title, date, kind and url mcp://file/DOCTOR_ID/FILE_ID (mcp://file/FILE_ID when there is a single doctor). ${PERIOD_TEXT} Read a document with get_file_content, with the FILE_ID and DOCTOR_ID of its url: each doctor of the practice numbers files separately. In laboratory values, "[alarme labo : X]" is the laboratory's own Alarm mark copied verbatim from its file; Vuzo adds no judgment and does not compare values with reference ranges.`,
     hints: 'read',
     offered: ['mcp'],
     input: period,
@@ -132,18 +132,21 @@ export const recordTools = [
   tool('get_file_content', {
     title: 'Read a document',
     description:
-      'Reads a document of the patient record by its url mcp://file/DOCTOR_ID/FILE_ID, in a form you read yourself: a PDF as its text page by page (for a scan, the text Vuzo recognized, or pictures of its pages), a picture as an image, laboratory results as their values, a Word, RTF, HTML or text file as its text. Other kinds of files (DICOM images, spreadsheets, archives) cannot be read. A long text comes in parts, and the answer says when there is a next part. No program needs to be run to read the answer. Read-only.',
+      'Reads a document of the patient record by its url mcp://file/DOCTOR_ID/FILE_ID, in a form you read yourself: a PDF as its text page by page (for a scan, the text Vuzo recognized, or pictures of its pages), a picture as an image, laboratory results as their values, a Word, RTF, HTML or text file as its text. Other kinds of files (DICOM images, spreadsheets, archives) cannot be read. A long text comes in parts: the answer says when there is a next part. No program needs to be run to read the answer.',
     hints: 'read',
     offered: ['runner', 'mcp'],
     input: {
       fileId: z
-        .union([
-          z.number().int(),
-          z
-            .string()
-            .trim()
-            .regex(/^\d{1,12}$/),
-        ])
+        .union(
+          [
+            z.number().int(),
+            z
+              .string()
+              .trim()
+              .regex(/^\d{1,12}$/),
+          ],
+          'fileId is required and must be a number',
+        )
         .describe('FILE_ID of the url of the document'),
       doctorId: z
         .string()
@@ -169,7 +172,9 @@ export const recordTools = [
         );
       const content = await call.ask(readFileForAi, { fileId: Number(named.fileId) }, doctor);
       return content.kind === 'missing'
-        ? toolError('File not found or could not be retrieved.')
+        ? toolError(
+            'File not found or could not be retrieved. For a URL mcp://file/DOCTOR_ID/FILE_ID, pass DOCTOR_ID as doctorId',
+          )
         : fileAnswer(url, content, part);
     },
   }),
