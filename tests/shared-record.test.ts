@@ -1,7 +1,7 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
@@ -19,6 +19,10 @@ let workstation: Application;
 
 beforeAll(async () => {
   standIn = await startStandIn(record.handler);
+  const cards = mkdtempSync(join(tmpdir(), 'vuzo-cards-'));
+  const holder = { firstName: 'Anna', surname: 'Weber', pin: '123456' };
+  for (const [name, value] of Object.entries(softwareCards(cards, [holder]))) vi.stubEnv(name, value);
+  vi.stubEnv('VUZO_DSP', standIn.address);
   const port = await freePort();
   server = await startServer(port, async (data) => {
     const db = new Database(join(data, 'multi-corvan-tide', served.code, 'db.db'));
@@ -26,11 +30,6 @@ beforeAll(async () => {
       VALUES (2, '{"allergy1Agent":"Pénicilline"}', datetime('now', '-1 year'))`;
     db.close();
   });
-  // The card is in the client's reader, and only the client reaches the platform.
-  const cards = mkdtempSync(join(tmpdir(), 'vuzo-cards-'));
-  const holder = { firstName: 'Anna', surname: 'Weber', pin: '123456' };
-  for (const [name, value] of Object.entries(softwareCards(cards, [holder]))) vi.stubEnv(name, value);
-  vi.stubEnv('VUZO_DSP', standIn.address);
   workstation = await startWorkstation(port);
   await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
 });
@@ -39,9 +38,6 @@ afterAll(async () => {
   await server.stop();
   await standIn.close();
 });
-
-const shot = (page: Page, name: string) =>
-  process.env.SHOTS ? page.screenshot({ path: `${process.env.SHOTS}/${name}.png` as never }) : null;
 
 test('from a client, a doctor finds a patient by keyboard, writes a document and reads it', async () => {
   const page = await workstation.openPage('/misc/dsp');
@@ -53,35 +49,47 @@ test('from a client, a doctor finds a patient by keyboard, writes a document and
   await page.waitForSelector('[role=dialog] input[type=password]:focus');
   await page.keyboard.type('123456\n');
   await page.locator('main ::-p-text(Jos Thill)').wait();
-  await shot(page, 'found');
   await page.locator('main ::-p-text(Aucun document)').wait();
   await page.locator('button ::-p-text(Rédiger un document)').click();
   await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('Lettre au cardiologue');
   await page.locator('[role=dialog] ::-p-aria([name="Titre de la partie"][role="textbox"])').fill('Synthèse');
   await page.locator('[role=dialog] textarea').fill('Cher confrère, merci de revoir ce patient.');
-  await shot(page, 'composer');
   await page.locator('[role=dialog] button[type=submit]').click();
   await page.locator('main td ::-p-text(Lettre au cardiologue)').click();
   const frame = await page.waitForSelector('iframe');
   const content = await frame!.contentFrame();
   await content.waitForSelector('::-p-text(merci de revoir ce patient)');
-  await shot(page, 'read');
   expect(record.documents).toHaveLength(1);
 });
 
-test('an old summary is an alert until it is sent again', async () => {
-  const page = await workstation.openPage('/misc/adult-patient-summary');
+test('at the server, an old summary is an alert until it is sent again, and a letter is replaced', async () => {
+  const page = await server.openPage('/alerts');
+  await page.locator('a ::-p-text(Voir ces résumés)').click();
   await page.locator('main td ::-p-text(Thill)').wait();
-  await shot(page, 'summaries');
   await page.locator('[aria-label="Modifier"]').click();
   await page.locator('[role=dialog] ::-p-text(Allergies)').wait();
-  await shot(page, 'editor');
   await page.keyboard.press('Escape');
   await page.locator('[aria-label="Envoyer au dossier partagé"]').click();
   await page.waitForSelector('[role=dialog] input[type=password]:focus');
   await page.keyboard.type('123456\n');
   await vi.waitFor(() => expect(record.documents).toHaveLength(2), 60_000);
   await page.locator('::-p-text(Le résumé est dans le dossier partagé)').wait();
-  await shot(page, 'sent');
+  // It is no longer among the old ones.
+  await page.locator('main ::-p-text(Aucun résumé n’a été envoyé)').wait();
+
+  await page.locator('nav a[href="/misc"]').click();
+  await page.locator('a[href="/misc/dsp"]').click();
+  await page.waitForSelector('input:focus');
+  await page.keyboard.type('1962110754321\n');
+  await page.locator('[aria-label^=Remplacer]').click();
+  const file = join(mkdtempSync(join(tmpdir(), 'vuzo-pdf-')), 'lettre.pdf');
+  writeFileSync(file, '%PDF-1.4');
+  const field = await page.waitForSelector('[role=dialog] input[type=file]');
+  await (field as ElementHandle<HTMLInputElement>).uploadFile(file);
+  await page.locator('[role=dialog] button[type=submit]').click();
+  await vi.waitFor(
+    () => expect(record.documents.map(({ isReplaced }) => isReplaced)).toEqual([true, false, false]),
+    60_000,
+  );
 });

@@ -39,8 +39,9 @@ function readCards(library: CardLibrary, label: string): Found[] {
         return [{ slot, keyId, until, certificate: der.toString('base64'), holder: holderOf(parsed) }];
       });
     } catch (error) {
-      // An empty or foreign card in another reader is no reason to stop.
-      console.warn(`the card in reader ${slot} is not readable: ${(error as Error).message}`);
+      // A blank or foreign card in another reader is no reason to stop.
+      if ((error as Error).message !== 'CKR_TOKEN_NOT_RECOGNIZED')
+        console.warn(`the card in reader ${slot} is not readable: ${(error as Error).message}`);
       return [];
     }
   });

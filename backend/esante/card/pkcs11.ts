@@ -1,6 +1,6 @@
 import koffi from 'koffi';
 
-/** A failed call. `name` of the code is what the card's maker documents, such as "CKR_PIN_INCORRECT". */
+/** A failed call. Its message is what the card's maker documents, such as "CKR_PIN_INCORRECT". */
 export class CardError extends Error {
   constructor(readonly result: number) {
     super(results[result] ?? `CKR 0x${result.toString(16)}`);
@@ -16,6 +16,7 @@ const results: Record<number, string> = {
   162: 'CKR_PIN_LEN_RANGE',
   164: 'CKR_PIN_LOCKED',
   224: 'CKR_TOKEN_NOT_PRESENT',
+  225: 'CKR_TOKEN_NOT_RECOGNIZED',
   401: 'CKR_CRYPTOKI_ALREADY_INITIALIZED',
 };
 
