@@ -94,6 +94,14 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
     const { current } = scroller;
     if (current && fromEnd.current < AT_END) current.scrollTop = current.scrollHeight;
   }, [lastId, waiting.length]);
+  useEffect(() => {
+    // The composer grows with its text and its files.
+    const observer = new ResizeObserver(([pane]) => {
+      if (pane && fromEnd.current < AT_END) pane.target.scrollTop = pane.target.scrollHeight;
+    });
+    if (scroller.current) observer.observe(scroller.current);
+    return () => observer.disconnect();
+  }, []);
   const hasEarlier = (messages?.length ?? 0) >= limit;
   useEffect(() => {
     if (!highlighted) return;
