@@ -133,6 +133,8 @@ test('an AI program on a workstation works at the tasks of the practice server',
   const server = await startServer(port);
   const workstation = await startWorkstation(port);
   applications.push(server, workstation);
+  // Another Vuzo on this computer may hold the usual one.
+  writeFileSync(join(workstation.data, 'mcpPort.json'), JSON.stringify({ mcpPort: await freePort() }));
   inDatabase(server.data, doctor, (db) => {
     db.run`INSERT INTO tasks (uuid, title, source, labels, change_no, created_at, assignee_ai, ai_state, instruction_uuid)
       VALUES ('call', 'Rappeler', 'manual', '[]', 1, '2026-12-01T08:00:00.000Z', 1, 'queued', ${shippedInstructions[1]!.uuid})`;
@@ -154,6 +156,8 @@ test('an AI program on a workstation works at the tasks of the practice server',
   };
   const { tasks } = JSON.parse(await call('list_ai_tasks'));
   await call('claim_task', { task_id: tasks[0].task_id });
+  const next = { from_task_id: tasks[0].task_id, title: 'Envoyer le rapport' };
+  expect(JSON.parse(await call('create_task', next))).toMatchObject({ done: true, title: next.title });
   expect(JSON.parse(await call('complete_task', { task_id: tasks[0].task_id }))).toMatchObject({
     done: true,
   });
