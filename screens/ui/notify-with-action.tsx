@@ -3,6 +3,8 @@ import { notifications } from '@mantine/notifications';
 
 /** How long such a notice stands. */
 export const NOTICE_MS = 7000;
+/** What has failed needs more time to be read. */
+const FAILURE_MS = 12_000;
 
 let last = 0;
 
@@ -16,7 +18,7 @@ export function notifyWithAction(
   notifications.show({
     id,
     color,
-    autoClose: NOTICE_MS,
+    ...(color === 'red' ? { autoClose: FAILURE_MS, role: 'alert' } : { autoClose: NOTICE_MS }),
     message: (
       <Group gap="md" wrap="nowrap">
         {message}

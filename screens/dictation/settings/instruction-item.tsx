@@ -23,7 +23,7 @@ export function DictationInstructionItem({
   const { t } = useTranslation();
   const [text, setText] = useState(own ?? defaultText);
   const [dropped, setDropped] = useState<string | null>(null);
-  const [savedMark, showSaved] = useSavedMark();
+  const [savedMark, showSaved, isSaved] = useSavedMark();
   const undoTime = useTimeout(() => setDropped(null), UNDO_MS);
   const sent = useRef(own);
   const save = async (typed: string) => {
@@ -55,14 +55,15 @@ export function DictationInstructionItem({
     <Stack gap={4}>
       <Group gap="sm">
         <Text fw={600}>{name}</Text>
-        {isChanged && (
+        {/* One of them at a time: a second line would move the text while it is typed. */}
+        {isChanged && !isSaved && (
           <Badge variant="light" size="sm">
             {t('aiDictation.settings.changed', 'Modifié')}
           </Badge>
         )}
         {isChanged && (
           <Anchor component="button" size="sm" onClick={reset}>
-            {t('aiDictation.settings.reset', 'Revenir au texte par défaut')}
+            {t('aiDictation.settings.reset', 'Texte par défaut')}
           </Anchor>
         )}
         {savedMark}

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 
 const SHOWN_MS = 1600;
 
-/** Tells for a moment that something was saved: `const [mark, showSaved] = useSavedMark()`. */
+/** Tells for a moment that something was saved: `const [mark, showSaved, isSaved] = useSavedMark()`. */
 export function useSavedMark() {
   const { t } = useTranslation();
   const [isShown, setShown] = useState(false);
@@ -25,5 +25,5 @@ export function useSavedMark() {
       </Text>
     </Group>
   );
-  return [mark, show] as const;
+  return [mark, show, isShown] as const;
 }
