@@ -81,9 +81,11 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await addColleague('Beispill');
   // A printer without paper: the letter is tried again, and goes out once.
   printer.fails('no paper');
+  standIns[1]!.next('refuse', 'POST /api/chats/private');
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('::-p-text(Rien n’a été imprimé)');
-  expect(messaging.sent.size).toBe(2);
+  await page.waitForSelector('::-p-text(n’a pas pu être envoyée via Tessaly à)');
+  expect(messaging.sent.size).toBe(1);
   printer.works();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });

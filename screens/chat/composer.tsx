@@ -18,9 +18,11 @@ import {
   type ChatMessage,
   LONGEST_CHAT_MESSAGE,
   LONGEST_EXCERPT,
+  MAX_CHAT_FILE_BYTES,
   MOST_ALBUM_FILES,
   type PracticeRole,
 } from '#shared/chat/chat.ts';
+import { notifyWarning } from '../data/notifications.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
 import { useHandOver } from '../patients/open/hand-over.ts';
@@ -104,8 +106,19 @@ export function ChatComposer(props: Props) {
     setAttachments([]);
     onReplyEnd();
   }
-  const attach = (some: readonly ChatAttachment[]) =>
-    setAttachments((present) => [...present, ...some].slice(0, MOST_ALBUM_FILES));
+  function attach(some: readonly ChatAttachment[]) {
+    const tooLarge = some.filter(({ file }) => file && file.size > MAX_CHAT_FILE_BYTES);
+    for (const { name } of tooLarge)
+      notifyWarning(t('chat.fileTooLarge', '{{name}} est trop lourd pour la messagerie.', { name }));
+    const all = [...attachments, ...some.filter((each) => !tooLarge.includes(each))];
+    if (all.length > MOST_ALBUM_FILES)
+      notifyWarning(
+        t('chat.mostFiles', 'Un envoi compte au plus {{count}} fichiers : les autres ne sont pas joints.', {
+          count: MOST_ALBUM_FILES,
+        }),
+      );
+    setAttachments(all.slice(0, MOST_ALBUM_FILES));
+  }
   const secretary = t('chat.senderSecretary', 'Secrétariat');
   const composeAs = t('chat.composeAs', 'En tant que');
   return (

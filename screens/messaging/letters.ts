@@ -3,7 +3,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { invitationLetter } from '#shared/letters/invitation-letter.ts';
 import { recipientLines } from '#shared/letters/letter.ts';
-import { notifyError } from '../data/notifications.ts';
+import { notifyWarning } from '../data/notifications.ts';
 import { useAnswer, useRequest } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import type { EnclosedPage, SentLetter } from '../letters/extension-points.ts';
@@ -13,6 +13,7 @@ export const useIsRegistered = (): boolean => {
   return Boolean(data?.isSetUp && data.isRegistered);
 };
 
+const LONGEST_NAME = 100;
 /** What no file name may hold on one of the systems. */
 const notInFileNames = /[/\\?%*:|"<> ]/g;
 
@@ -24,7 +25,7 @@ export function useSendLetters() {
   return async ({ key, context, text, letters }: SentLetter): Promise<EnclosedPage[]> => {
     const results = await request('send-messaging-letters', {
       letterKey: key,
-      fileName: `${fullName(context.patient).trim().replace(notInFileNames, '_')}.pdf`,
+      fileName: `${fullName(context.patient).trim().replace(notInFileNames, '_').slice(0, LONGEST_NAME)}.pdf`,
       messageText: text,
       letters: letters.map(({ colleague, html }) => ({ colleagueId: colleague.id, html })),
     });
@@ -34,7 +35,7 @@ export function useSendLetters() {
     });
     const names = colleagues.flatMap(({ isSent, name }) => (isSent ? [] : name));
     if (names.length)
-      notifyError(
+      notifyWarning(
         t(
           'printOrdonnanceModal.tessalyNotSent',
           'La lettre n’a pas pu être envoyée via Tessaly à : {{names}}.',
@@ -46,7 +47,7 @@ export function useSendLetters() {
         ? {
             html: printable(invitationLetter({ colleague, code, website, sender: context.doctor })),
             onPrintFailed: (error: Error) =>
-              notifyError(
+              notifyWarning(
                 `${t(
                   'printOrdonnanceModal.tessalyInviteNotPrinted',
                   'La lettre d’invitation à Tessaly pour {{name}} n’a pas pu être imprimée. Code d’invitation à lui transmettre : {{code}}.',
