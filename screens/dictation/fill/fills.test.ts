@@ -72,6 +72,17 @@ test('an answer also reaches a block that is off the screen, but never the next 
   expect(asked).toHaveLength(4);
 });
 
+test('an answer that can’t be written is told as a failure', async () => {
+  const { target, fills, asked, tellFailure } = open();
+  const broken = () => {
+    throw new Error('broken');
+  };
+  const filling = fills.fill({ ...target, key: 'field:2', apply: broken });
+  asked[0]!.answer('Fièvre');
+  await filling;
+  expect(tellFailure).toHaveBeenCalledOnce();
+});
+
 test('a stopped fill changes nothing and says nothing', async () => {
   const { block, target, fills, asked, cue, tellFailure } = open();
   const filling = fills.fill(target);

@@ -70,9 +70,10 @@ export class Fills extends Observable<State> {
       const latest = find();
       if (latest) void this.fill(latest);
     };
+    let latest: FillTarget | null = null;
     try {
       const answer = await this.#services.ask(running.fillId, target, text, running.stop.signal);
-      const latest = end();
+      latest = end();
       if (!latest) return;
       const outcome = latest.apply(answer, snapshot);
       this.#put('cues', key, { ...outcome, id: running.fillId });
@@ -81,7 +82,7 @@ export class Fills extends Observable<State> {
         ...{ changed: outcome.kind === 'ok', text: outcome.text, detail: outcome.applied ?? null },
       });
     } catch (error) {
-      const latest = end();
+      latest ??= end();
       if (latest) this.#services.tellFailure(latest, error, retry);
     }
   }
