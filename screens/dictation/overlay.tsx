@@ -33,8 +33,7 @@ function OfAccount() {
   useLeaveAccountGuard(async () => {
     if (dictation.isRecording && !(await confirmEnd())) return false;
     // Afterwards the session could no longer be logged for this doctor.
-    if (dictation.live) await dictation.finish(dictation.live.id);
-    return true;
+    return () => dictation.live && dictation.finish(dictation.live.id);
   });
   return (
     live && (

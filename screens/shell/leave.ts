@@ -9,9 +9,13 @@ import { makeRequest, queryClient } from '../data/operations.ts';
  */
 export async function leaveDoctor({ request }: { request: Request }): Promise<Response> {
   const { searchParams } = new URL(request.url);
+  const agreed = [];
   for (const guard of [...guards]) {
-    if (!(await guard())) return replace(location.pathname + location.search);
+    const answer = await guard();
+    if (!answer) return replace(location.pathname + location.search);
+    agreed.push(answer);
   }
+  for (const clearUp of agreed) await clearUp();
   await makeRequest('leave-doctor', {}).catch(notifyError);
   await queryClient.invalidateQueries({ queryKey: ['get-installation'] });
   // The next person at this window may see less.
@@ -22,10 +26,14 @@ export async function leaveDoctor({ request }: { request: Request }): Promise<Re
   return redirect(to?.startsWith('/') && !to.startsWith('//') ? to : '/');
 }
 
-const guards = new Set<() => Promise<boolean>>();
+type Guard = () => Promise<false | (() => unknown)>;
+const guards = new Set<Guard>();
 
-/** Runs before the account closes, to ask about work that would be lost and to clear up. False keeps it open. */
-export function useLeaveAccountGuard(guard: () => Promise<boolean>): void {
+/**
+ * Asks before the account closes, about work that would be lost. False keeps it open; otherwise the function that comes
+ * back clears up, once everybody has agreed.
+ */
+export function useLeaveAccountGuard(guard: Guard): void {
   const latest = useEffectEvent(guard);
   useEffect(() => {
     const registered = () => latest();

@@ -193,9 +193,10 @@ function useDraftGuards(isOnScreen: (tab: PatientTab) => boolean): void {
       isHarmless: !isLosing,
     };
     if (unsaved.length && !(await confirm(question))) return false;
-    patients.closeAll();
-    void makeRequest('set-current-patient', { patientId: null });
-    return true;
+    return () => {
+      patients.closeAll();
+      void makeRequest('set-current-patient', { patientId: null });
+    };
   });
 }
 
