@@ -56,6 +56,10 @@ const entry = z.object({
 /** The shared record, opened where the doctor sits: his card is in this computer's reader. */
 export const recordOperations = {
   'is-shared-record-set-up': operation('desktop', { needs: 'user', run: () => isServiceSetUp('dsp') }),
+  'open-card-software-page': operation('desktop', {
+    needs: 'user',
+    run: () => desktop().shell.openAddress('https://www.luxtrust.lu'),
+  }),
   'find-shared-patients': operation('desktop', {
     needs,
     input: {

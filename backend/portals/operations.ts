@@ -60,8 +60,10 @@ export const portalOperations = {
     needs: 'user',
     input: { name: filled, address: filled },
     async run({ name, address }, call) {
-      if (!address.startsWith(serviceAddress('econnectorSignIn'))) refuse('econnector_sign_in_failed');
-      const end = new URL(address).searchParams.get('redirect_uri');
+      const asked = URL.parse(address);
+      if (asked?.origin !== new URL(serviceAddress('econnectorSignIn')).origin)
+        return refuse('econnector_sign_in_failed');
+      const end = asked.searchParams.get('redirect_uri');
       await openSignInWindow(call, name, () => ({
         log: 'econnector-saas',
         use: 'services',

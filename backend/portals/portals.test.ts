@@ -11,6 +11,7 @@ import { testStandIn } from '../../stand-ins/testing.ts';
 import { desktop, setDesktop } from '../core/desktop.ts';
 import { pageSite } from '../core/page-sites.ts';
 import { rawMessage, withMailServers } from '../mail/testing.ts';
+import { setSession } from '../sessions/sessions.ts';
 
 const waitFor = (check: () => unknown) => vi.waitFor(check, 60_000);
 const account = { auto: true, autoPortal: true, username: '1970 0101 12345', password: 'secret' };
@@ -91,6 +92,13 @@ describe.skipIf(missingTools.length)('the eHealth portals', () => {
     await expect(foreign.run('1')).rejects.toThrow('another site');
     await new Promise((resolve) => setTimeout(resolve, 1500));
     expect(stranger.signIns).toEqual([]);
+
+    // A patient's portal doesn't outlast the account.
+    const portal = (await pageSite('test', 'cve'))!;
+    const isClosed = new Promise<void>((resolve) => portal.onClosed(resolve));
+    setSession('test', { doctor: practice.doctor, user: null, password: null });
+    setSession('test', null);
+    await isClosed;
     await stopWindows();
   });
 });

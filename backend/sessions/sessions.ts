@@ -3,6 +3,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
 import type { RequestUser } from '../core/operation.ts';
+import { closePageSitesOf } from '../core/page-sites.ts';
 
 /**
  * A window's session: the open doctor, the signed-in user and the password. It lives in memory only, so that no
@@ -29,8 +30,11 @@ export const sessionsAt = (doctor: DoctorCode): string[] =>
 
 /** Pass null to end the session, which returns the window to the choice of a doctor. */
 export function setSession(window: string, session: Session | null): void {
-  if (session?.password !== sessionOf(window).password) keys.set(window, randomUUID());
+  const former = sessionOf(window);
+  if (session?.password !== former.password) keys.set(window, randomUUID());
   sessions.set(window, session ?? nobody);
+  // They may show a patient, or somebody who is signed in there.
+  if (former.doctor && session?.doctor !== former.doctor) closePageSitesOf(window);
   announce('session', null);
 }
 
@@ -70,8 +74,8 @@ export function forgetPassword(password: string, window: string): void {
   for (const doctor of knownDoctors()) {
     if (getStoredUserPassword(doctor) === password) setStoredUserPassword(doctor, null);
   }
-  if (sessionOf(window).password === password) sessions.set(window, nobody);
-  announce('session', null);
+  if (sessionOf(window).password === password) setSession(window, null);
+  else announce('session', null);
 }
 
 export function forgetWindow(window: string): void {

@@ -57,6 +57,9 @@ async function settle(error: unknown, doctor: string | undefined, isDemo: boolea
     return card !== null;
   }
   if (code === 'esante_health_id_missing') return askHealthId(doctor);
+  // Once the message is read, the page that it names opens.
+  if (code === 'esante_middleware_missing')
+    setTimeout(() => makeRequest('open-card-software-page', {}, doctor).catch(notifyError), 4000);
   throw error;
 }
 
