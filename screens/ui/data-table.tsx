@@ -10,6 +10,8 @@ export interface Column<Row> extends Omit<TableColumn<Row>, 'show' | 'filter'> {
   show?(row: Row): ReactNode;
   /** Gives the heading a filter, which searches this text. */
   filterBy?(row: Row): string | null;
+  /** What the filter holds at first. */
+  firstFilter?: string;
 }
 
 interface Props<Row> {
@@ -42,7 +44,9 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
   const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark } = props;
-  const [filters, setFilters] = useState<Record<number, string>>({});
+  const [filters, setFilters] = useState<Record<number, string>>(() =>
+    Object.fromEntries(columns.flatMap(({ firstFilter }, at) => (firstFilter ? [[at, firstFilter]] : []))),
+  );
   const data = useMemo(
     () =>
       Object.entries(filters).reduce((rows, [at, typed]) => {

@@ -68,7 +68,7 @@ export function DocumentView(props: { dspId: string; document: ListedDocument; o
         <CloseButton aria-label={t('ui.close', 'Fermer')} onClick={onClose} />
       </Group>
       {!preview && isRunning && <Loading />}
-      {preview?.mode === 'structured' && <Structured data={preview.data} />}
+      {preview?.mode === 'structured' && <Structured data={preview.data} id={document.documentUniqueId} />}
       {preview?.mode === 'pdf' && <DocumentPreview bytes={preview.bytes} name={title} type="pdf" />}
       {preview?.mode === 'raw' && (
         <>
@@ -80,7 +80,7 @@ export function DocumentView(props: { dspId: string; document: ListedDocument; o
   );
 }
 
-function Structured({ data }: { data: CdaPreviewData }) {
+function Structured({ data, id }: { data: CdaPreviewData; id: string }) {
   const { t } = useTranslation();
   const { patient, effectiveTime, entries } = data;
   const nothing = t('dsp.noNarrative', 'Cette partie est vide.');
@@ -92,6 +92,7 @@ function Structured({ data }: { data: CdaPreviewData }) {
     data.confidentiality,
     t('dsp.level', 'niveau {{level}}', { level: data.level }),
     data.languageCode,
+    id,
   ];
   const person = [
     patient.fullName,

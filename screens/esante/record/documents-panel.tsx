@@ -30,7 +30,8 @@ interface Props {
   onFilter(filters: Filters): void;
   read: ListedDocument | null;
   onRead(document: ListedDocument): void;
-  onReplace(document: ListedDocument): void;
+  /** Missing where nothing may be replaced. */
+  onReplace?(document: ListedDocument): void;
 }
 
 const nameOf = (options: DspCodeSystemOptions, code?: string, display?: string) =>
@@ -80,7 +81,11 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
         />
         <DateField w="8.5rem" past label={t('dsp.createdFrom', 'Créés du')} {...field('from')} />
         <DateField w="8.5rem" past label={t('dsp.createdTo', 'au')} {...field('to')} />
-        <TypeFilter key={filters.typeCode} filters={filters} onFilter={onFilter} />
+        <TypeFilter
+          key={`${filters.typeCode} ${filters.codingScheme}`}
+          filters={filters}
+          onFilter={onFilter}
+        />
       </Group>
       {!documents && isSearching && <Loading />}
       {!documents && !isSearching && (
@@ -165,12 +170,14 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
               >
                 <IconDownload size={16} />
               </ActionIcon>
-              <ActionIcon
-                aria-label={t('dsp.replace', 'Remplacer « {{title}} »', { title: document.title })}
-                onClick={() => props.onReplace(document)}
-              >
-                <IconReplace size={16} />
-              </ActionIcon>
+              {props.onReplace && (
+                <ActionIcon
+                  aria-label={t('dsp.replace', 'Remplacer « {{title}} »', { title: document.title })}
+                  onClick={() => props.onReplace?.(document)}
+                >
+                  <IconReplace size={16} />
+                </ActionIcon>
+              )}
             </Group>
           )}
         />
@@ -179,21 +186,31 @@ export function DocumentsPanel({ patient, documents, isSearching, filters, onFil
   );
 }
 
-/** Searches once both are known, and Enter or leaving the field ends the typing. */
+/** Enter or leaving a field ends the typing. A known code brings its system. */
 function TypeFilter({ filters, onFilter }: Pick<Props, 'filters' | 'onFilter'>) {
   const { t } = useTranslation();
-  return (
+  const input = (label: string, stored: string, change: (typed: string) => Partial<Filters>) => (
     <TextInput
       w="9rem"
-      label={t('dsp.typeCode', 'Code du type')}
-      defaultValue={filters.typeCode}
+      label={label}
+      defaultValue={stored}
       onBlur={({ currentTarget: { value } }) => {
-        if (value.trim() === filters.typeCode) return;
-        const codingScheme = dspTypeOptions.findOptionByCode(value)?.scheme ?? LOINC;
-        onFilter({ ...filters, typeCode: value.trim(), codingScheme });
+        if (value.trim() !== stored) onFilter({ ...filters, ...change(value.trim()) });
       }}
       onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.blur()}
     />
+  );
+  return (
+    <>
+      {input(t('dsp.typeCode', 'Code du type'), filters.typeCode, (typeCode) => ({
+        typeCode,
+        codingScheme: dspTypeOptions.findOptionByCode(typeCode)?.scheme ?? LOINC,
+      }))}
+      {filters.typeCode &&
+        input(t('dsp.entrySystem', 'Système de codes'), filters.codingScheme, (codingScheme) => ({
+          codingScheme: codingScheme || LOINC,
+        }))}
+    </>
   );
 }
 const LOINC = '2.16.840.1.113883.6.1';

@@ -11,7 +11,7 @@ import { DocumentView } from './document-view.tsx';
 import { DocumentsPanel, type ListedDocument } from './documents-panel.tsx';
 import { noFilters, searchOf } from './filters.ts';
 import classes from './page.module.css';
-import { PatientPanel } from './patient-panel.tsx';
+import { isIdentified, PatientPanel } from './patient-panel.tsx';
 import { UploadDialog } from './upload-dialog.tsx';
 
 export type SharedPatient = AnswerOf<'find-shared-patients'>[0];
@@ -66,6 +66,7 @@ function SharedRecord() {
     setDialog(null);
     if (next) void list(next);
   };
+  const canAdd = patient !== null && isIdentified(patient);
   const onSent = () => {
     setDialog(null);
     if (patient) void list(patient);
@@ -74,7 +75,7 @@ function SharedRecord() {
   return (
     <WorkspacePage
       actions={
-        patient && (
+        canAdd && (
           <Button
             variant="default"
             leftSection={<IconPencilPlus size={16} />}
@@ -85,7 +86,7 @@ function SharedRecord() {
         )
       }
       mainAction={
-        patient && (
+        canAdd && (
           <Button leftSection={<IconFilePlus size={16} />} onClick={() => setDialog('upload')}>
             {t('dsp.upload', 'Ajouter un PDF')}
           </Button>
@@ -103,7 +104,7 @@ function SharedRecord() {
             if (patient) void list(patient, next);
           }}
           onRead={setRead}
-          onReplace={setDialog}
+          onReplace={canAdd ? setDialog : undefined}
         />
         {patient && read && (
           <DocumentView

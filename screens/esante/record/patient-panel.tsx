@@ -20,6 +20,23 @@ interface Props {
   onChoose(patient: SharedPatient | null): void;
 }
 
+/** A record that was opened by its id alone can be read, but nothing may be added: nobody knows whose it is. */
+export const isIdentified = ({ lastname }: SharedPatient): boolean => lastname !== '';
+
+const unidentified = (dspId: string): SharedPatient => {
+  const unknown = { familyNameBR: '', familyNameSP: '', givenName: '', birthDate: '', sex: '' };
+  const noState = { matchRate: '', ehrState: '', other: '', addresses: [], additionalFields: {} };
+  return {
+    dspId,
+    matricule: '',
+    lastname: '',
+    firstname: '',
+    birthDate: '',
+    gender: '',
+    match: { id: dspId, dspId, ...unknown, ...noState },
+  };
+};
+
 /** Finds a patient on the platform, and shows who was found. */
 export function PatientPanel({ patient, onChoose }: Props) {
   const { t } = useTranslation();
@@ -30,6 +47,7 @@ export function PatientPanel({ patient, onChoose }: Props) {
     firstname: '',
     birthDate: null as string | null,
   });
+  const [dspId, setDspId] = useState('');
   const [found, setFound] = useState<SharedPatient[]>([]);
   const lookup = useCardTask((given: typeof typed) =>
     request('find-shared-patients', {
@@ -53,6 +71,12 @@ export function PatientPanel({ patient, onChoose }: Props) {
     setFound(people);
     // Several people may answer to one name: only the user knows who is meant.
     if (people.length === 1) onChoose(people[0]!);
+  }
+
+  function openById() {
+    const record = unidentified(dspId.trim());
+    setFound([record]);
+    onChoose(record);
   }
 
   return (
@@ -89,6 +113,20 @@ export function PatientPanel({ patient, onChoose }: Props) {
           onChoose={found.length > 1 ? () => onChoose(person) : undefined}
         />
       ))}
+      <Form
+        submit={t('dsp.openById', 'Ouvrir ce dossier')}
+        guard={false}
+        isComplete={dspId.trim() !== ''}
+        isBusy={lookup.isRunning}
+        onSubmit={openById}
+      >
+        <TextInput
+          label={t('dsp.rowDspIdentifier', 'Identifiant DSP')}
+          autoComplete="off"
+          value={dspId}
+          onChange={(event) => setDspId(event.currentTarget.value)}
+        />
+      </Form>
     </section>
   );
 }
@@ -116,7 +154,9 @@ function Person(props: { person: SharedPatient; title: string; isChosen: boolean
       <Stack gap="sm">
         <Group justify="space-between" wrap="nowrap">
           <Title order={2} size="h4" title={title}>
-            {person.firstname} {person.lastname}
+            {isIdentified(person)
+              ? `${person.firstname} ${person.lastname}`
+              : t('dsp.patientUnknown', 'Patient non indiqué')}
           </Title>
           {onChoose && !isChosen && (
             <Button size="xs" variant="default" onClick={onChoose}>

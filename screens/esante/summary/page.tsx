@@ -51,7 +51,6 @@ export function AdultPatientSummariesPage() {
   const isShown = (row: Summary) => {
     const sent = sentOn(row);
     const day = sent && localDay(sent);
-    if (asked?.filterMatricule && String(row.matricule) !== asked.filterMatricule) return false;
     return !(from || to) || (day !== null && (!from || day >= from) && (!to || day <= to));
   };
   const rows = summaries.data?.filter(isShown);
@@ -154,6 +153,7 @@ export function AdultPatientSummariesPage() {
             title: t('adultPatientSummary.matricule', 'Matricule'),
             value: ({ matricule }) => matricule,
             filterBy: ({ matricule }) => String(matricule ?? ''),
+            firstFilter: asked?.filterMatricule,
           },
           {
             title: t('adultPatientSummary.sentOn', 'Envoyé le'),
