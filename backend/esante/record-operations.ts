@@ -7,7 +7,7 @@ import { desktop } from '../core/desktop.ts';
 import { filled, listOf, oneOf, record as recordOf, shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { saveAs } from '../files/files.ts';
-import { isServiceSetUp } from '../network/services.ts';
+import { isServiceSetUp, serviceAddress } from '../network/services.ts';
 
 const record = () => import('./record.ts');
 const needs = 'patients.profile';
@@ -58,7 +58,7 @@ export const recordOperations = {
   'is-shared-record-set-up': operation('desktop', { needs: 'user', run: () => isServiceSetUp('dsp') }),
   'open-card-software-page': operation('desktop', {
     needs: 'user',
-    run: () => desktop().shell.openAddress('https://www.luxtrust.lu'),
+    run: () => desktop().shell.openAddress(new URL('/en/middleware', serviceAddress('luxtrust')).href),
   }),
   'find-shared-patients': operation('desktop', {
     needs,

@@ -35,6 +35,8 @@ const addressSettings = {
   ehealth: 'VUZO_EHEALTH',
   /** The national shared record: its sign-in, its index of patients, and its documents. */
   dsp: 'VUZO_DSP',
+  /** Has the download page of the card's software. */
+  luxtrust: 'VUZO_LUXTRUST',
   /** The trust service and the exchange of the CNS. */
   mySecu: 'VUZO_MYSECU',
   /** The CNS's connector program on this computer. */
@@ -64,13 +66,14 @@ const addressSettings = {
 };
 export type ServiceName = keyof typeof addressSettings;
 
-/** Services that anybody can use with a key of his own. The others have no default. */
+/** Services that are open to anybody, some with a key of his own. The others have no default. */
 const publicAddresses: Partial<Record<ServiceName, string>> = {
   openai: 'https://api.openai.com/v1/',
   anthropic: 'https://api.anthropic.com/v1/',
   google: 'https://generativelanguage.googleapis.com/v1beta/',
   mistral: 'https://api.mistral.ai/v1/',
   speechTokens: 'https://mp.speechmatics.com/',
+  luxtrust: 'https://www.luxtrust.com/',
 };
 
 export interface ServiceRequest {

@@ -25,7 +25,7 @@ export const refusals = {
   ),
   esante_middleware_missing: text(
     'adultPatientSummary.errorLuxtrustMiddleware',
-    'Le logiciel LuxTrust n’est pas installé sur ce poste. Installez-le depuis luxtrust.lu, puis réessayez.',
+    'Le logiciel LuxTrust n’est pas installé sur ce poste. Installez-le depuis la page qui va s’ouvrir, puis réessayez.',
   ),
   esante_name_missing: text('dsp.errorName', 'Le nom ou le prénom du médecin manque sur sa fiche.'),
   esante_no_card: text(

@@ -37,16 +37,13 @@ const unidentified = (dspId: string): SharedPatient => {
   };
 };
 
+const nobody = { matricule: '', lastname: '', firstname: '', birthDate: null as string | null };
+
 /** Finds a patient on the platform, and shows who was found. */
 export function PatientPanel({ patient, onChoose }: Props) {
   const { t } = useTranslation();
   const request = useRequest();
-  const [typed, field] = useFields({
-    matricule: '',
-    lastname: '',
-    firstname: '',
-    birthDate: null as string | null,
-  });
+  const [typed, field, change] = useFields(nobody);
   const [dspId, setDspId] = useState('');
   const [found, setFound] = useState<SharedPatient[]>([]);
   const lookup = useCardTask((given: typeof typed) =>
@@ -66,6 +63,7 @@ export function PatientPanel({ patient, onChoose }: Props) {
         ),
       );
     setFound([]);
+    setDspId('');
     onChoose(null);
     const people = (await lookup.run(typed)) ?? [];
     setFound(people);
@@ -75,6 +73,7 @@ export function PatientPanel({ patient, onChoose }: Props) {
 
   function openById() {
     const record = unidentified(dspId.trim());
+    change(nobody);
     setFound([record]);
     onChoose(record);
   }
