@@ -15,15 +15,21 @@ const reasons = {
 
 const SETTINGS = '/misc/email-accounts';
 
+interface Props {
+  site: string;
+  /** Called when the user leaves for the settings of his mailboxes. Without it, nothing leads there. */
+  onCheck?(): void;
+}
+
 /** Says that the codes of an eHealth sign-in can't be read, beside the website (`PageSite`) that waits for one. */
-export function EsanteCodeMailboxIssue({ site }: { site: string }) {
+export function EsanteCodeMailboxIssue({ site, onCheck }: Props) {
   const { t } = useTranslation();
   const { data: issue } = useAnswer('get-code-mailbox-issue', { name: site });
   const installation = useInstallation();
   const settings = usePages().find(({ path }) => path === SETTINGS);
   if (!issue) return null;
   const { email, reason } = issue;
-  const mayRepair = reason !== 'offline' && settings && canAccess(settings, installation);
+  const mayRepair = onCheck && reason !== 'offline' && settings && canAccess(settings, installation);
   const about = t(
     'esantePortal.codeMailbox.tooltip',
     'Le code ne peut pas être lu dans {{email}}. Saisissez-le vous-même.',
@@ -38,7 +44,7 @@ export function EsanteCodeMailboxIssue({ site }: { site: string }) {
         </Group>
       </Tooltip>
       {mayRepair && (
-        <Anchor component={Link} to={SETTINGS}>
+        <Anchor component={Link} to={SETTINGS} onClick={onCheck}>
           {reason === 'reauthorize'
             ? t('emailSettingsPage.actionReauthorize', 'Se reconnecter')
             : t('esantePortal.codeMailbox.check', 'Vérifier la boîte')}

@@ -45,7 +45,7 @@ function EsantePortalView({ portal, patientId }: { portal: PortalKey; patientId:
   const { key, french } = portals[portal];
   return (
     <PageSite isKept name={site} title={t(key, french)} open={open}>
-      <EsanteCodeMailboxIssue site={site} />
+      <EsanteCodeMailboxIssue site={site} onCheck={() => void request('close-page-site', { name: site })} />
       <Select
         label={t('esantePortal.zoom', 'Zoom')}
         title={t('esantePortal.zoom', 'Zoom')}

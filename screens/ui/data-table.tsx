@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
 import { type Key, LongTable, type Order, type TableColumn } from './long-table.tsx';
@@ -28,6 +28,8 @@ interface Props<Row> {
   /** The keys of the rows that are marked for a bulk action. */
   marked?: ReadonlySet<Key>;
   onMark?(marked: ReadonlySet<Key>): void;
+  /** Gets the rows that pass the filters, in the order shown: for a printed list. */
+  shownRows?: RefObject<readonly Row[]>;
   /** Shown in place of an empty list. */
   empty?: ReactNode;
 }
@@ -43,7 +45,7 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 }
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
-  const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark } = props;
+  const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark, shownRows } = props;
   const [filters, setFilters] = useState<Record<number, string>>(() =>
     Object.fromEntries(columns.flatMap(({ firstFilter }, at) => (firstFilter ? [[at, firstFilter]] : []))),
   );
@@ -64,6 +66,9 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
     () => (sortedBy ? sort(data, sortedBy.value, order.descending, i18n.language) : data),
     [data, order, i18n.language],
   );
+  useEffect(() => {
+    if (shownRows) shownRows.current = sorted;
+  }, [shownRows, sorted]);
   const keys = useMemo(() => sorted.map(keyOf), [sorted]);
   return (
     <LongTable

@@ -7,7 +7,7 @@ import {
   IconSend,
   IconTrash,
 } from '@tabler/icons-react';
-import { use, useState } from 'react';
+import { use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { addMonths, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
@@ -41,6 +41,7 @@ export function AdultPatientSummariesPage() {
   const summaries = useAnswer('get-adult-patient-summaries', {});
   const [edited, setEdited] = useState<number | null>(null);
   const [shown, setShown] = useState<{ title: string; bytes: string } | null>(null);
+  const listed = useRef<readonly Summary[]>([]);
   const [isAdding, setAdding] = useState(false);
   const send = useSendSummary();
   const remove = useAction('delete-adult-patient-summary', {
@@ -111,7 +112,7 @@ export function AdultPatientSummariesPage() {
               title: t('adultPatientSummary.pageTitle', 'Résumés patient adulte'),
               bytes: fileUrl(
                 'print-adult-patient-summaries',
-                { patientIds: rows!.map((row) => row.patient_id) },
+                { patientIds: listed.current.map((row) => row.patient_id) },
                 doctor,
               ),
             })
@@ -129,6 +130,7 @@ export function AdultPatientSummariesPage() {
       <DataTable
         label={t('adultPatientSummary.pageTitle', 'Résumés patient adulte')}
         rows={{ ...summaries, data: rows }}
+        shownRows={listed}
         keyOf={({ patient_id }) => patient_id}
         onOpen={({ patient_id }) => setEdited(patient_id)}
         empty={
