@@ -473,6 +473,23 @@ CREATE TABLE chat_broadcasts_cache (
   deleted_at DATETIME
 );
 
+CREATE TABLE chat_conversations (
+  backend_patient_id INTEGER PRIMARY KEY,
+  conversation_id INTEGER NOT NULL,
+  external_patient_id INTEGER,
+  last_message_at TEXT,
+  last_message_id INTEGER,
+  last_message_sender_role TEXT,
+  last_personal_message_id INTEGER,
+  last_personal_sender_role TEXT,
+  doctor_unread_count INTEGER NOT NULL DEFAULT 0,
+  doctor_muted INTEGER NOT NULL DEFAULT 0,
+  doctor_dismissed_message_id INTEGER,
+  doctor_last_read_message_id INTEGER,
+  blocked INTEGER NOT NULL DEFAULT 0
+);
+CREATE INDEX idx_chat_conversations_last ON chat_conversations (last_message_at);
+
 CREATE TABLE chat_messages_cache (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   backend_message_id INTEGER,
@@ -492,10 +509,21 @@ CREATE TABLE chat_messages_cache (
   file_json TEXT,
   edited_at DATETIME,
   deleted_at DATETIME,
-  created_at DATETIME
+  created_at DATETIME,
+  is_unreadable INTEGER NOT NULL DEFAULT 0,
+  reply_excerpt TEXT,
+  client_msg_id TEXT
 );
 CREATE UNIQUE INDEX idx_chat_cache_backend_message ON chat_messages_cache (backend_message_id);
+CREATE INDEX idx_chat_cache_client_id ON chat_messages_cache (client_msg_id) WHERE client_msg_id IS NOT NULL;
 CREATE INDEX idx_chat_cache_patient ON chat_messages_cache (backend_patient_id, backend_message_id);
+
+CREATE TABLE chat_sends (
+  client_msg_id TEXT PRIMARY KEY,
+  backend_patient_id INTEGER NOT NULL,
+  content TEXT NOT NULL,
+  tried_at TEXT NOT NULL
+);
 
 CREATE TABLE chat_sync_state (
   key TEXT PRIMARY KEY,
@@ -1154,6 +1182,14 @@ CREATE TABLE email_accounts (
 );
 CREATE UNIQUE INDEX idx_email_accounts_email_provider ON email_accounts (email, provider);
 
+CREATE TABLE esante_uploads (
+  id INTEGER PRIMARY KEY,
+  subject TEXT NOT NULL,
+  digest TEXT NOT NULL,
+  document_unique_id TEXT NOT NULL
+);
+CREATE INDEX esante_uploads_subject ON esante_uploads (subject);
+
 CREATE TABLE exchange_ids (
   table_name TEXT NOT NULL,
   foreign_id TEXT NOT NULL,
@@ -1500,6 +1536,14 @@ CREATE TABLE medications_vmp_registry (
   form TEXT,
   route TEXT,
   active_ingredients_numbers TEXT
+);
+
+CREATE TABLE messaging_letters (
+  letter_key TEXT NOT NULL,
+  colleague_id INTEGER NOT NULL,
+  invite_code TEXT,
+  sent_at TEXT NOT NULL,
+  PRIMARY KEY (letter_key, colleague_id)
 );
 
 CREATE TABLE migrations (
