@@ -28,6 +28,7 @@ export function TableRows() {
             <Select
               searchable
               autoFocus
+              openOnFocus={false}
               w="20rem"
               aria-label={t('dbEditor.table', 'Table')}
               placeholder={t('dbEditor.chooseTable', 'Choisir une table')}

@@ -2,6 +2,7 @@ import { Button, Menu, Text } from '@mantine/core';
 import { IconCheck, IconLanguage } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { type SpeechModel, speechLanguages } from '#shared/ai/dictation.ts';
+import { colon } from '../../data/text.ts';
 
 interface Props {
   model: SpeechModel;
@@ -21,8 +22,7 @@ export function LanguageMenu(props: Props) {
           variant="subtle"
           size="compact-sm"
           leftSection={<IconLanguage size={16} />}
-          title={label}
-          aria-label={`${label} : ${nameOf(props.current)}`}
+          title={`${label}${colon()} ${nameOf(props.current)}`}
         >
           {props.current === 'auto' ? t('aiDictation.language.auto', 'Auto') : props.current.toUpperCase()}
         </Button>
