@@ -83,7 +83,8 @@ export function practiceRecord<Value extends Marked>({
     holders: readonly (Holder<Value> & { text: string | null })[],
     own: DoctorData,
   ) {
-    const text = JSON.stringify(value);
+    // As it will be read: a copy that only names its fields in another order would be written again.
+    const text = JSON.stringify(schema.parse(value));
     for (const holder of holders) {
       const { db, doctor } = holder;
       try {
