@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { appendFile, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { foldersIn } from '../../core/files.ts';
@@ -21,6 +22,8 @@ const folderOf = (doctor: DoctorCode) => join(root(), doctor.replace(/[^\w-]/g, 
 const endings: Record<LogFile, string> = { entries: '.jsonl', index: '.index.jsonl' };
 
 const writes = new SerialQueue();
+/** A long transcript takes a moment to write, so the answer to the window goes first. */
+const AFTER_ANSWER_MS = 20;
 
 /** Appends a line to each of the files given, in this order. A failure loses the lines, and nothing else. */
 export function appendLogLines(
@@ -31,6 +34,7 @@ export function appendLogLines(
   const folder = folderOf(doctor);
   return writes.run(`${folder}/${day}`, async () => {
     try {
+      await sleep(AFTER_ANSWER_MS);
       await mkdir(folder, { recursive: true, mode: 0o700 });
       for (const [file, line] of Object.entries(lines))
         await appendFile(join(folder, `${day}${endings[file as LogFile]}`), `${JSON.stringify(line)}\n`, {
