@@ -69,7 +69,7 @@ test('a dialog asks before typed text is lost, and closes at once when there is 
   await fill('Libellé', 'Deuxième visite');
   await fill('Prix €', '80');
   await press('Enter');
-  await page.waitForSelector('[role=alert]');
+  await sees('Cela n’a pas fonctionné');
   await press('Escape');
   await sees(question);
   await click('Continuer la saisie');
