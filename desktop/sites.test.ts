@@ -36,7 +36,8 @@ describe.skipIf(missingTools.length)('websites', () => {
   afterAll(async () => {
     endScreen();
     for (const website of websites) website.close();
-    await rm(folder, { recursive: true, force: true });
+    // The browser may still be writing.
+    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
 
   function answerPage({ url = '/', headers }: IncomingMessage, response: ServerResponse) {

@@ -30,7 +30,8 @@ describe.skipIf(missingTools.length)('the eHealth portals', () => {
   });
   afterAll(async () => {
     endScreen();
-    await rm(folder, { recursive: true, force: true });
+    // The browser may still be writing.
+    await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
 
   async function startWindows() {
