@@ -17,4 +17,5 @@ export {
   keyPairOf,
   secretPublicKeyOf,
 } from './doctor-key.ts';
+export { type PatientKey, patientKey } from './patient-key.ts';
 export { liveEventReaders } from './relay/live-events.ts';

@@ -2,7 +2,7 @@ import { asObject } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
-import { sendBackendRequest } from '../online/online.ts';
+import { patientKey, sendBackendRequest } from '../online/online.ts';
 import type { Plaintext, tasks } from './seal.worker.ts';
 
 const sealer = askWorker<typeof tasks>('patient-app-seal');
@@ -16,29 +16,8 @@ export interface Content {
   sealed: Record<string, Plaintext>;
 }
 
-const KEY_TIMEOUT_MS = 10_000;
+const SHORT_TIMEOUT_MS = 10_000;
 const UPLOAD_TIMEOUT_MS = 60_000;
-const keys = new Map<string, string>();
-
-/** The key for which a patient's documents are sealed, or null if the account has none. It is cached until refreshed. */
-async function patientPublicKey(
-  here: DoctorData,
-  account: number,
-  isRefresh = false,
-): Promise<string | null> {
-  const entry = `${here.doctor}:${account}`;
-  if (isRefresh) keys.delete(entry);
-  const known = keys.get(entry);
-  if (known) return known;
-  const answer = await sendBackendRequest(here, {
-    path: `/calendar/doctor-patients/${account}/key`,
-    timeoutMs: KEY_TIMEOUT_MS,
-  });
-  const { public_key: key } = asObject(answer);
-  if (typeof key !== 'string' || !key) return null;
-  keys.set(entry, key);
-  return key;
-}
 
 /**
  * Registers a copy for a patient's account and returns its id. With the same `requestKey`, the service makes no second
@@ -64,15 +43,15 @@ export async function registerCopy(
     const copyId = Number(id ?? file_id);
     return Number.isFinite(copyId) && copyId > 0 ? copyId : refuse('patient_app_refused');
   };
-  const key = await patientPublicKey(here, account).catch(nullIfFinal);
+  const key = await patientKey(here, account).catch(nullIfFinal);
   if (!key) return null;
   try {
-    return await send(key);
+    return await send(key.publicKey);
   } catch (error) {
     if (!isFinal(error)) throw error;
     // The patient may have a new telephone, and with it a new key.
-    const newKey = await patientPublicKey(here, account, true).catch(nullIfFinal);
-    return newKey && newKey !== key ? send(newKey).catch(nullIfFinal) : null;
+    const newKey = await patientKey(here, account, true).catch(nullIfFinal);
+    return newKey && newKey.publicKey !== key.publicKey ? send(newKey.publicKey).catch(nullIfFinal) : null;
   }
 }
 
@@ -88,7 +67,7 @@ export async function withdrawCopy(
     method: 'DELETE',
     path: `/calendar/doctor-patients/${account}/${shelf}`,
     json: id,
-    timeoutMs: KEY_TIMEOUT_MS,
+    timeoutMs: SHORT_TIMEOUT_MS,
     isRepeatable: true,
   }).catch((error) => (isFinal(error) ? { success: true } : Promise.reject(error)));
   if (!asObject(answer).success) refuse('patient_app_refused');
