@@ -18,6 +18,7 @@ import { type AiLimit, type ApiExecutor, aiLimits } from '#shared/tasks/settings
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { AiRunRow } from '../../tasks/ai/ai-runs.tsx';
 import { aiRunErrorText } from '../../tasks/ai/ai-texts.ts';
+import { StopAiButton } from '../../tasks/ai/stop-button.tsx';
 import { relativeTime } from '../../tasks/board/times.ts';
 import { useNow } from '../../tasks/data/now.ts';
 import type { SettingsEditor, ShownSettings } from '../../tasks/settings/settings.ts';
@@ -212,7 +213,6 @@ function StateRow({ executor, state }: Props) {
   const { t } = useTranslation();
   const now = useNow();
   const run = useAction('run-ai-helper');
-  const stop = useAction('stop-ai-helper');
   const input = { executor: executor.uuid };
   const isOn = !!state?.working || !!state?.queue || executor.mode === 'auto';
   const isFull = (state?.today ?? 0) >= executor.limits.perDay;
@@ -230,15 +230,7 @@ function StateRow({ executor, state }: Props) {
                 : t('executors.isWaiting', 'Attend qu’on la lance')}
         </Text>
         {isOn ? (
-          <Button
-            size="compact-sm"
-            color="red"
-            variant="light"
-            loading={stop.isPending}
-            onClick={() => stop.mutate(input)}
-          >
-            {t('tasks.board.aiApiStop', 'Arrêter')}
-          </Button>
+          <StopAiButton {...input} />
         ) : (
           <Button
             size="compact-sm"

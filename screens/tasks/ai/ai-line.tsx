@@ -6,12 +6,12 @@ import { useAction } from '../../data/operations.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import { nameOf } from '../names.ts';
 import type { SectionProps } from '../panel/task-panel.tsx';
+import { StopAiButton } from './stop-button.tsx';
 
 /** Which AI has the task, and whether it works at it now. The practice's own can be started and stopped here. */
 export function TaskAiLine({ board, task, now }: SectionProps) {
   const { t } = useTranslation();
   const run = useAction('run-ai-helper');
-  const stop = useAction('stop-ai-helper');
   const { settings } = board.settings.data!;
   if (!task.assigneeAi || task.doneAt || task.aiState === 'done') return null;
   const isWorking =
@@ -29,17 +29,7 @@ export function TaskAiLine({ board, task, now }: SectionProps) {
           ? t('tasks.board.aiLineWorking', '{{helper}} travaille à cette tâche.', { helper })
           : t('tasks.board.aiLineWaiting', 'La tâche attend {{helper}}.', { helper })}
       </Text>
-      {executor?.kind === 'api' && isWorking && (
-        <Button
-          size="compact-sm"
-          color="red"
-          variant="light"
-          loading={stop.isPending}
-          onClick={() => stop.mutate(input)}
-        >
-          {t('tasks.board.aiApiStop', 'Arrêter')}
-        </Button>
-      )}
+      {executor?.kind === 'api' && isWorking && <StopAiButton {...input} />}
       {executor?.kind === 'api' && !isWorking && executor.mode !== 'auto' && (
         <Button size="compact-sm" variant="light" loading={run.isPending} onClick={() => run.mutate(input)}>
           {t('tasks.board.aiApiRunTask', 'Commencer maintenant')}
