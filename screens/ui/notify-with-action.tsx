@@ -8,11 +8,14 @@ const FAILURE_MS = 12_000;
 
 let last = 0;
 
-/** Tells what happened, with a button for what can be done about it. It replaces the last notice of its group. */
+/**
+ * Tells what happened, with a button for what can be done about it. It replaces the last notice of its group. Returns how
+ * to take it away, since it stays while the mouse is on it.
+ */
 export function notifyWithAction(
   message: string,
   { label, run, group, color = 'green' }: { label: string; run(): unknown; group?: string; color?: string },
-): void {
+): () => void {
   const id = group ?? `action ${++last}`;
   notifications.hide(id);
   notifications.show({
@@ -35,4 +38,5 @@ export function notifyWithAction(
       </Group>
     ),
   });
+  return () => void notifications.hide(id);
 }

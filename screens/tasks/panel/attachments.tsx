@@ -20,14 +20,14 @@ export function TaskAttachments({ task }: SectionProps) {
     if (files.length) notifySuccess(t('tasks.board.filesAdded', 'Les fichiers sont joints.'));
   };
   const remove = (attachment: TaskAttachment) => {
-    removals.add(task, attachment);
-    notifyWithAction(
+    const hideNotice = notifyWithAction(
       t('tasks.board.toastFileRemoved', 'Fichier retiré : {{name}}', { name: attachment.name }),
       {
         label: t('tasks.board.undo', 'Annuler'),
         run: () => removals.undo(doctorCode, attachment.id),
       },
     );
+    removals.add(task, attachment, hideNotice);
   };
   return (
     <section>

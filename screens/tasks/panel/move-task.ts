@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
 import { notifyNoteStays } from './patient-actions.tsx';
+import { removals } from './removals.ts';
 import type { SectionProps } from './task-panel.tsx';
 
 /** Moves the open task to another doctor, and shows it there. */
@@ -12,6 +13,7 @@ export function useMoveTask({ task, onOpen }: Pick<SectionProps, 'task' | 'onOpe
     isMoving: move.isPending,
     /** `lost` says that the person who had the task doesn't work there. */
     async moveTo(toDoctor: string, toPatientId: number | null) {
+      await removals.finish(task.uuid);
       const { task: moved, leavesNote } = await move.mutateAsync({ uuid: task.uuid, toDoctor, toPatientId });
       onOpen(moved);
       if (leavesNote) notifyNoteStays(t);

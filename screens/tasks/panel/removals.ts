@@ -5,8 +5,10 @@ import { makeRequest } from '../../data/operations.ts';
 import { NOTICE_MS } from '../../ui/notify-with-action.tsx';
 
 interface Removal {
+  uuid: string;
   timer: ReturnType<typeof setTimeout>;
-  send(): void;
+  /** Sends it once, however often it is called. */
+  send(): Promise<void>;
 }
 
 /** Attachments that this window doesn't show any more, and that are removed once nobody takes that back. */
@@ -14,22 +16,36 @@ class Removals extends Observable<{ waiting: ReadonlyMap<string, Removal> }> {
   constructor() {
     super({ waiting: new Map() });
     globalThis.addEventListener?.('pagehide', () => {
-      for (const { timer, send } of this.state.waiting.values()) {
-        clearTimeout(timer);
-        send();
-      }
+      for (const { send } of this.state.waiting.values()) void send();
     });
   }
 
-  add({ uuid, doctorCode }: Pick<TaskRecord, 'uuid' | 'doctorCode'>, { id }: TaskAttachment): void {
-    const key = keyOf(doctorCode, id);
-    const send = () =>
-      void makeRequest('remove-task-attachment', { uuid, attachmentId: id }, doctorCode).catch((error) => {
+  /** `onSent` withdraws the offer to take it back. */
+  add(
+    { uuid, doctorCode }: Pick<TaskRecord, 'uuid' | 'doctorCode'>,
+    { id }: Pick<TaskAttachment, 'id'>,
+    onSent: () => void,
+  ): void {
+    let sent: Promise<void> | undefined;
+    const request = async () => {
+      clearTimeout(timer);
+      onSent();
+      try {
+        await makeRequest('remove-task-attachment', { uuid, attachmentId: id }, doctorCode);
+      } catch (error) {
         this.undo(doctorCode, id);
         notifyError(error);
-      });
-    const removal = { send, timer: setTimeout(send, NOTICE_MS) };
-    this.update({ waiting: new Map(this.state.waiting).set(key, removal) });
+      }
+    };
+    const send = () => (sent ??= request());
+    const timer = setTimeout(send, NOTICE_MS);
+    this.update({ waiting: new Map(this.state.waiting).set(keyOf(doctorCode, id), { uuid, timer, send }) });
+  }
+
+  /** Before a task goes to another doctor, who would get the removed files with it. */
+  async finish(uuid: string): Promise<void> {
+    const ofTask = [...this.state.waiting.values()].filter((removal) => removal.uuid === uuid);
+    await Promise.all(ofTask.map(({ send }) => send()));
   }
 
   undo(doctorCode: string, id: number): void {
