@@ -134,7 +134,8 @@ function LabValues({
   fallback: ReactNode;
 }) {
   const { data: report } = useQuery({
-    queryKey: ['lab-values', { fileId, isPartial }, doctorCode],
+    // Named like the operation, so that it is refetched when the laboratory sends a new version.
+    queryKey: ['get-file', { fileId, content: 'lab-values' }, doctorCode],
     queryFn: async () => {
       const bytes = await (await fetchFile(fileUrl('read-file', { fileId }, doctorCode))).arrayBuffer();
       return readLabReport(new Uint8Array(bytes)) ?? null;
