@@ -42,7 +42,7 @@ class Removals extends Observable<{ waiting: ReadonlyMap<string, Removal> }> {
     this.update({ waiting: new Map(this.state.waiting).set(keyOf(doctorCode, id), { uuid, timer, send }) });
   }
 
-  /** Before a task goes to another doctor, who would get the removed files with it. */
+  /** Before a task is deleted, or goes to another doctor, who would get the removed files with it. */
   async finish(uuid: string): Promise<void> {
     const ofTask = [...this.state.waiting.values()].filter((removal) => removal.uuid === uuid);
     await Promise.all(ofTask.map(({ send }) => send()));

@@ -34,6 +34,7 @@ import classes from './panel.module.css';
 import { usePanelWidth } from './panel-width.tsx';
 import { notifyNoteStays, PatientActions } from './patient-actions.tsx';
 import { PatientSection } from './patient-section.tsx';
+import { removals } from './removals.ts';
 
 interface Props {
   board: Board;
@@ -151,7 +152,9 @@ function OpenTask({
           }),
       yes: t('tasks.board.delete', 'Supprimer'),
     });
-    if (isSure) remove.mutate({ uuid });
+    if (!isSure) return;
+    await removals.finish(uuid);
+    remove.mutate({ uuid });
   };
   const section: SectionProps = { board, task, now, change, onOpen };
 
