@@ -69,9 +69,8 @@ it('runs typed statements all or not at all, and only on this database', async (
   });
   expect(await execute(`WITH x AS (SELECT 1 AS one) SELECT * FROM x`)).toMatchObject({ rows: [{ one: 1 }] });
   expect(await execute(`DELETE FROM "my notes" WHERE note = 'a;b'`)).toMatchObject({ changes: 1 });
-  await expect(execute(`DELETE FROM "my notes"; DELETE FROM patients`)).rejects.toThrow(
-    'sql_several_statements',
-  );
+  for (const first of ['SELECT 1', `DELETE FROM "my notes"`])
+    await expect(execute(`${first}; DELETE FROM patients`)).rejects.toThrow('sql_several_statements');
   await expect(execute('SELEC 1')).rejects.toEqual(failsWith('syntax error'));
 
   const trigger = `CREATE TRIGGER t AFTER INSERT ON "my notes" BEGIN DELETE FROM "my notes" WHERE note = 'x'; SELECT 1; END;`;

@@ -1,4 +1,5 @@
 import { type Database, type Sql, sql } from '../core/database.ts';
+import { refuse } from '../core/refusal.ts';
 import { named } from './names.ts';
 
 export interface EditorColumn {
@@ -116,7 +117,7 @@ function select(
 export function readTyped({ connection }: Database, text: string): TypedAnswer {
   const answers: TypedAnswer[] = [];
   for (const statement of connection.typed(text)) {
-    if (answers.length) throw new Error('more than one statement');
+    if (answers.length) refuse('sql_several_statements');
     const rows = statement.all() as Record<string, unknown>[];
     answers.push({ rows: rows.slice(0, MOST_ROWS).map(shown), count: rows.length });
   }
