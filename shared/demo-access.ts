@@ -7,7 +7,6 @@ export const demoAccess = {
   aiKey: 'demo-0123456789',
   /** The doctors' sign-in at the eHealth agency's website. */
   esante: { username: '1975010112345', password: 'demo' },
-  /** A patient who uses the patient app, under this account. */
   /** Patients who have a shared record, and the PIN of the doctor's card. */
   cardPin: '123456',
   sharedRecords: [
@@ -20,5 +19,6 @@ export const demoAccess = {
     },
     { matricule: '1961030896098', surname: 'Žučić', name: 'Mara', birthDate: '1961-03-08', title: 'Madame' },
   ],
+  /** A patient who uses the patient app, under this account. */
   appPatient: { account: 95, surname: 'Exemple', name: 'Lena', birthDate: '1988-04-12' },
 };

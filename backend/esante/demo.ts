@@ -2,7 +2,6 @@ import { demoAccess } from '#shared/demo-access.ts';
 import { newSummaryForm } from '#shared/esante/summary/fields.ts';
 import type { DemoPractice } from '../core/demo-practice.ts';
 import { addPatient } from '../patients/patients.ts';
-import { saveEsanteAuthState } from './operations.ts';
 import { saveAdultPatientSummary } from './summary/store.ts';
 
 const contents = [
@@ -19,8 +18,6 @@ const contents = [
 
 /** Patients who have a shared record, one with a summary that was sent long ago. */
 export function* seedSummaries({ doctors: [doctor] }: DemoPractice): Iterable<number> {
-  const auth = { auto: true, autoPortal: true, username: '1970010100000', password: 'demo' };
-  saveEsanteAuthState(doctor.db, doctor.doctor, auth);
   for (const [index, { birthDate, ...card }] of demoAccess.sharedRecords.entries()) {
     const patientId = addPatient(doctor, { ...card, birthDate });
     if (typeof patientId !== 'number') throw new Error('the demo has a shared record twice');
