@@ -1,10 +1,12 @@
 import { z } from 'zod';
+import { type MergeField, mergeLists } from '#shared/changes.ts';
 import { parseMoment, printedDay } from '#shared/dates.ts';
 import type { SummaryForm } from '#shared/esante/summary/fields.ts';
 import { summaryValues } from '#shared/esante/summary/values.ts';
 import { asObject, canonicalJson } from '#shared/json.ts';
 import { file } from '../../core/bytes.ts';
 import type { Database } from '../../core/database.ts';
+import { editInput, mergeEdit } from '../../core/edit.ts';
 import { day, listOf, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -46,6 +48,13 @@ async function generateAnnotatedPDF(db: Database, id: number, data: SummaryForm)
 const storedForm = (db: Database, patientId: number): SummaryForm =>
   getAdultPatientSummary(db, patientId) ?? refuse('not_found');
 
+/** Two windows may begin the same summary, each with its own time. Only the day is printed. */
+const mergeField: MergeField = (field, versions) => {
+  const [theirs, mine] = [versions.theirs, versions.mine].map((date) => String(date ?? '').slice(0, 10));
+  const isSameDay = field === 'data.establishmentDate' && theirs === mine;
+  return isSameDay ? versions.theirs : mergeLists(field, versions);
+};
+
 const stored = {
   'get-adult-patient-summaries': operation('GET adult-patient-summaries', {
     needs,
@@ -72,11 +81,14 @@ const stored = {
   }),
   'save-adult-patient-summary': operation('PUT adult-patient-summaries/:patientId', {
     needs,
-    input: { ...patientId, data: form },
-    run({ patientId, data }, call) {
-      if (!readCard(call.db, patientId)) refuse('patient_missing');
-      saveAdultPatientSummary(call, patientId, data);
-    },
+    input: { ...patientId, data: form, ...editInput },
+    run: ({ patientId, data, base }, call) =>
+      call.db.transaction(() => {
+        if (!readCard(call.db, patientId)) refuse('patient_missing');
+        const present = getAdultPatientSummary(call.db, patientId) ?? {};
+        const merged = base ? mergeEdit({ data: present }, { data, base }, mergeField).data : data;
+        saveAdultPatientSummary(call, patientId, merged ?? present);
+      }),
   }),
   'delete-adult-patient-summary': operation('DELETE adult-patient-summaries/:patientId', {
     needs,

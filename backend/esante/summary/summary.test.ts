@@ -42,6 +42,31 @@ test('a summary prints any name and every allergy, as PDF/A-1b', async () => {
   expect(check.stdout + check.stderr).toContain('is a valid PDF/A-1b file');
 });
 
+test('two windows fill in one summary, and neither loses what the other has saved', async () => {
+  const { ask } = testPractice();
+  await ask('create-patient', { surname: 'Weber', name: 'Jos', birthDate: '1961-03-08' });
+  const save = (data: Record<string, unknown>, start: object) =>
+    ask('save-adult-patient-summary', { patientId: 1, data, base: { data: start } });
+  const blank = { establishmentDate: null, allergy1Agent: null };
+  await save({ establishmentDate: '2026-12-27T10:00', allergy1Agent: 'Latex', allergiesExtra: [] }, blank);
+  await save({ establishmentDate: '2026-12-27T10:01' }, blank);
+  await save(
+    { allergy1Agent: 'Iode', allergiesExtra: [{ agent: 'Nickel' }] },
+    { allergy1Agent: 'Latex', allergiesExtra: [] },
+  );
+  await save(
+    { flu_status: '99', allergiesExtra: [{ agent: 'Pollen' }] },
+    { flu_status: null, allergiesExtra: [] },
+  );
+  await expect(save({ allergy1Agent: '' }, { allergy1Agent: 'Latex' })).rejects.toThrow('changed_meanwhile');
+  expect(await ask('get-adult-patient-summary', { patientId: 1 })).toEqual({
+    establishmentDate: '2026-12-27T10:00',
+    allergy1Agent: 'Iode',
+    allergiesExtra: [{ agent: 'Nickel' }, { agent: 'Pollen' }],
+    flu_status: '99',
+  });
+});
+
 const doctor = {
   code_prestataire: '1',
   name: 'A',

@@ -15,9 +15,11 @@ import { asArray, asObject } from '#shared/json.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { useDescription } from './description.ts';
 
 /** The patient summary as a form. What the doctor's and the patient's cards say isn't asked again. */
 export function AdultPatientSummaryEditor({ patientId, onClose }: { patientId: number; onClose(): void }) {
@@ -64,7 +66,13 @@ interface EditorProps {
 function SummaryEditor({ patientId, cards, stored, onClose }: EditorProps) {
   const { t } = useTranslation();
   const [form, setForm] = useState<SummaryForm>(() => ({ ...newSummaryForm(), ...stored }));
-  const save = useAction('save-adult-patient-summary', { onSuccess: onClose });
+  const save = useAction('save-adult-patient-summary', {
+    mutationFn: useEdit('save-adult-patient-summary', {
+      loaded: { data: stored },
+      describe: useDescription(),
+    }),
+    onSuccess: onClose,
+  });
   const change = (changes: SummaryForm) =>
     setForm((before) => {
       const next = { ...before, ...changes };
