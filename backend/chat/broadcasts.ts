@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type ChatBroadcast, LONGEST_BROADCAST, type PracticeRole } from '#shared/chat/chat.ts';
-import { asObject } from '#shared/json.ts';
+import { asArray, asObject } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { refuse } from '../core/refusal.ts';
 import { sendBackendRequest } from '../online/online.ts';
@@ -39,9 +39,7 @@ export async function listBroadcasts(here: DoctorData, limit: number): Promise<C
   const answer = asObject(
     await sendBackendRequest(here, { path: PATH, query: { limit: String(limit) }, timeoutMs: 15_000 }),
   );
-  const broadcasts = (Array.isArray(answer.broadcasts) ? answer.broadcasts : []).flatMap(
-    (each) => broadcastOf(each) ?? [],
-  );
+  const broadcasts = asArray(answer.broadcasts).flatMap((each) => broadcastOf(each) ?? []);
   here.db.transaction(() => {
     for (const broadcast of broadcasts) cacheBroadcast(here.db, broadcast);
   });

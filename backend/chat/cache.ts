@@ -1,5 +1,5 @@
 import type { ChatBroadcast, ChatFile, ChatMessage, ChatReaction, ChatRole } from '#shared/chat/chat.ts';
-import { parseJson } from '#shared/json.ts';
+import { asArray, asObject, parseJson } from '#shared/json.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
 
 /** What finds and opens a stored file, beside its description. */
@@ -96,11 +96,11 @@ export function setReaction(db: Database, id: number, reactor: string, emoji: st
 
 export function readReactions(value: unknown): ChatReaction[] {
   const list = typeof value === 'string' ? parseJson(value) : value;
-  return (Array.isArray(list) ? list : []).flatMap((each) =>
-    typeof each?.reactor === 'string' && typeof each.emoji === 'string'
-      ? { reactor: each.reactor, emoji: each.emoji }
-      : [],
-  );
+  return asArray(list)
+    .map(asObject)
+    .flatMap(({ reactor, emoji }) =>
+      typeof reactor === 'string' && typeof emoji === 'string' ? { reactor, emoji } : [],
+    );
 }
 
 export function cacheBroadcast(

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { asObject } from '#shared/json.ts';
+import { asArray, asObject } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -18,7 +18,7 @@ export async function readPage(
   const answer = asObject(
     await sendBackendRequest(here, { path: conversationPath(account), query, timeoutMs: 15_000 }),
   );
-  const messages = await readMessages(here, Array.isArray(answer.messages) ? answer.messages : []);
+  const messages = await readMessages(here, asArray(answer.messages));
   here.db.transaction(() => {
     for (const each of messages) ingest(here, each, account);
   });

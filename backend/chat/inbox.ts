@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
 import { fullName } from '#shared/documents/people.ts';
-import { asObject } from '#shared/json.ts';
+import { asArray, asObject } from '#shared/json.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { getPatientBackendPatientId } from '../patients/patients.ts';
@@ -40,8 +40,8 @@ export async function readConversations(here: DoctorData, limit: number, offset:
   const answer = asObject(await readPage(here, limit, offset));
   const isBlockedHere = (account: unknown) =>
     here.db.value`SELECT blocked FROM chat_conversations WHERE backend_patient_id = ${Number(account)}` === 1;
-  const listed: unknown[] = Array.isArray(answer.conversations) ? answer.conversations : [];
-  const conversations = listed.map(asObject).map((each) => ({
+  const listed = asArray(answer.conversations).map(asObject);
+  const conversations = listed.map((each) => ({
     ...each,
     blocked: each.blocked === undefined ? isBlockedHere(each.patient_id) : Boolean(each.blocked),
   }));

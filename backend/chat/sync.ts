@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { asObject } from '#shared/json.ts';
+import { asArray, asObject } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
@@ -82,8 +82,7 @@ async function syncNow(here: DoctorData): Promise<number> {
 
 async function pageOf(here: DoctorData, path: string, query: Record<string, string>, list: string) {
   const answer = await sendBackendRequest(here, { path, query, timeoutMs: 30_000 });
-  const rows = asObject(answer)[list];
-  return Array.isArray(rows) ? rows : [];
+  return asArray(asObject(answer)[list]);
 }
 
 interface Stamp {
