@@ -6,11 +6,12 @@ import { parseMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { useDoctorName } from '../patients/search/not-all-answered.tsx';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import { ChatScopeContext, useDoctorName } from './scope.ts';
+import { ChatScopeContext } from './scope.ts';
 
 /** A broadcast that was clicked in a conversation. */
 export interface BroadcastFocus {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { CorrespondenceTabs } from '../mail/correspondence.tsx';
+import { useDoctorName } from '../patients/search/not-all-answered.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 import { BlockedPatientsDialog } from './blocked-dialog.tsx';
@@ -12,14 +13,7 @@ import { type BroadcastFocus, BroadcastsDialog } from './broadcasts-dialog.tsx';
 import classes from './chat.module.css';
 import { ConversationList } from './conversation-list.tsx';
 import { ConversationView } from './conversation-view.tsx';
-import {
-  type ChatScope,
-  ChatScopeContext,
-  rowKey,
-  useDoctorChats,
-  useDoctorName,
-  usePracticeChats,
-} from './scope.ts';
+import { type ChatScope, ChatScopeContext, rowKey, useDoctorChats, usePracticeChats } from './scope.ts';
 
 export const DoctorChatPage = () => <ChatPage scope={useDoctorChats()} of="doctor" />;
 export const PracticeChatPage = () => <ChatPage scope={usePracticeChats()} of="practice" />;

@@ -26,11 +26,12 @@ import { notifyWarning } from '../data/notifications.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
 import { useHandOver } from '../patients/open/hand-over.ts';
+import { useDoctorName } from '../patients/search/not-all-answered.tsx';
 import { usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
 import classes from './chat.module.css';
 import { type ChatAttachment, keepDraft, outgoing, readDraft } from './outgoing.ts';
-import { ChatScopeContext, rememberRole, useDoctorName } from './scope.ts';
+import { ChatScopeContext, rememberRole } from './scope.ts';
 
 export interface Editing {
   id: number;

@@ -10,11 +10,12 @@ import { groupsOf } from '#shared/group-by.ts';
 import { fold } from '#shared/text.ts';
 import { useAnswers } from '../data/operations.ts';
 import { formatMailListDate } from '../mail/format.ts';
+import { useDoctorName } from '../patients/search/not-all-answered.tsx';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { PersonAvatar } from '../ui/person-avatar.tsx';
 import { Empty } from '../ui/states.tsx';
 import classes from './chat.module.css';
-import { type ChatRow, ChatScopeContext, rowKey, useDoctorName } from './scope.ts';
+import { type ChatRow, ChatScopeContext, rowKey } from './scope.ts';
 
 const ROW_HEIGHT = 58;
 

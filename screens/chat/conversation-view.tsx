@@ -9,6 +9,7 @@ import { useSlice } from '../data/observable.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useOpenPatient } from '../patients/current-patient.ts';
 import { useHandOver } from '../patients/open/hand-over.ts';
+import { useDoctorName } from '../patients/search/not-all-answered.tsx';
 import { usePermission } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -17,7 +18,7 @@ import classes from './chat.module.css';
 import { ChatComposer, type Editing } from './composer.tsx';
 import { MessageBubble, OutgoingBubble } from './message-bubble.tsx';
 import { outgoing } from './outgoing.ts';
-import { type ChatRow, ChatScopeContext, lastRole, rowKey, useDoctorName } from './scope.ts';
+import { type ChatRow, ChatScopeContext, lastRole, rowKey } from './scope.ts';
 
 const PAGE = 50;
 /** So near to the last message, a reader wants to see the next one. */

@@ -1,7 +1,7 @@
 import { createContext, use, useDeferredValue, useMemo } from 'react';
 import type { ChatConversation, PracticeRole } from '#shared/chat/chat.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
-import { useInstallation, usePermission } from '../shell/context.ts';
+import { usePermission } from '../shell/context.ts';
 import type { QueryState } from '../ui/states.tsx';
 
 export interface ChatRow {
@@ -98,11 +98,6 @@ export function useChatUnread(): number {
 }
 export const useHasPracticeChat = (): boolean => useAnswer('has-practice-chat', {}).data ?? false;
 export const usePracticeChatUnread = (): number => useAnswer('count-practice-chat-unread', {}).data ?? 0;
-
-export function useDoctorName(): (doctor: string) => string {
-  const { doctors } = useInstallation();
-  return (code) => doctors.find(({ codePrestataire }) => codePrestataire === code)?.name ?? code;
-}
 
 const ROLE = 'chat-role';
 /** As whom this person last wrote. */
