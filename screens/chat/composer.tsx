@@ -67,12 +67,11 @@ export function ChatComposer(props: Props) {
   const save = useAction('edit-chat-message', { doctor, onSuccess: onEditEnd });
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
-    if (editing) {
-      setEdited(editing.body);
-      setEditedRole(editing.role);
-    }
-    field.current?.focus();
-  }, [editing, replyTo]);
+    if (!editing) return;
+    setEdited(editing.body);
+    setEditedRole(editing.role);
+  }, [editing]);
+  useEffect(() => field.current?.focus(), [editing, replyTo]);
 
   const shown = editing ? edited : text;
   function type(typed: string) {
