@@ -13,6 +13,7 @@ import { formatSize } from '../ui/file-size.ts';
 import classes from './chat.module.css';
 import { ChatFileDialog } from './file-dialog.tsx';
 import { type Outgoing, outgoing } from './outgoing.ts';
+import { rowKey } from './scope.ts';
 
 interface Props {
   message: ChatMessage;
@@ -352,7 +353,7 @@ export function OutgoingBubble({
               component="button"
               size="xs"
               onClick={() => {
-                outgoing.remove(`${doctor}:${account}`, clientMsgId);
+                outgoing.remove(rowKey(doctor, account), clientMsgId);
                 forget.mutate({ clientMsgId });
               }}
             >

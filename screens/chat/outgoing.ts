@@ -3,6 +3,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { parseJson } from '#shared/json.ts';
 import { Observable } from '../data/observable.ts';
 import { makeRequest, upload } from '../data/operations.ts';
+import { rowKey } from './scope.ts';
 
 export interface ChatAttachment {
   key: string;
@@ -37,7 +38,7 @@ export class OutgoingMessages extends Observable<State> {
   readonly #tails = new Map<string, Promise<unknown>>();
 
   add(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status'>): void {
-    const key = `${doctor}:${account}`;
+    const key = rowKey(doctor, account);
     this.#put(key, { ...message, status: 'sending' });
     const sent = (this.#tails.get(key) ?? Promise.resolve()).then(async () => {
       try {
@@ -108,7 +109,7 @@ async function send(
   return makeRequest('send-chat-file', { ...described, ...mark }, doctor);
 }
 
-const draftKey = (doctor: string, account: number) => `chat-draft ${doctor}:${account}`;
+const draftKey = (doctor: string, account: number) => `chat-draft ${rowKey(doctor, account)}`;
 export const readDraft = (doctor: string, account: number): string =>
   localStorage.getItem(draftKey(doctor, account)) ?? '';
 export function keepDraft(doctor: string, account: number, text: string): void {
