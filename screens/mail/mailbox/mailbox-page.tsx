@@ -33,39 +33,29 @@ export const PracticeMailboxPage = () => <MailboxPage scope={usePracticeScope()}
 
 function MailboxPage({ scope }: { scope: QueryState<MailScope> }) {
   const { t } = useTranslation();
-  const tabs = <CorrespondenceTabs scope={useInstallation().doctor ? 'doctor' : 'practice'} />;
-  const practiceLink = Boolean(scope.data?.hiddenPracticeEmails.length) && (
-    <Button
-      component={Link}
-      to="/practice/mail"
-      variant="subtle"
-      title={scope.data?.hiddenPracticeEmails.join(', ')}
-    >
-      {t('mail.practiceTitle', 'E-mails du cabinet')}
-    </Button>
+  const actions = (
+    <>
+      <CorrespondenceTabs scope={useInstallation().doctor ? 'doctor' : 'practice'} />
+      {Boolean(scope.data?.hiddenPracticeEmails.length) && (
+        <Button
+          component={Link}
+          to="/practice/mail"
+          variant="subtle"
+          title={scope.data?.hiddenPracticeEmails.join(', ')}
+        >
+          {t('mail.practiceTitle', 'E-mails du cabinet')}
+        </Button>
+      )}
+    </>
   );
   if (scope.data?.sources.length)
     return (
       <ScopeContext value={scope.data}>
-        <Mailboxes
-          actions={
-            <>
-              {tabs}
-              {practiceLink}
-            </>
-          }
-        />
+        <Mailboxes actions={actions} />
       </ScopeContext>
     );
   return (
-    <WorkspacePage
-      actions={
-        <>
-          {tabs}
-          {practiceLink}
-        </>
-      }
-    >
+    <WorkspacePage actions={actions}>
       <Answered by={scope}>
         {() => (
           <Empty action={<AccountsButton />}>
