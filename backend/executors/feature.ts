@@ -5,7 +5,7 @@ import { startExecutorCalls } from './executor-call.ts';
 import { mcpOperations } from './mcp/operations.ts';
 import { runWithMcpServer, startMcpServer, stopMcpServer } from './mcp/server.ts';
 import { getMcpEnabled } from './mcp/settings.ts';
-import { startTunnels, stopTunnels } from './mcp/tunnels.ts';
+import { tunnels } from './mcp/tunnels.ts';
 import { helperOperations } from './runner/operations.ts';
 import {
   announceHelpers,
@@ -42,7 +42,7 @@ export const executors = defineFeature({
   async start(context) {
     startExecutorCalls(context);
     startRunner();
-    runWithMcpServer({ start: startTunnels, stop: stopTunnels });
+    runWithMcpServer(tunnels);
     if (getMcpEnabled()) await startMcpServer();
   },
   async stop() {

@@ -23,10 +23,10 @@ import { startExecutorCalls } from '../executor-call.ts';
 import { buildExtension } from './extension.ts';
 import { runWithMcpServer, stopMcpServer } from './server.ts';
 import { getMcpPort, setMcpPort } from './settings.ts';
-import { startTunnels, stopTunnels } from './tunnels.ts';
+import { tunnels } from './tunnels.ts';
 
 const general = shippedInstructions[1]!.uuid;
-runWithMcpServer({ start: startTunnels, stop: stopTunnels });
+runWithMcpServer(tunnels);
 
 beforeEach(() => {
   setDesktop({ secure: { encrypt: btoa, decrypt: atob } } as unknown as Desktop);
@@ -302,6 +302,22 @@ test('a tunnel’s program gets its key and nothing else, and says whether it is
     .toMatchObject({ status: 'failed', reason: 'key' });
   await ask('forget-mcp-executor', { executor: other });
   expect(existsSync(join(folder, 'mcp', 'tunnels', other!))).toBe(false);
+});
+
+test('an executor that was deleted at another workstation loses its tunnel', async () => {
+  const { ask } = await openPractice();
+  const { created: executor } = await ask('change-task-settings', {
+    op: { kind: 'executor-add', name: 'Autre' },
+  });
+  await ask('save-mcp-tunnel', { executor, tunnelId: 'tunnel_1', key: 'tk-planted-0123456789', on: true });
+  const { address } = await ask('get-mcp-address', { executor });
+  await ask('change-task-settings', { op: { kind: 'executor-delete', executorUuid: executor! } });
+  expect((await fetch(address, { method: 'POST', body: '{}' })).status).toBe(404);
+  expect((await ask('get-mcp-state', { executor })).tunnel).toEqual({
+    on: false,
+    status: null,
+    reason: null,
+  });
 });
 
 /** Stands for the tunnel's program: it writes down what it got, and is ready unless its id says otherwise. */

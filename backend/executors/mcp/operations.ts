@@ -14,7 +14,7 @@ import {
   writeMcpDescriptor,
 } from './server.ts';
 import { getMcpEnabled, getMcpPort, renewToken, storeMcpEnabled, tokenOf } from './settings.ts';
-import { forgetTunnel, saveMcpTunnel, startMcpTunnel, tunnelState, tunnelStatus } from './tunnels.ts';
+import { saveMcpTunnel, startMcpTunnel, tunnelState, tunnelStatus } from './tunnels.ts';
 
 const executor = z
   .string()
@@ -82,11 +82,7 @@ export const mcpOperations = {
   'forget-mcp-executor': operation('computer', {
     ...secret,
     input: { executor },
-    run({ executor }) {
-      if (executor === MAIN_EXECUTOR) return;
-      forgetTunnel(executor);
-      forgetMcpExecutor(executor);
-    },
+    run: ({ executor }) => forgetMcpExecutor(executor),
   }),
   'get-mcp-tunnel': operation('computer', {
     ...secret,

@@ -32,8 +32,14 @@ let failure: 'port-busy' | 'failed' | null = null;
 export const mcpServerState = () => ({ port, failure: server || port ? null : failure });
 
 /** What runs while the server listens, such as the tunnels that lead to it. */
-const companions: { start(): void; stop(): void }[] = [];
-export const runWithMcpServer = (companion: (typeof companions)[0]): unknown => companions.push(companion);
+interface Companion {
+  start(): void;
+  stop(): void;
+  /** The executor was deleted. */
+  forget(executor: string): void;
+}
+const companions: Companion[] = [];
+export const runWithMcpServer = (companion: Companion): unknown => companions.push(companion);
 
 export async function startMcpServer(): Promise<void> {
   if (server) return;
@@ -161,11 +167,11 @@ async function isStillThere(executor: string): Promise<boolean> {
 
 export function forgetMcpExecutor(executor: string): void {
   if (executor === MAIN_EXECUTOR) return;
+  for (const companion of companions) companion.forget(executor);
   setMcpExecutor(executor, null);
   forgetListedFiles(executor);
   forgetProgram(executor);
   seen.delete(executor);
-  for (const companion of companions) companion.start();
   writeMcpDescriptor();
   announceMcp();
 }

@@ -188,20 +188,22 @@ export function stopMcpTunnel(executor: string): void {
   running.delete(executor);
 }
 
-export function startTunnels(): void {
+function startTunnels(): void {
   for (const executor of Object.keys(getMcpTunnels())) startMcpTunnel(executor);
 }
 
-export function stopTunnels(): void {
+function stopTunnels(): void {
   for (const executor of running.keys()) stopMcpTunnel(executor);
 }
 
-export function forgetTunnel(executor: string): void {
+function forgetTunnel(executor: string): void {
   stopMcpTunnel(executor);
   const { [executor]: _, ...others } = getMcpTunnels();
   storeMcpTunnels(others);
   rmSync(userDataFile('mcp', 'tunnels', executor), { recursive: true, force: true });
 }
+
+export const tunnels = { start: startTunnels, stop: stopTunnels, forget: forgetTunnel };
 
 /** A blank id or key leaves the stored one. */
 export function saveMcpTunnel(
