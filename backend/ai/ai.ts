@@ -28,6 +28,7 @@ export {
   type RecordReadResult,
   readPatientRecordForAi,
 } from './record/read-record.ts';
+export { keyHint, serviceKeyPattern } from './service-key.ts';
 export {
   type AiTool,
   callTool,

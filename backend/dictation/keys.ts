@@ -1,5 +1,6 @@
 import type { AiDictationState } from '#shared/ai/dictation.ts';
 import { type AiProvider, aiProviders } from '#shared/ai/providers.ts';
+import { keyHint, serviceKeyPattern } from '../ai/ai.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { filled } from '../core/fields.ts';
 import { refuse } from '../core/refusal.ts';
@@ -10,8 +11,7 @@ export type KeyOwner = 'speech' | AiProvider;
 
 const owners: readonly KeyOwner[] = ['speech', ...aiProviders];
 
-/** Printable characters without a space, as they go into a header. */
-export const serviceKey = filled.regex(/^[!-~]{10,500}$/);
+export const serviceKey = filled.regex(serviceKeyPattern);
 
 const settingOf = (owner: KeyOwner) => sealedSetting(`aiDictationKey-${owner}`);
 
@@ -33,7 +33,7 @@ export function keyHints(db: Database): AiDictationState['keys'] {
     owners.flatMap((owner) => {
       try {
         const key = readKey(db, owner);
-        return key ? [[owner, `${key.slice(0, 3)}…${key.slice(-4)}`]] : [];
+        return key ? [[owner, keyHint(key)]] : [];
       } catch (error) {
         if (isKeyringSilent(error)) return [[owner, '…']];
         throw error;

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { z } from 'zod';
+import { keyHint, serviceKeyPattern } from '../../ai/ai.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { defineSetting, userDataFile } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -214,7 +215,7 @@ export function saveMcpTunnel(
   const tunnelId = given.tunnelId?.trim() || known.tunnelId;
   const key = given.key?.trim();
   if (tunnelId && !/^tunnel_[\w-]{1,200}$/.test(tunnelId)) refuse('tunnel_id_malformed');
-  if (key && !/^[!-~]{10,500}$/.test(key)) refuse('ai_key_malformed');
+  if (key && !serviceKeyPattern.test(key)) refuse('ai_key_malformed');
   const next = { tunnelId, key: key ? seal(key) : known.key, on: given.on ?? known.on };
   if (next.on && !(next.tunnelId && next.key)) refuse('tunnel_incomplete');
   storeMcpTunnels({ ...getMcpTunnels(), [executor]: next });
@@ -229,12 +230,12 @@ export function tunnelStatus(executor: string) {
 
 export function tunnelState(executor: string) {
   const { tunnelId, key } = configOf(executor);
-  let keyHint: string | null = null;
+  let hint: string | null = null;
   try {
     const secret = key && unseal(key);
-    keyHint = secret ? `${secret.slice(0, 3)}…${secret.slice(-4)}` : null;
+    hint = secret ? keyHint(secret) : null;
   } catch {
     // It must be entered again.
   }
-  return { tunnelId, keyHint, ...tunnelStatus(executor) };
+  return { tunnelId, keyHint: hint, ...tunnelStatus(executor) };
 }

@@ -1,6 +1,12 @@
 import { z } from 'zod';
 import type { ApiExecutor } from '#shared/tasks/settings.ts';
-import { AiProviderError, checkModel, listModels, type ModelCheckResult } from '../../ai/ai.ts';
+import {
+  AiProviderError,
+  checkModel,
+  listModels,
+  type ModelCheckResult,
+  serviceKeyPattern,
+} from '../../ai/ai.ts';
 import { doctorCode, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -43,7 +49,7 @@ export const helperOperations = {
     run({ executor, key: given }, call) {
       const helper = requireHelper(call, executor);
       const key = given.trim();
-      if (!/^[!-~]{10,500}$/.test(key)) refuse('ai_key_malformed');
+      if (!serviceKeyPattern.test(key)) refuse('ai_key_malformed');
       saveHelperKey(helper.uuid, key);
       announceHelpers();
       return shown(helper);

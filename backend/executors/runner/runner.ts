@@ -1,5 +1,6 @@
 import type { AiRun } from '#shared/tasks/ai-run.ts';
 import type { ApiExecutor, PracticeTaskSettings } from '#shared/tasks/settings.ts';
+import { keyHint } from '../../ai/ai.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { practiceOf } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
@@ -260,7 +261,6 @@ export const announceHelpers = (): void => announce('aiHelpers', null);
 
 export interface AiHelperState {
   executorUuid: string;
-  /** The key's first and last characters. */
   keyHint: string | null;
   working: { doctorCode: string; uuid: string; title: string; startedAt: string } | null;
   queue: boolean;
@@ -284,7 +284,7 @@ export async function helperState({ uuid }: ApiExecutor): Promise<AiHelperState>
   );
   return {
     executorUuid: uuid,
-    keyHint: key && `${key.slice(0, 3)}…${key.slice(-4)}`,
+    keyHint: key && keyHint(key),
     working: run && {
       ...{ doctorCode: run.task.doctor, uuid: run.task.uuid },
       ...{ title: run.title, startedAt: run.startedAt },
