@@ -16,6 +16,7 @@ const table = z.object({
   /** By operating system and processor, such as "win32-x64". */
   archives: z.record(z.string(), z.object({ file: z.string(), sha256: z.string().regex(/^[\da-f]{64}$/i) })),
 });
+type ProgramTable = z.output<typeof table>;
 
 const installFolder = () => userDataFile('mcp', 'tunnel-client');
 const MOST_MINUTES = 3;
@@ -32,20 +33,34 @@ export async function tunnelProgram(
   const path = join(installFolder(), data.executable);
   if (existsSync(path)) return { path };
   onDownload();
+  downloading ??= download(data, archive).finally(() => {
+    downloading = undefined;
+  });
+  const failure = await downloading;
+  return failure ? { failure } : { path };
+}
+
+/** All tunnels run the same program, so those that start together share one download. */
+let downloading: Promise<ProgramFailure | null> | undefined;
+
+async function download(
+  { address, executable }: ProgramTable,
+  { file, sha256 }: ProgramTable['archives'][string],
+): Promise<ProgramFailure | null> {
   const bytes = await callService('mcpTunnel', {
-    address: isServiceSetUp('mcpTunnel') ? undefined : data.address,
-    path: archive.file,
+    address: isServiceSetUp('mcpTunnel') ? undefined : address,
+    path: file,
     timeoutMs: MOST_MINUTES * 60_000,
   }).then(
     ({ ok, body }) => (ok ? body : null),
     () => null,
   );
-  if (!bytes) return { failure: 'download' };
-  if (createHash('sha256').update(bytes).digest('hex') !== archive.sha256.toLowerCase()) {
-    console.error(`[mcp tunnel] the downloaded file is not ${archive.file} — not used`);
-    return { failure: 'checksum' };
+  if (!bytes) return 'download';
+  if (createHash('sha256').update(bytes).digest('hex') !== sha256.toLowerCase()) {
+    console.error(`[mcp tunnel] the downloaded file is not ${file} — not used`);
+    return 'checksum';
   }
-  return (await unpack(bytes, data.executable)) ? { path } : { failure: 'download' };
+  return (await unpack(bytes, executable)) ? null : 'download';
 }
 
 /** The folder appears whole or not at all. */
