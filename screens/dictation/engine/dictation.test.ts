@@ -94,6 +94,25 @@ test('no word is lost or heard twice when the connection is cut while the doctor
   expect(heard(1)).toBe(numbers(180));
 });
 
+test('no word is heard twice after more was said without a connection than is kept', async () => {
+  const { dictation, start, speech, say, heard, status } = await open();
+  await start(1);
+  say(20);
+  await vi.waitFor(() => expect(heard(1)).toBe(numbers(10)));
+  for (const count of [650, 20]) {
+    speech.cut();
+    await vi.waitFor(() => expect(status()).toBe('connecting'));
+    say(count);
+    await vi.waitFor(() => expect(status()).toBe('recording'), 5000);
+    const last = Number(heard(1).split(' ').at(-1));
+    await vi.waitFor(() => expect(Number(heard(1).split(' ').at(-1))).toBeGreaterThan(last), 5000);
+  }
+  await dictation.finish(dictation.live!.id);
+  const words = heard(1).split(' ');
+  expect(words).toEqual([...new Set(words)]);
+  expect(words.at(-1)).toBe('690');
+});
+
 test('whoever finishes without a connection hears that the last words are missing', async () => {
   const { dictation, services, start, speech, say, heard, status } = await open();
   await start(1);

@@ -24,8 +24,9 @@ export interface SpeechFailure {
   detail: string | null;
 }
 
-/** In seconds. More than a minute of speech isn't kept for a service that can't be reached. */
-const MAX_KEPT = 60;
+/** In pieces of a tenth of a second. More than a minute of speech isn't kept for a service that can't be reached. */
+const MAX_KEPT = 600;
+/** In seconds. */
 const HALF_A_PIECE = 0.05;
 /** The pieces that may be on their way without a receipt: five seconds of sound. */
 const MAX_AHEAD = 50;
@@ -40,7 +41,10 @@ const END_TIMEOUT = 10_000;
 export class SpeechSession {
   readonly #options: SpeechOptions;
   readonly #listener: SpeechListener;
-  /** Sound without final words, oldest first, each piece with its end in seconds. The first `#sent` are on their way. */
+  /**
+   * Sound without final words, oldest first. The first `#sent` pieces are on their way, each with its end in seconds of
+   * the sound that was sent, as the service counts.
+   */
   #kept: { pcm: ArrayBuffer; end: number }[] = [];
   #sent = 0;
   #seconds = 0;
@@ -81,9 +85,8 @@ export class SpeechSession {
 
   send(pcm: ArrayBuffer): void {
     if (this.#ending || this.#isFinished) return;
-    this.#seconds += pcm.byteLength / 2 / this.#options.sampleRate;
-    this.#kept.push({ pcm, end: this.#seconds });
-    this.#forget(this.#seconds - MAX_KEPT);
+    this.#kept.push({ pcm, end: Infinity });
+    this.#drop(this.#kept.length - MAX_KEPT);
     this.#pump();
   }
 
@@ -102,7 +105,10 @@ export class SpeechSession {
   #pump(): void {
     if (!this.#isStarted || this.#isFinished) return;
     while (this.#sent < this.#kept.length && this.#seq - this.#received < MAX_AHEAD) {
-      this.#socket?.send(this.#kept[this.#sent++]!.pcm);
+      const piece = this.#kept[this.#sent++]!;
+      this.#seconds += piece.pcm.byteLength / 2 / this.#options.sampleRate;
+      piece.end = this.#seconds;
+      this.#socket?.send(piece.pcm);
       this.#seq += 1;
     }
     if (this.#seq > this.#received && Date.now() - this.#lastReceipt > RECEIPT_TIMEOUT)
@@ -149,7 +155,11 @@ export class SpeechSession {
   /** Drops the sound up to a moment, in seconds, to the nearest piece. */
   #forget(until: number): void {
     const rest = this.#kept.findIndex(({ end }) => end > until + HALF_A_PIECE);
-    const count = rest < 0 ? this.#kept.length : rest;
+    this.#drop(rest < 0 ? this.#kept.length : rest);
+  }
+
+  #drop(count: number): void {
+    if (count <= 0) return;
     this.#kept.splice(0, count);
     this.#sent = Math.max(0, this.#sent - count);
   }
