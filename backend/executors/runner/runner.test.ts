@@ -15,7 +15,7 @@ import { setIsClient } from '../../core/installation.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
 import { startExecutorCalls } from '../executor-call.ts';
-import { apiExecutors, startTask, stopRunner } from './runner.ts';
+import { apiExecutors, startTask, stopRunner, workThroughQueue } from './runner.ts';
 
 const KEY = 'sk-planted-0123456789';
 const [post, general] = shippedInstructions.map(({ uuid }) => uuid) as [string, string];
@@ -155,6 +155,16 @@ test('when the application closes, the task waits for the AI until it is open ag
   await ask('run-ai-helper', { executor, task: { doctorCode: doctor, uuid } });
   await vi.waitFor(() => expect(asked).toHaveBeenCalled());
   await stopRunner();
+  expect(await ask('get-task', { uuid })).toMatchObject({ assigneeAi: true, aiState: 'queued' });
+});
+
+test('a task that is just being picked when the application closes waits for the AI too', async () => {
+  const { ask, give } = await practiceWithAi(() => ({ calls: [{ name: 'list_people', args: {} }] }));
+  const uuid = await give('Rappeler');
+  const [helper] = apiExecutors((await ask('get-task-settings')).settings);
+  const picked = workThroughQueue(helper!);
+  await stopRunner();
+  await picked;
   expect(await ask('get-task', { uuid })).toMatchObject({ assigneeAi: true, aiState: 'queued' });
 });
 

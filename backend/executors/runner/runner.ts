@@ -111,6 +111,8 @@ export async function stopRunner(): Promise<void> {
   isStarted = false;
   clearTimeout(soon);
   soon = undefined;
+  // What is just being claimed must be given back too.
+  await ticking;
   for (const { run } of working.values()) run?.stop('closing');
   await Promise.all([...working.values()].map(({ busy }) => busy));
   working.clear();
