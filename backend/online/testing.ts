@@ -4,6 +4,7 @@ import type { StandIn } from '#stand-ins/harness.ts';
 import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { type AppAccount, Backend, onlineBackend, type RegisteredDoctor } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
+import { stopConnection } from '../agenda/online/connection.ts';
 import type { DoctorData } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
@@ -19,6 +20,8 @@ export async function testOnlineBackend(
   ...practice: DoctorData[]
 ): Promise<{ backend: Backend; standIn: StandIn }> {
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
+  // An earlier test of this process may have lost its service, which the agenda would take for an outage of this one.
+  stopConnection();
   const backend = new Backend();
   for (const here of practice) activateInStandIn(backend, here);
   for (const doctor of backend.doctors) openAgenda(backend, doctor);

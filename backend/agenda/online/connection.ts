@@ -14,6 +14,7 @@ let outages = 0;
 /** All requests that fail meanwhile wait for the same answer. */
 let confirmation: Promise<boolean> | null = null;
 let reprobe: NodeJS.Timeout | undefined;
+let stopping = new AbortController();
 const listeners = new Set<() => void>();
 
 export const isCalendarCopyMode = (): boolean => state === 'copy';
@@ -43,16 +44,18 @@ export async function isOutage(error: unknown): Promise<boolean> {
 
 /** Asks whether the service is there at all. If it stays silent, its copy takes over. */
 export async function confirmOutage(): Promise<boolean> {
-  confirmation ??= everyProbeFails().finally(() => {
-    confirmation = null;
-  });
-  if (await confirmation) setState('copy');
+  confirmation ??= everyProbeFails();
+  const confirming = confirmation;
+  const isAway = await confirming;
+  if (confirmation === confirming) confirmation = null;
+  if (isAway) setState('copy');
   return isCalendarCopyMode();
 }
 
 async function everyProbeFails(): Promise<boolean> {
+  const { signal } = stopping;
   for (let probe = 1; ; probe++) {
-    if (await isReachable()) return false;
+    if ((await isReachable()) || signal.aborted) return false;
     if (probe === PROBES) return true;
     await new Promise((resolve) => setTimeout(resolve, PROBE_PAUSE_MS));
   }
@@ -92,6 +95,9 @@ function scheduleReprobe(): void {
 
 export function stopConnection(): void {
   clearTimeout(reprobe);
+  stopping.abort();
+  stopping = new AbortController();
+  confirmation = null;
   state = 'online';
 }
 
