@@ -13,10 +13,12 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
+import { exchange } from './exchange/feature.ts';
 import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
 import { imaging } from './imaging/feature.ts';
+import { imports } from './imports/feature.ts';
 import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
@@ -76,6 +78,8 @@ export const features = [
   tasks,
   executors,
   backup,
+  imports,
+  exchange,
   dossier,
   dbEditor,
   demo,
