@@ -1,5 +1,6 @@
 import type { ImportedInvoice } from '../billing/billing.ts';
 import type { Database } from '../core/database.ts';
+import type { DoctorCard } from '../doctors/doctors.ts';
 import type { PatientCard } from '../patients/patients.ts';
 
 /**
@@ -51,6 +52,9 @@ export interface SourceOwner {
   name: string;
   providerCode: string | null;
   people: number;
+  lastRecordAt: string | null;
+  /** What the export knows of him, for a doctor whom the import creates. */
+  card: DoctorCard;
 }
 
 export interface ImportChoices {
@@ -73,6 +77,8 @@ export interface SourcePerson {
   card: PatientCard;
   counts: { records: number; documents: number; invoices: number };
   lastRecordAt: string | null;
+  /** Removed in the other program. He comes with his records, among the removed patients. */
+  isRemoved?: true;
 }
 
 interface Referenced {

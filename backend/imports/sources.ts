@@ -1,0 +1,4 @@
+import type { ImportSource } from './source.ts';
+
+/** The programs from which a practice can move in, in the order in which they are offered. */
+export const importSources: readonly ImportSource[] = [];
