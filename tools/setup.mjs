@@ -57,7 +57,7 @@ function isAlive(pid) {
 }
 
 /** The Node.js among the optional packages that fits this system, or undefined. */
-function pinnedRuntime() {
+export function pinnedRuntime() {
   const packages = readPackages(wanted);
   const path = Object.keys(packages[''].optionalDependencies)
     .map((name) => `node_modules/${name}`)
