@@ -22,6 +22,7 @@ export {
   filesRootOfDoctor,
   missingFileSources,
   resolveStoredFile,
+  type StoredFileRef,
   storedFilePath,
 } from './stored-bytes.ts';
 export { changeTaskSettings, findTaskSettings, readTaskSettings } from './task-settings.ts';
