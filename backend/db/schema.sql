@@ -1190,6 +1190,14 @@ CREATE TABLE esante_uploads (
 );
 CREATE INDEX esante_uploads_subject ON esante_uploads (subject);
 
+CREATE TABLE exchange_former_installs (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  install_id TEXT NOT NULL,
+  table_name TEXT NOT NULL,
+  last_id INTEGER NOT NULL
+);
+CREATE INDEX exchange_former_installs_table ON exchange_former_installs (table_name, last_id);
+
 CREATE TABLE exchange_ids (
   table_name TEXT NOT NULL,
   foreign_id TEXT NOT NULL,
@@ -1202,7 +1210,8 @@ CREATE INDEX exchange_ids_local ON exchange_ids (table_name, local_id);
 
 CREATE TABLE exchange_install (
   id INTEGER PRIMARY KEY CHECK (id = 1),
-  install_id TEXT NOT NULL
+  install_id TEXT NOT NULL,
+  machine_hash TEXT
 );
 
 CREATE TABLE exchange_log (

@@ -1,0 +1,9 @@
+/* The public API of backups. */
+export {
+  type CheckedCopy,
+  listCheckedCopies,
+  makeCheckedCopy,
+  removeCheckedCopy,
+  requireRoom,
+  stageCheckedCopy,
+} from './checked-copy.ts';
