@@ -1366,6 +1366,58 @@ CREATE TABLE imaging_keys (
   PRIMARY KEY (source, key)
 )WITHOUT ROWID;
 
+CREATE TABLE import_journal (
+  id INTEGER PRIMARY KEY,
+  person_id INTEGER NOT NULL,
+  table_id INTEGER NOT NULL,
+  row_key NOT NULL,
+  before TEXT,
+  after TEXT
+);
+CREATE INDEX import_journal_person ON import_journal (person_id);
+
+CREATE TABLE import_journal_tables (
+  id INTEGER PRIMARY KEY,
+  name TEXT NOT NULL,
+  columns TEXT NOT NULL,
+  UNIQUE (name, columns)
+);
+
+CREATE TABLE import_people (
+  id INTEGER PRIMARY KEY,
+  run_id INTEGER NOT NULL,
+  reference TEXT NOT NULL,
+  name TEXT NOT NULL,
+  patient_id INTEGER,
+  outcome TEXT NOT NULL,
+  details TEXT NOT NULL DEFAULT '{}',
+  UNIQUE (run_id, reference)
+);
+CREATE INDEX import_people_patient ON import_people (patient_id);
+
+CREATE TABLE import_references (
+  patient_id INTEGER NOT NULL,
+  source TEXT NOT NULL,
+  person TEXT NOT NULL,
+  reference TEXT NOT NULL,
+  digest TEXT NOT NULL,
+  written TEXT,
+  run_id INTEGER NOT NULL,
+  PRIMARY KEY (patient_id, source, person, reference)
+)WITHOUT ROWID;
+CREATE INDEX import_references_run ON import_references (run_id);
+
+CREATE TABLE import_runs (
+  id INTEGER PRIMARY KEY,
+  key TEXT NOT NULL UNIQUE,
+  source TEXT NOT NULL,
+  mode TEXT NOT NULL,
+  state TEXT NOT NULL,
+  has_journal INTEGER NOT NULL DEFAULT 1,
+  started_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+  details TEXT NOT NULL DEFAULT '{}'
+);
+
 CREATE TABLE invoice_emails (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   invoice_id INTEGER NOT NULL,
