@@ -7,6 +7,7 @@ export const exchange = defineFeature({
     ...leaveOut('apart', 'settings'),
     ...leaveOut(
       'practice',
+      'exchange_former_installs',
       'exchange_ids',
       'exchange_install',
       'exchange_log',
