@@ -6,7 +6,7 @@ import { insert } from '../core/database.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
-import { installIdOfRow } from '../db/install-id.ts';
+import { ExchangeIdResolver } from '../exchange/identities.ts';
 import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy, stageCheckedCopy } from './checked-copy.ts';
 import { applyStagedRestores } from './restore/stage.ts';
 
@@ -24,7 +24,11 @@ test.each(['several doctors', 'one doctor'])(
       writeFileAtomic(join(getDbPath(doctor), 'db.db'), file);
     }
     const addType = (name: string) => insert(databaseOf(doctor), 'fixed_data_types', { name });
-    const identityOf = (id: number) => installIdOfRow(databaseOf(doctor), 'fixed_data_types', id);
+    const identityOf = (id: number) =>
+      new ExchangeIdResolver(databaseOf(doctor), () => true).get(
+        { name: 'fixed_data_types', uuidColumn: false },
+        id,
+      );
     const before = addType('Before');
     const known = identityOf(before);
     await makeCheckedCopy(doctor, 'import');

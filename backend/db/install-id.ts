@@ -24,10 +24,3 @@ export function markAsCopy(db: Database): void {
   if (listTableColumns(db, 'exchange_install').includes('machine_hash'))
     db.run`UPDATE exchange_install SET machine_hash = NULL`;
 }
-
-/** Returns the install id under which other databases know a row. */
-export const installIdOfRow = (db: Database, table: string, id: number): string =>
-  db.value<string>`SELECT coalesce(
-    (SELECT install_id FROM exchange_former_installs WHERE table_name = ${table} AND last_id >= ${id}
-      ORDER BY last_id, id LIMIT 1),
-    (SELECT install_id FROM exchange_install))`!;
