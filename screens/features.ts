@@ -16,6 +16,7 @@ import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
 import { imaging } from './imaging/feature.ts';
+import { imports } from './imports/feature.ts';
 import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
@@ -68,6 +69,7 @@ export const features = [
   tasks,
   executors,
   backup,
+  imports,
   dbEditor,
   demo,
 ] as const;

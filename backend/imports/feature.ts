@@ -16,3 +16,14 @@ export const imports = defineFeature({
     ),
   ],
 });
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    imports:
+      | 'import_incomplete'
+      | 'import_not_loaded'
+      | 'import_not_reviewed'
+      | 'import_not_recognised'
+      | 'import_unreadable';
+  }
+}

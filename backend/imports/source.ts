@@ -14,7 +14,6 @@ export interface ImportSource {
   recognise(path: string): Promise<FoundExport | null>;
   /** Every table as it is. They are read once, into the staging file. */
   tables(found: FoundExport): AsyncIterable<SourceTable>;
-  /** The doctors whose records the export holds. */
   /**
    * Runs once, in the worker, when all tables are in: adds indexes, and tables of its own whose names begin with "own_".
    * It yields after each step.
@@ -22,6 +21,7 @@ export interface ImportSource {
   prepare?(staged: Staged): Iterable<void>;
   /** What only this program's import offers: a switch with its default, or answers of which the first is the default. */
   ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
+  /** The doctors whose records the export holds. */
   owners(staged: Staged): SourceOwner[];
   /** What the layout doesn't know, and records of nobody. The report lists them. */
   problems(staged: Staged): SourceProblem[];
@@ -126,8 +126,6 @@ export interface SourcePerson {
   card: PatientCard;
   counts: { records: number; documents: number; invoices: number };
   lastRecordAt: string | null;
-  /** Removed in the other program. He comes with his records, among the removed patients. */
-  isRemoved?: true;
 }
 
 interface Referenced {

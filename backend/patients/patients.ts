@@ -14,11 +14,13 @@ export {
 export {
   cardOf,
   cardOfMatricule,
+  keysOf,
   type PatientCard,
   type PatientRow,
   readCard,
 } from './cards/card.ts';
 export {
+  diffMissingPatientFields,
   fillMissingPatientFields,
   insertPatientIfMissing,
   listActivePatientIdentities,

@@ -1,0 +1,4 @@
+import { defineFeature } from '../shell/feature.ts';
+import { refusals } from './refusals.ts';
+
+export const imports = defineFeature({ refusals });

@@ -1,0 +1,18 @@
+import { text } from '../data/text.ts';
+
+export const refusals = {
+  import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
+  import_not_loaded: text('imports.notLoaded', 'Aucun export n’est chargé. Choisissez-en un.'),
+  import_not_recognised: text(
+    'imports.notRecognised',
+    'Ce n’est l’export d’aucun programme que Vuzo connaît. Choisissez le dossier qui contient ses tables.',
+  ),
+  import_not_reviewed: text(
+    'imports.notReviewed',
+    'Les choix ont changé. Vérifiez l’import encore une fois.',
+  ),
+  import_unreadable: text(
+    'imports.unreadable',
+    '« {{file}} » ne peut pas être lu. Vérifiez que le disque est branché, puis chargez l’export encore une fois.',
+  ),
+};
