@@ -30,6 +30,7 @@ import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { settings } from './settings/feature.ts';
+import { spelling } from './spelling/feature.ts';
 import { start } from './start/feature.ts';
 import { tasks } from './tasks/feature.ts';
 import { users } from './users/feature.ts';
@@ -42,6 +43,7 @@ export const features = [
   settings,
   doctors,
   reference,
+  spelling,
   patients,
   record,
   documents,
