@@ -12,6 +12,7 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
+import { exchange } from './exchange/feature.ts';
 import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
@@ -74,6 +75,7 @@ export const features = [
   executors,
   backup,
   imports,
+  exchange,
   dbEditor,
   demo,
 ] as const;

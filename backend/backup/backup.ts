@@ -7,3 +7,4 @@ export {
   requireRoom,
   stageCheckedCopy,
 } from './checked-copy.ts';
+export { isRestoringFiles } from './restore/files-restores.ts';

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
-import { insert } from '../core/database.ts';
+import { insert, sql } from '../core/database.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
@@ -25,7 +25,7 @@ test.each(['several doctors', 'one doctor'])(
     }
     const addType = (name: string) => insert(databaseOf(doctor), 'fixed_data_types', { name });
     const identityOf = (id: number) =>
-      new ExchangeIdResolver(databaseOf(doctor), () => true).get(
+      new ExchangeIdResolver(databaseOf(doctor), { includes: () => sql`true` }).get(
         { name: 'fixed_data_types', uuidColumn: false },
         id,
       );

@@ -1,3 +1,4 @@
+import type { ExchangeCategory } from '#shared/exchange.ts';
 import { type Extension, extensionPoint } from '#shared/extension-point.ts';
 import type { Sql } from '../core/database.ts';
 
@@ -18,21 +19,6 @@ type LeftOut = 'secrets' | 'practice' | 'copies' | 'traffic' | 'apart' | 'unused
 /** For the `extensions` of a manifest. */
 export const leaveOut = (leftOut: LeftOut, ...tables: string[]): Extension[] =>
   tables.map((table) => exchangeTables.add({ table, leftOut }));
-
-export const exchangeCategories = [
-  'patients',
-  'invoices',
-  'prescriptions',
-  'consultations',
-  'files',
-  'fixedData',
-  'chronicTreatmentLists',
-  'documents',
-  'memos',
-  'other',
-  'settings',
-] as const;
-export type ExchangeCategory = (typeof exchangeCategories)[number];
 
 export interface ExchangedTable {
   table: string;

@@ -1232,6 +1232,14 @@ CREATE TABLE exchange_log (
   app_version TEXT
 );
 
+CREATE TABLE exchange_sent (
+  table_name TEXT NOT NULL,
+  identity TEXT NOT NULL,
+  content_hash BLOB NOT NULL,
+  has_file INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (table_name, identity)
+)WITHOUT ROWID;
+
 CREATE TABLE file_labels (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   name TEXT NOT NULL,

@@ -1,7 +1,12 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
+import { exportOperations } from './export-operations.ts';
+import { removeAllUnfinished } from './unfinished.ts';
 
 export const exchange = defineFeature({
+  operations: exportOperations,
+  changes: ['exchange'],
+  start: removeAllUnfinished,
   extensions: [
     // The tables below the features.
     ...leaveOut('apart', 'settings'),
@@ -11,6 +16,7 @@ export const exchange = defineFeature({
       'exchange_ids',
       'exchange_install',
       'exchange_log',
+      'exchange_sent',
       'migrations',
       'version_history',
     ),
@@ -18,3 +24,25 @@ export const exchange = defineFeature({
     ...leaveOut('unused', 'spellcheck_words'),
   ],
 });
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** Something was exported or imported. */
+    exchange: undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    exchange:
+      | 'badPeriod'
+      | 'clientMode'
+      | 'exchange_drive_gone'
+      | 'exchange_file_too_large'
+      | 'exchange_not_writable'
+      | 'exchange_running'
+      | 'exportFailed'
+      | 'noPreviousExport'
+      | 'passwordTooShort';
+  }
+}

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type Database, insert } from '../core/database.ts';
+import { type Database, insert, sql } from '../core/database.ts';
 import { testDatabase } from '../db/testing.ts';
 import type { ExchangeTableSpec } from './catalogue.ts';
 import { ExchangeIdResolver, findByIdentity, findSameType, isIdentity, readInstallId } from './identities.ts';
@@ -12,7 +12,7 @@ beforeEach(() => {
   db = testDatabase();
   const catalog = testCatalog(db);
   spec = (name) => catalog.find((table) => table.name === name)!;
-  resolver = new ExchangeIdResolver(db, (_, id) => id !== 99);
+  resolver = new ExchangeIdResolver(db, { includes: (_, id) => sql`${id} <> 99` });
 });
 
 const record = (foreignId: string, localId: number, createdAt: string) =>

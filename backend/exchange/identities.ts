@@ -1,7 +1,8 @@
 import { fold } from '#shared/text.ts';
-import { type Database, listTableColumns, type Sql, sql } from '../core/database.ts';
+import { type Database, type Sql, sql } from '../core/database.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { type ExchangeTableSpec, stampOf } from './catalogue.ts';
+import type { RowSet } from './selected-rows.ts';
 
 /*
  * A row is known to other databases by an identity that stays the same however often it goes there and back: the one
@@ -16,8 +17,7 @@ export class ExchangeIdResolver {
 
   constructor(
     readonly db: Database,
-    /** Whether a row goes along. */
-    readonly isSelected: (table: string, id: number) => boolean,
+    readonly selected: RowSet,
   ) {}
 
   /** Returns null for what is no row that goes along. */
@@ -28,8 +28,7 @@ export class ExchangeIdResolver {
     this.#known.set(spec.name, known);
     let identity = known.get(localId);
     if (identity === undefined) {
-      if (!this.isSelected(spec.name, localId)) return null;
-      identity = this.compute(spec, localId);
+      identity = this.#read(localId, this.ofSelected(spec, sql`wanted.id`));
       known.set(localId, identity);
     }
     return identity;
@@ -37,10 +36,16 @@ export class ExchangeIdResolver {
 
   /** The same without the check. */
   compute(spec: Identified, id: number): string | null {
-    return (
-      this.db.value<string>`
-        SELECT ${identityOf(this.db, spec, sql`id`)} FROM (SELECT ${id} AS id)` ?? null
-    );
+    return this.#read(id, identityOf(this.db, spec, sql`wanted.id`));
+  }
+
+  /** The identity of a row whose id is given as an expression, or NULL if the row stays here. */
+  ofSelected(spec: Identified, id: Sql): Sql {
+    return sql`CASE WHEN ${this.selected.includes(spec.name, id)} THEN ${identityOf(this.db, spec, id)} END`;
+  }
+
+  #read(id: number, identity: Sql): string | null {
+    return this.db.value<string | null>`SELECT ${identity} FROM (SELECT ${id} AS id) AS wanted` ?? null;
   }
 }
 
@@ -55,31 +60,23 @@ export function identityOf(db: Database, { name, uuidColumn }: Identified, id: S
   return sql`coalesce(${recorded}, ${uuid} ${derivedIdentity(db, name, id)})`;
 }
 
+/** Rows that were written before a restore keep the install id of then. */
 function derivedIdentity(db: Database, table: string, id: Sql): Sql {
-  const [present, ...former] = installsOf(db, table).reverse();
-  const earlier = former
-    .reverse()
-    .map(({ installId, lastId }) => sql`WHEN ${id} <= ${lastId} THEN ${installId}`);
-  const installId = earlier.length
-    ? sql`CASE ${sql.join(earlier, ' ')} ELSE ${present!.installId} END`
-    : sql`${present!.installId}`;
+  const former = db.all<{ installId: string; lastId: number }>`
+    SELECT install_id AS installId, last_id AS lastId FROM exchange_former_installs
+    WHERE table_name = ${table} ORDER BY last_id, id`.map(
+    ({ installId, lastId }) => sql`WHEN ${id} <= ${lastId} THEN ${installId}`,
+  );
+  const installId = sql`CASE ${sql.join(former, ' ')} WHEN true THEN ${readInstallId(db)} END`;
   return sql`${installId} || printf('%x', ${id})`;
 }
 
-interface Install {
-  installId: string;
-  /** The last row that was written under it. */
-  lastId: number;
-}
-
-/** The install ids under which a table's rows were written, the present one last. */
-function installsOf(db: Database, table: string): Install[] {
-  const former = listTableColumns(db, 'exchange_former_installs').length
-    ? db.all<Install>`SELECT install_id AS installId, last_id AS lastId FROM exchange_former_installs
-        WHERE table_name = ${table} ORDER BY last_id, id`
-    : [];
-  return [...former, { installId: readInstallId(db), lastId: Number.MAX_SAFE_INTEGER }];
-}
+/** The install id under which a row was written. */
+export const installIdOfRow = (db: Database, table: string, id: number): string =>
+  db.value<string>`SELECT coalesce(
+    (SELECT install_id FROM exchange_former_installs WHERE table_name = ${table} AND last_id >= ${id}
+      ORDER BY last_id, id LIMIT 1),
+    (SELECT install_id FROM exchange_install))`!;
 
 export const readInstallId = (db: Database): string =>
   db.value<string>`SELECT install_id FROM exchange_install`!;
@@ -124,10 +121,9 @@ export function findByIdentity(
 
 /** A number that was given again after a restore belongs to the row that was written under the same install id. */
 function ownRowId(db: Database, table: string, identity: string): number | null {
-  const installId = identity.slice(0, INSTALL_ID_DIGITS);
   const id = Number.parseInt(identity.slice(INSTALL_ID_DIGITS), 16);
   if (!Number.isSafeInteger(id) || id < 1) return null;
-  return installsOf(db, table).find(({ lastId }) => id <= lastId)?.installId === installId ? id : null;
+  return installIdOfRow(db, table, id) === identity.slice(0, INSTALL_ID_DIGITS) ? id : null;
 }
 
 /** Finds what a named type from elsewhere, with its id there, is called here. */

@@ -1,14 +1,7 @@
 import { utcMoment } from '#shared/dates.ts';
+import type { ExchangePeriod } from '#shared/exchange.ts';
 import { type Database, insert, listTableColumns } from '../core/database.ts';
-import type { Call } from '../core/operation.ts';
 import { version } from '../core/version.ts';
-
-export interface ExchangePeriod {
-  mode: 'all' | 'sinceLastExport' | 'custom';
-  /** In UTC, or null where the period is open. */
-  fromUtc: string | null;
-  toUtc: string | null;
-}
 
 interface LogEntry {
   direction: 'export' | 'import';
@@ -20,10 +13,12 @@ interface LogEntry {
   fileName: string;
   sourceDoctorCode: string | null;
   sourceMachineHash: string | null;
+  /** The practice user of the call. */
+  userId: number | null;
 }
 
 /** A failure doesn't undo what is done. */
-export function writeExchangeLog({ db, user }: Pick<Call, 'db' | 'user'>, entry: LogEntry): void {
+export function writeExchangeLog(db: Database, entry: LogEntry): void {
   try {
     insert(db, 'exchange_log', {
       direction: entry.direction,
@@ -38,7 +33,7 @@ export function writeExchangeLog({ db, user }: Pick<Call, 'db' | 'user'>, entry:
       file_name: entry.fileName,
       source_doctor_code: entry.sourceDoctorCode,
       source_machine_hash: entry.sourceMachineHash,
-      user_id: user?.userId,
+      user_id: entry.userId,
       app_version: version,
     });
   } catch (error) {

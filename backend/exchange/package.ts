@@ -6,6 +6,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createGunzip, createGzip } from 'node:zlib';
+import { reportAlive } from '../core/process.ts';
 import { ExchangePackageError, ExchangePackageReader, type ListedEntry } from './package-reader.ts';
 
 /*
@@ -21,6 +22,7 @@ const CIPHER = 'aes-256-gcm';
 const keyCost = { logN: 15, r: 8, p: 1 };
 const LONGEST_NAME = 1024;
 const CHUNK = 2 ** 18;
+const MOST_ON_FAT = 2 ** 32 - 2 ** 22;
 
 /** A file of the package. Its bytes are in memory, made on demand, or on disk. */
 export type ExchangeEntry = { name: string } & (
@@ -60,7 +62,9 @@ export async function writeExchangePackage(
     // The stream may still be opening its file, which would then appear after the removal.
     if (!file.closed) await new Promise<void>((resolve) => file.once('close', resolve));
     await rm(partial, { force: true }).catch(() => {});
-    throw error;
+    // Some systems call a drive full whose files can't be larger than 4 GB.
+    const isTooLarge = (error as NodeJS.ErrnoException).code === 'ENOSPC' && file.bytesWritten > MOST_ON_FAT;
+    throw isTooLarge ? Object.assign(error as Error, { code: 'EFBIG' }) : error;
   }
   return { bytes: (await stat(path)).size };
 }
@@ -106,6 +110,7 @@ async function* bodyOf(entry: ExchangeEntry, size: number): AsyncGenerator<Uint8
   for await (const chunk of chunks) {
     count += chunk.length;
     if (count > size) throw new Error(`File grew while exporting: ${source}`);
+    reportAlive();
     yield chunk;
   }
   if (count < size) throw new Error(`File shrank while exporting: ${source}`);
