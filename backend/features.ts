@@ -38,7 +38,6 @@ import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { tasks } from './tasks/feature.ts';
-import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
@@ -86,6 +85,5 @@ export const features = [
   dossier,
   dbEditor,
   demo,
-  updates,
   server,
 ] as const;

@@ -1,5 +1,5 @@
 import type { ImportedInvoice } from '../billing/billing.ts';
-import type { Database } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
 import type { DoctorCard } from '../doctors/doctors.ts';
 import type { PatientCard } from '../patients/patients.ts';
 
@@ -18,7 +18,7 @@ export interface ImportSource {
    * Runs once, in the worker, when all tables are in: adds indexes, and tables of its own whose names begin with "own_".
    * It yields after each step.
    */
-  prepare?(staged: Staged): Iterable<void>;
+  prepare?(staged: Staged): AsyncIterable<void>;
   /** What only this program's import offers: a switch with its default, or answers of which the first is the default. */
   ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
   /** The doctors whose records the export holds. */
@@ -30,10 +30,15 @@ export interface ImportSource {
   /** Everything of one person that isn't an invoice, in the order of its dates. */
   records(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportRecord | LeftOut>;
   invoices?(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportInvoice | LeftOut>;
+  /**
+   * Writes what belongs to the doctor and to no patient, such as his templates. It runs once for each doctor, in a
+   * transaction of the run, and adds only what is missing.
+   */
+  ofDoctor?(staged: Staged, choices: ImportChoices, here: DoctorData): void;
 }
 
 export interface SourceProblem {
-  kind: 'unknown-table' | 'unknown-column' | 'record-of-nobody';
+  kind: 'unknown-table' | 'unknown-column' | 'unreadable-file' | 'record-of-nobody';
   table: string;
   column?: string;
   rows: number;
@@ -173,7 +178,8 @@ export type ImportRecord = Referenced &
         /** Written as a text if the file can't be read. */
         fallback?: string;
       }
-    | { kind: 'lab-result'; file: ImportFile | null; xml: string; title: string | null }
+    /** The laboratory's XML, as text or as the file that holds it, under the name by which it isn't stored twice. */
+    | { kind: 'lab-result'; name: string; xml: string | ImportFile; title: string | null; comments?: string }
   );
 
 /** "measures" is the JSON text of \`Measurements\`, "icd10" the codes with a blank between them. */
@@ -193,14 +199,19 @@ export interface Accident {
   date: string | null;
 }
 
-/** A file within the export's folder, by its entry in the folder's index, or bytes that stood in a table. */
-export type ImportFile = { name: string } & ({ path: string } | { bytes: Uint8Array });
+/**
+ * A file that `indexDocuments` has found, alone or as an entry of a ZIP file, or bytes that stood in a table. Read it by
+ * `readImportFile`.
+ */
+export type ImportFile = { name: string } & ({ path: string; entry?: string } | { bytes: Uint8Array });
 
 export interface ImportInvoice extends Referenced {
   kind: 'invoice';
   invoice: Omit<ImportedInvoice, 'patientId'>;
   /** The number under which it was printed. */
   number: string | null;
+  /** Whoever pays instead of the patient, by the short name of the stored payer. */
+  payer?: 'AAA' | 'Social' | 'R' | null;
   /** The doctor's account that it was paid to. */
   bankAccount?: { name: string; iban: string; bic: string } | null;
 }

@@ -23,7 +23,7 @@ export async function writeStagingFile(
       CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
     for await (const table of source.tables(found)) await writeStagedTable(db, table, report);
     const staged = { db, found };
-    for (const _ of source.prepare?.(staged) ?? []) report('', 0);
+    for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
     db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)})`;
   } finally {
     db.close();
