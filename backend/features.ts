@@ -38,6 +38,7 @@ import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { tasks } from './tasks/feature.ts';
+import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
@@ -85,5 +86,6 @@ export const features = [
   dossier,
   dbEditor,
   demo,
+  updates,
   server,
 ] as const;

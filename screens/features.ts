@@ -34,12 +34,14 @@ import { settings } from './settings/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { start } from './start/feature.ts';
 import { tasks } from './tasks/feature.ts';
+import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
 // biome-ignore format: one line per feature keeps merges simple
 export const features = [
   users,
+  updates,
   start,
   settings,
   doctors,
