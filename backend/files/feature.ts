@@ -87,6 +87,7 @@ declare module '../core/refusal.ts' {
       | 'File not found'
       | 'Stored file is not available'
       | 'cnsOriginals.deleteRefused'
+      | 'documents_disk_fixed'
       | 'fileType'
       | 'file_empty'
       | 'file_not_opened'

@@ -4,6 +4,13 @@ export { saveAs, writeCopy } from './copies.ts';
 export { copyDocuments } from './copy-documents.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
+  filesRootOfDoctor,
+  freeBytesIn,
+  hasDocuments,
+  listDocumentsDisks,
+  setFilesBaseFolder,
+} from './documents-folder.ts';
+export {
   announceFiles,
   type FileRow,
   getFileData,
@@ -19,7 +26,6 @@ export { previewSources } from './preview-sources.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
 export {
   deleteStoredFiles,
-  filesRootOfDoctor,
   findStoredFile,
   missingFileSources,
   resolveStoredFile,

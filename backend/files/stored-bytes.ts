@@ -14,10 +14,10 @@ import {
 import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
-import { userDataFile } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
+import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';
 
 /** What names a document's bytes on disk. */
 export interface StoredFileRef {
@@ -34,7 +34,6 @@ export interface WrittenBytes extends StoredFileRef {
   sha256: string | null;
 }
 
-export const filesRootOfDoctor = (doctor: DoctorCode): string => userDataFile('files', doctor);
 const incomingFolder = (doctor: DoctorCode) => join(filesRootOfDoctor(doctor), 'incoming');
 
 /** Only hexadecimal digits and a checked extension become part of the path. Null for a row without a uuid. */
@@ -118,6 +117,7 @@ export async function writeBytes(
   doctor: DoctorCode,
   { type: given, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
 ): Promise<WrittenBytes> {
+  requireDocumentsDisk(doctor);
   const hex = randomUUID().replaceAll('-', '');
   const partial = join(incomingFolder(doctor), `${hex}.part`);
   await mkdir(dirname(partial), { recursive: true });
@@ -157,6 +157,7 @@ async function flushFolder(folder: string): Promise<void> {
 }
 
 export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void {
+  requireDocumentsDisk(doctor);
   const path = storedFilePath(doctor, file);
   if (path) rmSync(path, { force: true });
 }

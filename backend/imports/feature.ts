@@ -1,8 +1,13 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
+import { importOperations } from './operations.ts';
+import { closeStagedExport } from './staging/staging.ts';
 
 export const imports = defineFeature({
+  operations: importOperations,
+  changes: ['imports'],
+  stop: closeStagedExport,
   extensions: [
     patientTables.add({ table: 'import_people', category: null }),
     patientTables.add({ table: 'import_references', category: null }),
@@ -17,6 +22,12 @@ export const imports = defineFeature({
   ],
 });
 
+declare module '../core/events.ts' {
+  interface Changes {
+    /** An export was loaded or reviewed, a question answered, or a run has ended. */
+    imports: undefined;
+  }
+}
 declare module '../core/refusal.ts' {
   interface Refusals {
     imports:
@@ -24,6 +35,7 @@ declare module '../core/refusal.ts' {
       | 'import_not_loaded'
       | 'import_not_reviewed'
       | 'import_not_recognised'
+      | 'import_on_server'
       | 'import_unreadable';
   }
 }

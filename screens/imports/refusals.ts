@@ -11,6 +11,10 @@ export const refusals = {
     'imports.notReviewed',
     'Les choix ont changé. Vérifiez l’import encore une fois.',
   ),
+  import_on_server: text(
+    'imports.onServer',
+    'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
+  ),
   import_unreadable: text(
     'imports.unreadable',
     '« {{file}} » ne peut pas être lu. Vérifiez que le disque est branché, puis chargez l’export encore une fois.',

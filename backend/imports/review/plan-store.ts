@@ -8,6 +8,7 @@ import type { ImportPlan, NewDoctor, PlannedPerson } from '../plan.ts';
 import type { SourcePerson } from '../source.ts';
 import { stagedExport } from '../staging/staging.ts';
 import { choicesOf, type ImportRequest } from './request.ts';
+import type { Survey } from './survey.ts';
 
 export type Decision = PlannedPerson['decision'];
 
@@ -36,7 +37,7 @@ export function startPlan(db: Database, request: ImportRequest, newDoctors: read
   insert(db, 'plan_request', { request: JSON.stringify(request), new_doctors: JSON.stringify(newDoctors) });
 }
 
-export function completePlan(db: Database, survey: unknown): void {
+export function completePlan(db: Database, survey: Survey): void {
   db.run`INSERT INTO plan_survey VALUES (${JSON.stringify(survey)})`;
   db.run`UPDATE plan_request SET is_complete = 1`;
 }
@@ -97,6 +98,9 @@ export function readPlanRequest(db: Database): { request: ImportRequest; newDoct
     SELECT request, new_doctors FROM plan_request WHERE is_complete = 1`;
   return row ? { request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) } : null;
 }
+
+export const readSurvey = (db: Database): Survey =>
+  JSON.parse(db.value<string>`SELECT survey FROM plan_survey`!);
 
 /** The plan of the last review, with the user's answers. A run that was cut off finds it again here. */
 export function readImportPlan(): ImportPlan {

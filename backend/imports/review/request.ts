@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import { day, doctorCode, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
 import type { ImportChoices } from '../source.ts';
 
@@ -18,7 +18,7 @@ export const importRequest = record({
   /** The folder for the documents of doctors who have none yet. */
   documentsDisk: shortText.nullable(),
   invoiceStartNumber: whole.nullable(),
-  own: shortText.transform((json) => JSON.parse(json) as ImportChoices['own']),
+  own: z.record(shortText, z.union([z.boolean(), shortText])),
 });
 export type ImportRequest = z.output<typeof importRequest>;
 
