@@ -1,6 +1,7 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
+import { seedDemo } from './demo.ts';
 import { importOperations } from './operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
 
@@ -8,6 +9,7 @@ export const imports = defineFeature({
   operations: importOperations,
   changes: ['imports'],
   stop: closeStagedExport,
+  demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [
     patientTables.add({ table: 'import_people', category: null }),
     patientTables.add({ table: 'import_references', category: null }),

@@ -7,6 +7,7 @@ import { refuse } from '../core/refusal.ts';
 import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
+import { offeredDemoExport } from './demo.ts';
 import { answerOpenQuestions, answerPerson } from './review/answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
 import { readPlanRequest, readSurvey } from './review/plan-store.ts';
@@ -40,6 +41,9 @@ export const importOperations = {
       return kind === 'folder' ? dialogs.folder({}) : ((await dialogs.open({}))[0] ?? null);
     },
   }),
+
+  /** An export to try the import with, in the demo. */
+  'get-sample-import': operation('computer', { needs, run: offeredDemoExport }),
 
   'load-import': operation('computer', {
     needs,

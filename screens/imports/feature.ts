@@ -1,5 +1,6 @@
 import { IconFileImport } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
@@ -44,4 +45,7 @@ export const imports = defineFeature({
     },
   ],
   refusals,
+  extensions: [
+    demoSteps.add({ step: 'imports', label: text('demo.imports', 'Un export d’un autre programme') }),
+  ],
 });

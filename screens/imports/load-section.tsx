@@ -1,7 +1,7 @@
 import { Button, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAction } from '../data/operations.ts';
+import { useAction, useAnswer } from '../data/operations.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
@@ -9,7 +9,11 @@ import { PathField } from './path-field.tsx';
 
 export function LoadSection() {
   const { t } = useTranslation();
+  const sample = useAnswer('get-sample-import', {}).data;
   const [path, setPath] = useState('');
+  useEffect(() => {
+    if (sample) setPath((typed) => typed || sample);
+  }, [sample]);
   // The progress below says what went wrong.
   const load = useAction('load-import', { onError() {} });
   const start = () => path.trim() && !load.isPending && load.mutate({ path: path.trim() });

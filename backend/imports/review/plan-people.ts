@@ -19,7 +19,11 @@ import { type Candidate, type Decision, type PersonPlan, storePersonPlan } from 
 import { choicesOf, type ImportRequest } from './request.ts';
 import { indexStoredCards, type StoredCard } from './stored-cards.ts';
 
-type ExportedCard = PatientCard & { reference: string };
+interface ExportedCard extends PatientCard {
+  reference: string;
+  /** The patient here who gets his records. */
+  patientId?: number | undefined;
+}
 
 /** Decides who of the export becomes whom at each doctor, as far as the cards tell it. Whatever they don't is asked. */
 export async function* planPeople(staged: StagedExport, request: ImportRequest): Pieces {
@@ -75,9 +79,10 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   const locals = stored
     .matchesOf(card)
     .sort((one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved));
+  const isListed = (patientId: number | undefined) => locals.some((local) => local.card.id === patientId);
   const candidates: Candidate[] = [
     ...locals.map(({ card: { id, isRemoved } }) => ({ patientId: id, isRemoved })),
-    ...twins.map((twin) => ({ reference: twin.card.reference })),
+    ...twins.flatMap((twin) => (isListed(twin.card.patientId) ? [] : [{ reference: twin.card.reference }])),
   ];
   const matricule = numbers.numberOf(reference, card);
   const isHeld = [...stored.holdersOf(matricule), ...exported.holdersOf(matricule)].length > 0;
@@ -90,7 +95,8 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   };
 
   const proposal = propose();
-  if (proposal?.kind !== 'join') exported.add({ ...asNew, reference });
+  const patientId = proposal?.kind === 'attach' ? proposal.patientId : undefined;
+  if (proposal?.kind !== 'join') exported.add({ ...asNew, reference, patientId });
   const isRenumbered = proposal?.kind === 'new' && isMadeUp && trustOf(card) > 0;
   return { person, asNew, proposal, candidates, isRenumbered };
 

@@ -2,6 +2,7 @@ import { Database } from '../../core/database.ts';
 import { reportAlive, serveProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
+import { indexDocuments } from '../documents.ts';
 import { type Survey, surveyExport } from '../review/survey.ts';
 import type { FoundExport, ImportChoices } from '../source.ts';
 import { importSources } from '../sources.ts';
@@ -28,11 +29,16 @@ async function stage(key: string, found: FoundExport, file: string, { report }: 
   });
 }
 
-function survey(file: string, doctors: readonly ImportChoices[], { report }: Callbacks): Survey {
-  const db = new Database(file, { readonly: true });
+async function survey(
+  file: string,
+  doctors: readonly ImportChoices[],
+  { report }: Callbacks,
+): Promise<Survey> {
+  const db = new Database(file);
   registerFunctions(db);
   const { source: key, found } = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
   const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');
+  await indexDocuments(db, doctors[0]?.documentsFolder ?? JSON.parse(found).path);
   return surveyExport({ db, found: JSON.parse(found) }, source, doctors, (people) => {
     reportAlive();
     if (people % 100 === 0) report('', people);
