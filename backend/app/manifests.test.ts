@@ -49,13 +49,10 @@ const waiting = {
   'get-duty': 'the settings of on-duty mode',
   'set-is-duty': 'the settings of on-duty mode',
   'set-is-on-duty-now': 'the settings of on-duty mode',
-  'export-package': 'the page of data exchange',
-  'get-exchange-status': 'the page of data exchange',
   'get-handle-stats': 'diagnostics',
   'get-machine-information': 'diagnostics',
   'open-bytes-with-system': 'chat',
   'open-folder': 'the folder of the CNS logs',
-  'preview-export': 'the page of data exchange',
 };
 
 test('a screen or the back end asks every local operation', () => {

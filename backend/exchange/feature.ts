@@ -1,11 +1,14 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { exportOperations } from './export-operations.ts';
+import { importOperations } from './import/import-operations.ts';
+import { removeUnpacked } from './import/import-sessions.ts';
 import { removeAllUnfinished } from './unfinished.ts';
 
 export const exchange = defineFeature({
-  operations: exportOperations,
+  operations: { ...exportOperations, ...importOperations },
   changes: ['exchange'],
+  prepare: removeUnpacked,
   start: removeAllUnfinished,
   extensions: [
     // The tables below the features.
@@ -37,12 +40,20 @@ declare module '../core/refusal.ts' {
     exchange:
       | 'badPeriod'
       | 'clientMode'
+      | 'colleagueBackupFailed'
       | 'exchange_drive_gone'
       | 'exchange_file_too_large'
       | 'exchange_not_writable'
       | 'exchange_running'
       | 'exportFailed'
+      | 'importBusy'
+      | 'importFailed'
+      | 'newerSchema'
       | 'noPreviousExport'
-      | 'passwordTooShort';
+      | 'notAPackage'
+      | 'passwordTooShort'
+      | 'sessionExpired'
+      | 'unsupportedVersion'
+      | 'wrongPackagePassword';
   }
 }

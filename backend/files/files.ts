@@ -25,11 +25,13 @@ export { countNewNotifications, createFileNotification, markNoticesOfFiles } fro
 export { previewSources } from './preview-sources.ts';
 export { type StoredPart, storeDocument } from './store-document.ts';
 export {
+  adoptBytes,
   deleteStoredFiles,
   findStoredFile,
   missingFileSources,
   resolveStoredFile,
   type StoredFileRef,
+  settleUploads,
   storedFilePath,
 } from './stored-bytes.ts';
-export { changeTaskSettings, findTaskSettings, readTaskSettings } from './task-settings.ts';
+export { changeTaskSettings, findTaskSettings, readTaskSettings, takeInFileTypes } from './task-settings.ts';

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, rmSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, link, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -144,6 +144,33 @@ export async function writeBytes(
   } catch (error) {
     // The stream may still be opening its file, which would then appear after the removal.
     if (!target.closed) await new Promise<void>((resolve) => target.once('close', resolve));
+    await rm(partial, { force: true });
+    throw error;
+  }
+}
+
+/**
+ * Gives a document that comes from elsewhere its bytes, under the uuid that it has there. Call `settleUploads` once its
+ * row is committed, or won't be.
+ */
+export async function adoptBytes(
+  doctor: DoctorCode,
+  file: { uuid: string; type: string },
+  source: string,
+): Promise<void> {
+  const path = storedFilePath(doctor, file)!;
+  const partial = join(incomingFolder(doctor), `${file.uuid}.part`);
+  await mkdir(dirname(partial), { recursive: true });
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(uploadNote(doctor, file), '');
+  try {
+    // The same bytes under a second name need no room. Other disks and some file systems can't do that.
+    await link(source, partial).catch(() => copyFile(source, partial));
+    const handle = await open(partial, 'r+');
+    await handle.sync().finally(() => handle.close());
+    await rename(partial, path);
+    await flushFolder(dirname(path));
+  } catch (error) {
     await rm(partial, { force: true });
     throw error;
   }

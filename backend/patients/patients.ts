@@ -8,6 +8,7 @@ export {
   getPatientBackendPatientId,
   getPatientIdByBackendPatientId,
   invoiceAddressees,
+  pruneStalePatientRelations,
   releaseBackendPatientId,
   setPatientBackendId,
 } from './cards/app-account.ts';
@@ -57,8 +58,8 @@ export {
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
-export { judgeCards } from './practice/same-person.ts';
-export { takeCard } from './practice/take-card.ts';
+export { judgeCards, keepAnswer } from './practice/same-person.ts';
+export { findKnownCard, takeCard } from './practice/take-card.ts';
 export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,
