@@ -1,25 +1,31 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import puppeteer, { type Page } from 'puppeteer-core';
+import type { Zippable } from 'fflate';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { findBrowser } from '#desktop/browser.ts';
+import { Database } from '#backend/core/database.ts';
+import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
 import { missingTools, startScreen } from '#desktop/testing.ts';
 import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
 import { updateFeed } from '#stand-ins/update-feed.ts';
-import { addDoctor } from './application.ts';
-import { feedOf, install, type Published, packageOf, uninstall } from './update-package.ts';
+import { addDoctor, addressIn } from './application.ts';
+import { feedOf, install, type Published, packageOf, program, uninstall } from './update-package.ts';
 
 let feed: ReturnType<typeof feedOf>;
 let files: StandIn;
 let installed: string;
 let data: string;
 let endScreen = () => {};
+let browser: Browser | undefined;
 
 beforeAll(async () => {
   if (!missingTools.length) endScreen = await startScreen();
-  return () => endScreen();
+  return async () => {
+    endScreen();
+    await browser?.close();
+  };
 });
 beforeEach(async () => {
   data = mkdtempSync(join(tmpdir(), 'vuzo-updated-'));
@@ -39,6 +45,13 @@ function killAll(): void {
   const listed = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
   for (const line of listed.filter((line) => line.includes(installed) || line.includes(data)))
     process.kill(Number.parseInt(line, 10), 'SIGKILL');
+}
+
+async function newPage(address: string): Promise<Page> {
+  browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+  const page = await browser.newPage();
+  await page.goto(address);
+  return page;
 }
 
 const current = () => readFileSync(join(installed, 'current'), 'utf8').trim();
@@ -104,4 +117,39 @@ test.skipIf(missingTools.length)('a practice updates by keyboard, and reads what
   await vi.waitFor(() => expect(current()).toBe('0.2.0 0.1.0'), 30_000);
   const updated = await findWindow(port);
   await updated.waitForSelector('nav ::-p-text(0.2.0)');
+});
+
+/** Puts a new version in place, as if its trial had missed what is wrong with it, and starts the program. */
+async function startAfterInstalling(files: Zippable, patienceMs = 60_000): Promise<string> {
+  const next = install(packageOf('0.2.0', { 'first-start-ms': Buffer.from(String(patienceMs)), ...files }));
+  renameSync(join(next, 'versions', '0.2.0'), join(installed, 'versions', '0.2.0'));
+  uninstall(next);
+  writeFileSync(join(installed, 'current'), '0.2.0 0.1.0\n');
+  const started = spawn(join(installed, 'vuzo'), ['--data', data, '--headless'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const address = await addressIn(started.stdout);
+  const page = await newPage(address);
+  await page.waitForSelector('main ::-p-text(Dr Anna Weber)');
+  const text = await page.$eval('main', (main) => main.textContent);
+  await page.close();
+  return text;
+}
+
+test.each<[string, Zippable, number?]>([
+  ['exits', { node: program('exit 1') }],
+  ['hangs', { node: program('exec sleep 1000') }, 1000],
+])('a new version that %s gives way to the one before', async (_, files, patienceMs) => {
+  expect(await startAfterInstalling(files, patienceMs)).toContain('n’a pas pu être installée');
+  expect(current()).toBe('0.1.0');
+  expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0']);
+});
+
+test('a new version that can’t migrate a database gives way to the one before', async () => {
+  const db = new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
+  // Its last step now runs a second time, and fails.
+  db.run`DELETE FROM migrations WHERE id = (SELECT max(id) FROM migrations)`;
+  db.close();
+  expect(await startAfterInstalling({})).toContain('n’a pas pu être installée');
+  expect(current()).toBe('0.1.0');
 });

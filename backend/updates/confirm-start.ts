@@ -12,26 +12,37 @@ import { type StartMessage, setCurrentVersion, versionFolder } from './first-sta
 const FLUSHED_MS = 60_000;
 
 /**
- * Called at the end of a start. On the first one after an update it tells the earlier version that all is well, and
- * later makes this one final. Throws if a database could not be migrated, so that the earlier version takes over.
+ * Called before anything shows. On the first start after an update it opens every database, and throws if one could
+ * not be migrated: the earlier version then takes over.
  */
-export async function confirmFirstStart(): Promise<void> {
-  if (!programFolder) return;
-  const { version: wanted, earlier } = readCurrentVersion(programFolder);
-  if (wanted !== version || !earlier) return;
+export function checkFirstStart(): void {
+  if (!earlierVersion()) return;
   for (const doctor of getIsClient() ? [] : heldDoctors()) {
     try {
       databaseOf(doctor);
     } catch (error) {
+      // What is missing or damaged is so for both versions.
       if (!(error instanceof Refusal) || error.code === 'database_not_prepared') throw error;
     }
     tell('opens-data');
   }
+}
+
+/** Called at the end of a start. After an update it tells the earlier version that all is well, and later makes this one final. */
+export function confirmFirstStart(): void {
+  const earlier = earlierVersion();
+  if (!earlier) return;
   tell('started');
   setTimeout(() => {
     setCurrentVersion(version);
     void removeOtherVersions([version, earlier]);
   }, FLUSHED_MS).unref();
+}
+
+/** The version that was installed before, while this one hasn't proved itself. */
+function earlierVersion(): string | undefined {
+  const current = programFolder ? readCurrentVersion(programFolder) : undefined;
+  return current?.version === version ? current.earlier : undefined;
 }
 
 function tell(message: StartMessage): void {

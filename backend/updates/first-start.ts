@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { programFolder } from '#desktop/program.ts';
 import { writeFileAtomic } from '../core/files.ts';
@@ -13,8 +13,21 @@ import { programOf } from './trial.ts';
 /** What the new version tells the earlier one, which watches it. */
 export type StartMessage = 'opens-data' | 'started';
 
-/** The new version reports after each database. Its trial has shown that it can do it. */
-const SILENCE_MS = 10 * 60_000;
+const SHORTEST_PATIENCE_MS = 120_000;
+const PATIENCE = 'first-start-ms';
+
+/** Notes how long a version may be silent while it starts, from the time that its trial took. */
+export function notePatience(folder: string, trialMs: number): void {
+  writeFileSync(join(folder, PATIENCE), String(Math.max(SHORTEST_PATIENCE_MS, Math.round(5 * trialMs))));
+}
+
+function patienceFor(folder: string): number {
+  try {
+    return Number(readFileSync(join(folder, PATIENCE), 'utf8')) || SHORTEST_PATIENCE_MS;
+  } catch {
+    return SHORTEST_PATIENCE_MS;
+  }
+}
 
 /**
  * Run by the start script in the earlier version after an update: starts the new one, and stays until that ends.
@@ -24,11 +37,10 @@ export async function watchFirstStart(
   version: string,
   dataFolder: string,
   options: readonly string[],
-  silenceMs = SILENCE_MS,
 ): Promise<string> {
   const folder = versionFolder(version);
   const child = start(folder, options);
-  const failure = await outcomeOf(child, silenceMs);
+  const failure = await outcomeOf(child, patienceFor(folder));
   if (failure === null) return process.exit(child.exitCode ?? 0);
   console.error(`[updates] ${version} did not start: ${failure}`);
   setUserDataFolder(dataFolder);

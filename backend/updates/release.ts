@@ -34,13 +34,14 @@ export class UpdateError extends Error {
 }
 
 /** Returns the published releases, once the maker's signature is verified. */
-export async function fetchReleases(): Promise<Release[]> {
+export async function fetchReleases(publicKey = ownKey()): Promise<Release[]> {
   const [text, signature] = await Promise.all(['release.json', 'release.json.sig'].map(fetchFile));
-  const key = createPublicKey(readFileSync(join(resourcesFolder, '..', 'update-key.pem')));
-  if (!verify(null, text!, key, Buffer.from(String(signature), 'base64')))
+  if (!verify(null, text!, publicKey, Buffer.from(String(signature), 'base64')))
     throw new UpdateError('signature', 'the list of releases is not signed by the maker');
   return list.parse(JSON.parse(String(text))).releases;
 }
+
+const ownKey = () => createPublicKey(readFileSync(join(resourcesFolder, '..', 'update-key.pem')));
 
 /** Returns the newest release that this computer can take, up to the version of its practice server. */
 export function chooseRelease(releases: readonly Release[], newestAllowed: string | null): Release | null {

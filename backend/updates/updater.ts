@@ -9,7 +9,7 @@ import { askWorker } from '../core/worker.ts';
 import { isServiceSetUp } from '../network/services.ts';
 import { keepWindowsOpen, restartApplication, saveAllWindows } from '../workstation/workstation.ts';
 import { download } from './download.ts';
-import { setCurrentVersion, versionFolder } from './first-start.ts';
+import { notePatience, setCurrentVersion, versionFolder } from './first-start.ts';
 import { chooseRelease, fetchReleases, type Release, UpdateError } from './release.ts';
 import { newestAllowedVersion, serversAllow } from './servers.ts';
 import type { updateTasks } from './tasks.worker.ts';
@@ -125,7 +125,10 @@ async function prepare(release: Release): Promise<void> {
     throw error.code === 'ENOSPC' ? error : new UpdateError('content', error.message);
   });
   try {
-    await tryVersion(folder, await copyTrialData(tasks.copyDatabase), stopping.signal);
+    const data = await copyTrialData(tasks.copyDatabase);
+    const startedAt = performance.now();
+    await tryVersion(folder, data, stopping.signal);
+    notePatience(folder, performance.now() - startedAt);
   } finally {
     removeTrialData();
   }
