@@ -23,7 +23,13 @@ export { listFileLabels } from './labels.ts';
 export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
 export { countNewNotifications, createFileNotification, markNoticesOfFiles } from './notices.ts';
 export { previewSources } from './preview-sources.ts';
-export { type StoredPart, storeDocument } from './store-document.ts';
+export {
+  insertPrepared,
+  type PreparedDocument,
+  prepareDocument,
+  type StoredPart,
+  storeDocument,
+} from './store-document.ts';
 export {
   adoptBytes,
   deleteStoredFiles,

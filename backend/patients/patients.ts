@@ -21,8 +21,10 @@ export {
   readCard,
 } from './cards/card.ts';
 export {
+  changeImportedPatient,
   diffMissingPatientFields,
   fillMissingPatientFields,
+  insertImportedPatient,
   insertPatientIfMissing,
   listActivePatientIdentities,
   mergeImportedPatient,
