@@ -12,9 +12,10 @@ export const imports = defineFeature({
   demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [
     patientTables.add({ table: 'import_people', category: null }),
-    patientTables.add({ table: 'import_references', category: null }),
+    patientTables.add({ table: 'import_identities', category: null }),
     ...leaveOut(
       'practice',
+      'import_identities',
       'import_journal',
       'import_journal_tables',
       'import_people',

@@ -42,16 +42,24 @@ export const step: Step = (db) =>
     );
     CREATE INDEX import_journal_person ON import_journal (person_id);
 
-    -- What became of each record of an export, so that a repeated import adds only what is new.
-    CREATE TABLE import_references (
-      patient_id INTEGER NOT NULL,
+    -- Who of an export is which patient, and what became of each record, so that a repeated import adds only what is
+    -- new. The entries of the journal say which rows a record has become; "written" does once the journal is gone.
+    CREATE TABLE import_identities (
+      id INTEGER PRIMARY KEY,
       source TEXT NOT NULL,
       person TEXT NOT NULL,
+      patient_id INTEGER NOT NULL,
+      digest TEXT NOT NULL,
+      UNIQUE (source, person, patient_id)
+    );
+    CREATE INDEX import_identities_patient ON import_identities (patient_id);
+    CREATE TABLE import_references (
+      identity_id INTEGER NOT NULL,
       reference TEXT NOT NULL,
       digest TEXT NOT NULL,
       written TEXT,
-      run_id INTEGER NOT NULL,
-      PRIMARY KEY (patient_id, source, person, reference)
+      first_entry INTEGER NOT NULL,
+      last_entry INTEGER NOT NULL,
+      PRIMARY KEY (identity_id, reference)
     ) WITHOUT ROWID;
-    CREATE INDEX import_references_run ON import_references (run_id);
   `);

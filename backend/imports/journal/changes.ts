@@ -1,4 +1,4 @@
-import type { Database } from '../../core/database.ts';
+import type { Database, Sql } from '../../core/database.ts';
 import { type JournalledTable, type RowKey, tablesOf } from './tables.ts';
 
 /** What a run has made of one row, from the first to the last time that it wrote it. */
@@ -10,21 +10,30 @@ export interface RowChange {
   after: string | null;
   /** The columns of `before`: an update of the application between two parts of a run may add some. */
   columnsBefore: readonly string[];
+  /** The entry of the last time. */
+  entry: number;
 }
 
-/** What a run has changed for a person, since an entry of the journal. The row that was written last is the last. */
-export function changesOf(db: Database, personId: number, sinceEntry = 0): RowChange[] {
+/** What a run has changed for a person, or between two entries. The row that was written last is the last. */
+export function changesOf(db: Database, which: Sql): RowChange[] {
   const tables = journalledTables(db);
-  const entries = db.all<Pick<RowChange, 'key' | 'before' | 'after'> & { tableId: number }>`
-    SELECT table_id AS tableId, row_key AS key, before, after FROM import_journal
-    WHERE person_id = ${personId} AND id > ${sinceEntry} ORDER BY id`;
+  const entries = db.all<Pick<RowChange, 'key' | 'before' | 'after' | 'entry'> & { tableId: number }>`
+    SELECT id AS entry, table_id AS tableId, row_key AS key, before, after FROM import_journal
+    WHERE ${which} ORDER BY id`;
   const changes = new Map<string, RowChange>();
-  for (const { tableId, key, before, after } of entries) {
+  for (const { entry, tableId, key, before, after } of entries) {
     const table = tables.get(tableId)!;
     const row = `${table.name} ${key}`;
     const first = changes.get(row) ?? { before, columnsBefore: table.columns };
     changes.delete(row);
-    changes.set(row, { table, key, after, before: first.before, columnsBefore: first.columnsBefore });
+    changes.set(row, {
+      table,
+      key,
+      after,
+      entry,
+      before: first.before,
+      columnsBefore: first.columnsBefore,
+    });
   }
   return [...changes.values()].filter(({ before, after }) => before !== after);
 }

@@ -8,8 +8,9 @@ export interface JournalledTable {
   key: readonly string[];
 }
 
-/** No content: what waits to be sent, copies of the online agenda, and the imports' own books. */
-const leftOut = /^(sqlite_|import_|outbox$|calendar_copy_|created_once$|migrations$|version_history$)/;
+/** No content: what waits to be sent, copies of the online agenda, and the journal itself. */
+const leftOut =
+  /^(sqlite_|import_(runs|people|journal)|outbox$|calendar_copy_|created_once$|migrations$|version_history$)/;
 
 export function tablesOf(db: Database): JournalledTable[] {
   const columns = db.all<{ table: string; column: string; pk: number }>`

@@ -21,7 +21,9 @@ export interface StayingRow {
  */
 export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
   const { db } = here;
-  const changes = changesOf(db, personId).filter(({ table }) => !sharedLists.has(table.name));
+  const changes = changesOf(db, sql`person_id = ${personId}`).filter(
+    ({ table }) => !sharedLists.has(table.name),
+  );
   const staying = findStaying(db, changes);
   const free = changes.filter((change) => !staying.has(change)).reverse();
   yield;
