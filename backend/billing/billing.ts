@@ -9,7 +9,15 @@ export {
   markInvoiceAsFullyDeleted,
   setInvoiceEconnectorResponse,
 } from './invoices/deposit.ts';
-export { type ImportedInvoice, importContext, insertImportedInvoice } from './invoices/imported-invoices.ts';
+export {
+  fillImportedInvoiceTeeth,
+  findFreeInvoiceIdRange,
+  type ImportedInvoice,
+  importContext,
+  insertImportedInvoice,
+  replaceImportedInvoice,
+  setNextInvoiceId,
+} from './invoices/imported-invoices.ts';
 export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
@@ -28,6 +36,7 @@ export {
   pidInvoiceFields,
 } from './invoices/write-direct-payment.ts';
 export { findInvoiceWriteRequest, refuseBilledVisit } from './invoices/write-once.ts';
+export { slotOfImportedAccount } from './payers/imported-accounts.ts';
 export {
   addressInvoice,
   getInvoiceAddressees,

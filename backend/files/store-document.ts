@@ -34,7 +34,7 @@ export interface NewDocument<Result> {
    * For a source that recognises repeats or finds the patient itself: runs as the transaction, and writes the rows or
    * calls `insert` for the ordinary ones. Parts that no row names afterwards are removed.
    */
-  place?(parts: StoredPart[], insert: (found?: Filing) => number): Result;
+  place?(parts: StoredPart[], insert: (found?: Filing) => number, found?: Filing): Result;
 }
 
 type Filing = Pick<NewDocument<unknown>, 'patient' | 'notify'>;
@@ -42,7 +42,7 @@ type Filing = Pick<NewDocument<unknown>, 'patient' | 'notify'>;
 /** A document whose bytes are on disk, and whose rows belong to the caller's transaction. */
 export interface PreparedDocument<Result = number> {
   /** Returns the root row's id, or what `place` returned. */
-  insert(): Result;
+  insert(found?: Filing): Result;
   /** To be called after the transaction, whatever became of it: bytes that no row names are removed. */
   settle(): void;
 }
@@ -57,7 +57,7 @@ export async function storeDocument<Result = number>(
 
 export function insertPrepared<Result>({ db }: DoctorData, { insert, settle }: PreparedDocument<Result>) {
   try {
-    return db.transaction(insert);
+    return db.transaction(() => insert());
   } finally {
     settle();
   }
@@ -86,7 +86,8 @@ export async function prepareDocument<Result = number>(
   }
   const insertRows = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);
   return {
-    insert: () => (document.place ? document.place(parts, insertRows) : (insertRows() as Result)),
+    insert: (found) =>
+      document.place ? document.place(parts, insertRows, found) : (insertRows(found) as Result),
     settle,
   };
 }

@@ -9,6 +9,7 @@ export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
 export { listFixedData, listFixedDataHistory } from './fixed-data/fixed-data.ts';
 export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
 export { typesKeptHere } from './fixed-data/own-types.ts';
+export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
 export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
@@ -29,4 +30,5 @@ export {
   patientDocuments,
   pdfOf,
 } from './patient-documents.ts';
+export { memos } from './memos.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

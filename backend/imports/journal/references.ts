@@ -34,6 +34,7 @@ const references: readonly Reference[] = [
   part('chronic_treatment_list_history', 'list_id', 'chronic_treatment_lists'),
   part('chronic_treatment_list_history_lines', 'history_id', 'chronic_treatment_list_history'),
   part('fixed_data_history', 'fixed_data_id', 'fixed_data'),
+  use('import_references', 'identity_id', 'import_identities'),
   use('calendar_temp_patients', 'external_patient_id', 'patients'),
   use('chat_conversations', 'external_patient_id', 'patients'),
   ...['files', 'texts', 'medications_list'].map((kind) => ({

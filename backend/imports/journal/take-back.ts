@@ -22,23 +22,28 @@ export interface StayingRow {
 export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
   const { db } = here;
   const changes = changesOf(db, sql`person_id = ${personId}`).filter(
-    ({ table }) => !sharedLists.has(table.name),
+    ({ table }) => !isShared(table.name),
   );
   const staying = findStaying(db, changes);
+  keepReferences(changes, staying);
   const free = changes.filter((change) => !staying.has(change)).reverse();
   yield;
   for (let first = 0; first < free.length; first += PIECE) {
     db.transaction(() => {
       // Rows that name each other can only go together.
       db.script('PRAGMA defer_foreign_keys = ON');
-      for (const change of free.slice(first, first + PIECE)) revert(here, change);
+      for (const change of free.slice(first, first + PIECE)) {
+        deleteBytes(here, change);
+        revert(here, change);
+      }
     });
     yield;
   }
   db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
   return [...staying].flatMap(([{ table, key }, because]) => {
     // What only belongs to a visit or document isn't named beside it.
-    if (table.name !== 'patients' && !table.columns.includes('patient_id')) return [];
+    const isOwn = table.columns.includes('patient_id') && !table.name.startsWith('import_');
+    if (table.name !== 'patients' && !isOwn) return [];
     const date = table.columns.includes('created_at')
       ? (db.value<string>`SELECT created_at FROM ${sql.named(table.name)} WHERE id = ${key}` ?? null)
       : null;
@@ -55,21 +60,40 @@ const sharedLists = new Set([
   'custom_invoice_recipients',
   'payer_organizations',
   'file_labels',
+  'fixed_data_types',
 ]);
+export const isShared = (table: string): boolean => sharedLists.has(table);
 
-function revert({ doctor, db }: DoctorData, { table, key, before, columnsBefore }: RowChange): void {
+/** What stays must be known to the next import, or it would come a second time. */
+function keepReferences(changes: readonly RowChange[], staying: Map<RowChange, 'changed' | 'in-use'>): void {
+  const entries = [...staying.keys()].map(({ entry }) => entry);
+  const kept = new Set<string>();
+  for (const change of changes) {
+    if (change.table.name !== 'import_references') continue;
+    const [, first, last] = /,(\d+),(\d+)$/.exec(change.after ?? '') ?? [];
+    if (!entries.some((entry) => entry >= Number(first) && entry <= Number(last))) continue;
+    staying.set(change, 'in-use');
+    kept.add(String(change.key).split(',', 1)[0]!);
+  }
+  for (const change of changes)
+    if (change.table.name === 'import_identities' && kept.has(String(change.key)))
+      staying.set(change, 'in-use');
+}
+
+/** The bytes of a document that the run has added go with its row. */
+function deleteBytes({ doctor, db }: DoctorData, { table, key, before }: RowChange): void {
+  if (table.name !== 'files' || before !== null) return;
+  const file = db.get<StoredFileRef>`SELECT uuid, type FROM files WHERE id = ${key}`;
+  if (file) afterCommit(() => deleteStoredFiles(doctor, [file]), `${doctor} ${key}`);
+}
+
+/** Writes a row back as it was. Belongs inside a transaction. */
+export function revert({ db }: DoctorData, { table, key, before, columnsBefore }: RowChange): void {
   const name = sql.named(table.name).text;
   const where = keyIs(table, key);
   const columns = columnsBefore.map((column) => sql.named(column).text).join();
-  if (before !== null) {
-    const isThere = db.connection.prepare(`SELECT 1 FROM ${name} WHERE ${where}`).get();
-    if (isThere) db.script(`UPDATE ${name} SET (${columns}) = (${before}) WHERE ${where}`);
-    else db.script(`INSERT OR IGNORE INTO ${name} (${columns}) VALUES (${before})`);
-    return;
-  }
-  if (table.name === 'files') {
-    const file = db.get<StoredFileRef>`SELECT uuid, type FROM files WHERE id = ${key}`;
-    if (file) afterCommit(() => deleteStoredFiles(doctor, [file]));
-  }
-  db.script(`DELETE FROM ${name} WHERE ${where}`);
+  if (before === null) db.script(`DELETE FROM ${name} WHERE ${where}`);
+  else if (db.connection.prepare(`SELECT 1 FROM ${name} WHERE ${where}`).get())
+    db.script(`UPDATE ${name} SET (${columns}) = (${before}) WHERE ${where}`);
+  else db.script(`INSERT OR IGNORE INTO ${name} (${columns}) VALUES (${before})`);
 }

@@ -53,7 +53,8 @@ export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) 
   return prepareDocument(data, {
     source: 'regibox',
     parts: [parts[0]!, ...parts.slice(1)],
-    place: (stored) => placePosted(data, posted, metadata, stored),
+    place: (stored, _, found) =>
+      placePosted(data, { ...posted, patientId: found?.patient ?? posted.patientId }, metadata, stored),
   });
 }
 
