@@ -27,18 +27,21 @@ export const imports = defineFeature({
 
 declare module '../core/events.ts' {
   interface Changes {
-    /** An export was loaded or reviewed, a question answered, or a run has ended. */
+    /** An export was loaded or reviewed, a question answered, or a run has begun or ended. */
     imports: undefined;
   }
 }
 declare module '../core/refusal.ts' {
   interface Refusals {
     imports:
+      | 'import_final'
       | 'import_incomplete'
       | 'import_not_loaded'
       | 'import_not_reviewed'
       | 'import_not_recognised'
       | 'import_on_server'
+      | 'import_running'
+      | 'import_source_gone'
       | 'import_unreadable';
   }
 }

@@ -49,6 +49,8 @@ export interface ImportRun {
   doctors: readonly DoctorCode[];
   startedAt: string;
   state: 'running' | 'interrupted' | 'done' | 'undone';
+  /** False for an undo that was cut off: it can only be repeated. */
+  canContinue: boolean;
   /** False once the journal is given up, or after an undo. */
   canUndo: boolean;
 }

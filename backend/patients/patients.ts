@@ -37,6 +37,7 @@ export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } fro
 export {
   cardRestorers,
   discardNewPatient,
+  listDeletedPatients,
   movePatientToDeleted,
   type RestoreAnswer,
   restorePatientFromDeleted,

@@ -8,8 +8,8 @@ export { consultationExists, consultationTypeOf, writeTaskConsultation } from '.
 export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
 export { listFixedData, listFixedDataHistory } from './fixed-data/fixed-data.ts';
 export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
-export { typesKeptHere } from './fixed-data/own-types.ts';
 export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
+export { typesKeptHere } from './fixed-data/own-types.ts';
 export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
@@ -19,6 +19,7 @@ export {
 export { askColleagues } from './history/aggregate-operations.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
+export { memos } from './memos.ts';
 export {
   type DocumentFile,
   type DocumentText,
@@ -30,5 +31,4 @@ export {
   patientDocuments,
   pdfOf,
 } from './patient-documents.ts';
-export { memos } from './memos.ts';
 export { identityOf, NOW, patientIdsOf, patientStore } from './patient-store.ts';

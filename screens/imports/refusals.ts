@@ -1,6 +1,7 @@
 import { text } from '../data/text.ts';
 
 export const refusals = {
+  import_final: text('imports.final', 'Cet import ne peut plus être annulé.'),
   import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
   import_not_loaded: text('imports.notLoaded', 'Aucun export n’est chargé. Choisissez-en un.'),
   import_not_recognised: text(
@@ -14,6 +15,11 @@ export const refusals = {
   import_on_server: text(
     'imports.onServer',
     'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
+  ),
+  import_running: text('imports.running', 'Un import est déjà en cours sur cet ordinateur.'),
+  import_source_gone: text(
+    'imports.sourceGone',
+    '« {{folder}} » n’est plus accessible. Rebranchez le disque, puis continuez l’import.',
   ),
   import_unreadable: text(
     'imports.unreadable',

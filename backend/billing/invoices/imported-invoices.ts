@@ -103,7 +103,8 @@ export function setNextInvoiceId(db: Database, next: number): boolean {
   const last = db.value<number>`SELECT max(coalesce((SELECT max(id) FROM invoices), 0),
     coalesce((SELECT seq FROM sqlite_sequence WHERE name = 'invoices'), 0))`!;
   if (!Number.isFinite(next) || next <= 1 || last >= Math.floor(next)) return false;
-  const { changes } = db.run`UPDATE sqlite_sequence SET seq = ${Math.floor(next) - 1} WHERE name = 'invoices'`;
+  const { changes } =
+    db.run`UPDATE sqlite_sequence SET seq = ${Math.floor(next) - 1} WHERE name = 'invoices'`;
   if (!changes) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES ('invoices', ${Math.floor(next) - 1})`;
   return true;
 }

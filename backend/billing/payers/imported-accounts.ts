@@ -23,7 +23,9 @@ export function slotOfImportedAccount(here: DoctorData, account: OtherProgramsAc
     iban ? compact(details).includes(iban) : fold(short ?? '') === fold(account.name.trim()),
   );
   if (known) return known.id;
-  const free = accounts.find(({ id, details, short }) => id >= FIRST_SLOT && !details?.trim() && !short?.trim());
+  const free = accounts.find(
+    ({ id, details, short }) => id >= FIRST_SLOT && !details?.trim() && !short?.trim(),
+  );
   if (!free) return null;
   const taken = accounts.map(({ short }) => short);
   const details = [account.name, account.iban, account.bic].filter((each) => each.trim()).join('\n');

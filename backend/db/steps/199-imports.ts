@@ -33,7 +33,7 @@ export const step: Step = (db) =>
       UNIQUE (name, columns)
     );
     CREATE TABLE import_journal (
-      id INTEGER PRIMARY KEY,
+      id INTEGER PRIMARY KEY AUTOINCREMENT,
       person_id INTEGER NOT NULL,
       table_id INTEGER NOT NULL,
       row_key NOT NULL,

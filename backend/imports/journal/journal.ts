@@ -8,7 +8,11 @@ const recording = new WeakMap<Database, { personId: number | null }>();
  * Runs a transaction and records every row that it changes, as it was and as it is now, under a person of an import. No
  * data function has to know. A function adds the person in the same transaction. What hooks and callbacks write after the commit isn't recorded.
  */
-export function journalled<Result>(db: Database, personId: number | (() => number), write: () => Result): Result {
+export function journalled<Result>(
+  db: Database,
+  personId: number | (() => number),
+  write: () => Result,
+): Result {
   const recorded = recording.get(db) ?? installTriggers(db);
   return db.transaction(() => {
     recorded.personId = typeof personId === 'number' ? personId : personId();

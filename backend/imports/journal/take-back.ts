@@ -21,9 +21,7 @@ export interface StayingRow {
  */
 export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
   const { db } = here;
-  const changes = changesOf(db, sql`person_id = ${personId}`).filter(
-    ({ table }) => !isShared(table.name),
-  );
+  const changes = changesOf(db, sql`person_id = ${personId}`).filter(({ table }) => !isShared(table.name));
   const staying = findStaying(db, changes);
   keepReferences(changes, staying);
   const free = changes.filter((change) => !staying.has(change)).reverse();

@@ -21,6 +21,10 @@ export interface RunDetails {
   /** The checked copy from before "replace everything", and whether the database has been emptied since. */
   copy?: string;
   isEmptied?: boolean;
+  /** The patients whose cards stay then. */
+  keptPatients?: number[];
+  /** How many persons the plan has for this doctor. */
+  people?: number;
   /** The ids of the export's invoices, which lie apart from those of the practice. */
   invoiceIds?: [first: number, last: number];
   /** What concerns nobody in particular. */
@@ -116,7 +120,10 @@ export const addPerson = (
     details: JSON.stringify(details),
   });
 
-export function savePerson(db: Database, { id, patientId, outcome, details }: Omit<RunPerson, 'name' | 'reference'>): void {
+export function savePerson(
+  db: Database,
+  { id, patientId, outcome, details }: Omit<RunPerson, 'name' | 'reference'>,
+): void {
   db.run`UPDATE import_people SET patient_id = ${patientId}, outcome = ${outcome}, details = ${JSON.stringify(details)}
     WHERE id = ${id}`;
 }

@@ -23,8 +23,18 @@ export class EarlierRows {
     for (const { id, at, name } of db.all<{ id: number; at: string; name: string }>`
       SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
       add(keyOf('file', at.slice(0, 10), name), id);
-    for (const [id, lines] of Map.groupBy(getMedicationsList(db, [patientId]), (line) => line.medication_list_id))
-      add(keyOf('medicines', lines[0]!.medication_created_at, lines.map((line) => line.full_name).join(' ')), id);
+    for (const [id, lines] of Map.groupBy(
+      getMedicationsList(db, [patientId]),
+      (line) => line.medication_list_id,
+    ))
+      add(
+        keyOf(
+          'medicines',
+          lines[0]!.medication_created_at ?? '',
+          lines.map((line) => line.full_name).join(' '),
+        ),
+        id,
+      );
     for (const { id, at, total } of db.all<{ id: number; at: string; total: number }>`
       SELECT id, created_at AS at, total_amount AS total FROM invoices
       WHERE patient_id = ${patientId} AND json_valid(details) AND details ->> 'source' IS NOT NULL`)
@@ -35,7 +45,9 @@ export class EarlierRows {
   find(record: ImportRecord | ImportInvoice, lookups: Lookups): number | undefined {
     switch (record.kind) {
       case 'visit':
-        return this.#known.get(keyOf('visit', record.at, Object.values(lookups.visitData(record.texts)).join(' ')));
+        return this.#known.get(
+          keyOf('visit', record.at, Object.values(lookups.visitData(record.texts)).join(' ')),
+        );
       case 'text':
         return this.#known.get(keyOf('text', record.at, record.text));
       case 'medicines':

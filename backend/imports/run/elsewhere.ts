@@ -29,6 +29,10 @@ export function writeElsewhere(
         outcome: 'elsewhere',
         details: { counts: {}, known: 0, notes: [] },
       });
-    journalled(db, () => findPerson(db, theirs, reference)?.id ?? add(), () => addImportedText(home, typeId, text));
+    journalled(
+      db,
+      () => findPerson(db, theirs, reference)?.id ?? add(),
+      () => addImportedText(home, typeId, text),
+    );
   }
 }

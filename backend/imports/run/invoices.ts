@@ -7,8 +7,8 @@ import {
   slotOfImportedAccount,
 } from '../../billing/billing.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { findStaying } from '../journal/staying.ts';
 import type { RowChange } from '../journal/changes.ts';
+import { findStaying } from '../journal/staying.ts';
 import type { ImportInvoice } from '../source.ts';
 import type { RunNote } from './books.ts';
 
@@ -21,7 +21,8 @@ export class InvoiceWriter {
     this.#context = importContext(db);
     // After a crash, some of them are used.
     this.#nextId =
-      ids && db.value<number>`SELECT coalesce(max(id) + 1, ${ids[0]}) FROM invoices WHERE id BETWEEN ${ids[0]} AND ${ids[1]}`;
+      ids &&
+      db.value<number>`SELECT coalesce(max(id) + 1, ${ids[0]}) FROM invoices WHERE id BETWEEN ${ids[0]} AND ${ids[1]}`;
   }
 
   add(here: DoctorData, patientId: number, item: ImportInvoice, notes: RunNote[]): void {
@@ -30,7 +31,13 @@ export class InvoiceWriter {
   }
 
   /** Takes over what has changed in the other program. What somebody has changed here stays, and gets only its teeth. */
-  change(here: DoctorData, patientId: number, item: ImportInvoice, rows: readonly RowChange[], notes: RunNote[]): boolean {
+  change(
+    here: DoctorData,
+    patientId: number,
+    item: ImportInvoice,
+    rows: readonly RowChange[],
+    notes: RunNote[],
+  ): boolean {
     const row = rows.find(({ table }) => table.name === 'invoices');
     if (!row) return false;
     const id = Number(row.key);
@@ -42,7 +49,12 @@ export class InvoiceWriter {
   fillTeeth = (here: DoctorData, id: number, { invoice }: ImportInvoice): boolean =>
     fillImportedInvoiceTeeth(here, id, invoice.data) > 0;
 
-  #rowOf(here: DoctorData, patientId: number, { invoice, number, bankAccount, payer }: ImportInvoice, notes: RunNote[]) {
+  #rowOf(
+    here: DoctorData,
+    patientId: number,
+    { invoice, number, bankAccount, payer }: ImportInvoice,
+    notes: RunNote[],
+  ) {
     const bankAccountId = bankAccount ? slotOfImportedAccount(here, bankAccount) : invoice.bankAccountId;
     if (bankAccount && bankAccountId === null)
       notes.push({ because: 'no-bank-slot', what: `${bankAccount.name} ${bankAccount.iban}`.trim() });

@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto';
-import { type Database, insert, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { changesOf, type RowChange } from '../journal/changes.ts';
 import { findStaying } from '../journal/staying.ts';
 import { readRows, tablesOf } from '../journal/tables.ts';
 import { isShared, revert } from '../journal/take-back.ts';
-import type { DoctorData } from '../../core/database.ts';
 import type { ImportInvoice, ImportRecord } from '../source.ts';
 
 interface Reference {
@@ -35,13 +34,14 @@ export class KnownRecords {
     return known.digest === digest ? 'known' : 'changed';
   }
 
-  /** The rows that a record has become, as they were written. */
+  /** The rows that a record has become or has changed, as they were written. */
   rowsOf(db: Database, reference: string): RowChange[] {
     const { written, firstEntry, lastEntry } = this.#references.get(reference)!;
-    const rows = written === null
-      ? changesOf(db, sql`id BETWEEN ${firstEntry} AND ${lastEntry}`)
-      : rowsAsWritten(db, JSON.parse(written));
-    return rows.filter((row) => row.before === null && !isShared(row.table.name));
+    const rows =
+      written === null
+        ? changesOf(db, sql`id BETWEEN ${firstEntry} AND ${lastEntry}`)
+        : rowsAsWritten(db, JSON.parse(written));
+    return rows.filter(({ table, after }) => after !== null && !isShared(table.name));
   }
 
   /** Runs in the transaction that writes the record. */
@@ -58,13 +58,20 @@ export class KnownRecords {
 
 /** Removes a record that nobody has touched or used, so that its new state can take its place. */
 export function removeUntouched(here: DoctorData, rows: readonly RowChange[]): boolean {
-  if (findStaying(here.db, rows).size) return false;
+  // Without rows, nobody knows any more what the record has become.
+  if (!rows.length || findStaying(here.db, rows).size) return false;
   for (const row of rows.toReversed()) revert(here, row);
   return true;
 }
 
 /** Finds or adds who a person of an export is here. */
-export function identify(db: Database, source: string, person: string, patientId: number, card: unknown): { id: number; isNew: boolean } {
+export function identify(
+  db: Database,
+  source: string,
+  person: string,
+  patientId: number,
+  card: unknown,
+): { id: number; isNew: boolean } {
   const id = db.value<number>`SELECT id FROM import_identities
     WHERE source = ${source} AND person = ${person} AND patient_id = ${patientId}`;
   if (id !== undefined) return { id, isNew: false };
@@ -81,7 +88,8 @@ export function digestOf(content: unknown): string {
   return sha1(text);
 }
 
-export const digestOfRecord = ({ reference: _, ...content }: ImportRecord | ImportInvoice): string => digestOf(content);
+export const digestOfRecord = ({ reference: _, ...content }: ImportRecord | ImportInvoice): string =>
+  digestOf(content);
 
 const sha1 = (content: string | Uint8Array): string => createHash('sha1').update(content).digest('base64url');
 

@@ -1,5 +1,5 @@
-import { fold } from '#shared/text.ts';
 import { readIcd10Code } from '#shared/records/icd10.ts';
+import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { icd10Labels } from '../../reference/reference.ts';
 import type { FixedText, VisitText } from '../source.ts';
@@ -24,7 +24,8 @@ export class Lookups {
   #labels: Map<string, string> | undefined;
 
   constructor(db: Database) {
-    this.#icd10Type = db.value<number>`SELECT min(id) FROM consultation_data_types WHERE is_icd10 = 1` ?? undefined;
+    this.#icd10Type =
+      db.value<number>`SELECT min(id) FROM consultation_data_types WHERE is_icd10 = 1` ?? undefined;
   }
 
   /** A visit's texts by type. Codes without a place of their own follow the diagnosis. */
@@ -44,7 +45,12 @@ export class Lookups {
 
   #codeLines(codes: string): string {
     this.#labels ??= icd10Labels();
-    const known = new Set(codes.split(/[\s,;]+/).filter(Boolean).map((code) => readIcd10Code(code) ?? code));
+    const known = new Set(
+      codes
+        .split(/[\s,;]+/)
+        .filter(Boolean)
+        .map((code) => readIcd10Code(code) ?? code),
+    );
     return [...known].map((code) => `${code} ${this.#labels!.get(code) ?? ''}`.trim()).join('\n');
   }
 }

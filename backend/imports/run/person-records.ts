@@ -89,7 +89,10 @@ export class PersonRecords {
       const { plan, doctor } = this.#job;
       const reason = reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
       if (reason) throw reason;
-      this.#details.notes.push({ because: 'unreadable', what: item.kind === 'file' ? item.file.name : item.name });
+      this.#details.notes.push({
+        because: 'unreadable',
+        what: item.kind === 'file' ? item.file.name : item.name,
+      });
       if (item.kind === 'file' && item.fallback?.trim()) this.#prepared.push({ item, digest });
     }
   }

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { fullName } from '#shared/documents/people.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -12,6 +13,7 @@ import {
   judgeCards,
   listDeletedPatients,
   movePatientToDeleted,
+  type PatientRow,
   readCard,
 } from '../../patients/patients.ts';
 import { journalled } from '../journal/journal.ts';
@@ -80,7 +82,11 @@ async function takePartBack(here: DoctorData, personId: number): Promise<void> {
 
 const noDetails = (): PersonDetails => ({ counts: {}, known: 0, notes: [] });
 
-async function writeInPieces(job: Job, person: SourcePerson, decision: PlannedPerson['decision']): Promise<void> {
+async function writeInPieces(
+  job: Job,
+  person: SourcePerson,
+  decision: PlannedPerson['decision'],
+): Promise<void> {
   const { run, doctor } = job;
   const { db } = { db: databaseOf(doctor) };
   const here = { doctor, db };
@@ -108,7 +114,7 @@ async function writeInPieces(job: Job, person: SourcePerson, decision: PlannedPe
             patientId = target.write();
             const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
             records.begin(patientId, new KnownRecords(db, id), isNew && target.patientId !== null);
-            if (!target.patientId) details.counts.patients = 1;
+            if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);
           }
           records.write();
           if (isLast && person.isDeleted && target.patientId === null) movePatientToDeleted(here, patientId!);
@@ -126,6 +132,12 @@ async function writeInPieces(job: Job, person: SourcePerson, decision: PlannedPe
   savePerson(db, { id: personId!, patientId, outcome: target.outcome, details });
 }
 
+function noteCard(person: SourcePerson, { matricule }: PatientRow, details: PersonDetails): void {
+  details.counts.patients = 1;
+  const from = normalizeMatricule(person.card.matricule);
+  if (from && from !== String(matricule)) details.renumbered = { from, to: String(matricule) };
+}
+
 interface Target {
   /** Null for somebody who gets a new card. */
   patientId: number | null;
@@ -135,7 +147,12 @@ interface Target {
 }
 
 /** Finds the patient to whom a person's records go. What has changed since the review is asked again: nothing is written. */
-function findTarget(job: Job, db: Database, person: SourcePerson, decision: PlannedPerson['decision']): Target {
+function findTarget(
+  job: Job,
+  db: Database,
+  person: SourcePerson,
+  decision: PlannedPerson['decision'],
+): Target {
   const { run } = job;
   switch (decision.kind) {
     case 'leave':
@@ -194,6 +211,11 @@ function wasRemovedHere(db: Database, { source }: Run, person: SourcePerson): bo
   );
 }
 
-const identityOf = (db: Database, { source }: Run, { reference }: SourcePerson, patientId: number): number | undefined =>
+const identityOf = (
+  db: Database,
+  { source }: Run,
+  { reference }: SourcePerson,
+  patientId: number,
+): number | undefined =>
   db.value<number>`SELECT id FROM import_identities
     WHERE source = ${source} AND person = ${reference} AND patient_id = ${patientId}`;

@@ -1,6 +1,5 @@
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { type PreparedDocument, prepareDocument } from '../../files/files.ts';
 import { prepareDelivery } from '../../labs/labs.ts';
 import { insertMedicationsList, insertText } from '../../prescriptions/prescriptions.ts';
@@ -13,7 +12,7 @@ import {
   memos,
 } from '../../record/record.ts';
 import { readImportFile } from '../documents.ts';
-import type { ImportFile, ImportRecord, MedicineLine } from '../source.ts';
+import type { ImportRecord, MedicineLine } from '../source.ts';
 import { fixedTypeOf, type Lookups } from './lookups.ts';
 
 /** What the writing of a record needs besides the record. */
@@ -29,7 +28,9 @@ export interface Writing {
 type Of<Kind extends ImportRecord['kind']> = Extract<ImportRecord, { kind: Kind }>;
 
 /** Writes a record through the functions that its owners use. Returns false if the patient has it already. */
-export const recordWriters: { [Kind in ImportRecord['kind']]: (writing: Writing, record: Of<Kind>, stored?: Stored) => unknown } = {
+export const recordWriters: {
+  [Kind in ImportRecord['kind']]: (writing: Writing, record: Of<Kind>, stored?: Stored) => unknown;
+} = {
   visit: ({ here, patientId, batchId, lookups }, { at, texts, accident }) =>
     insertConsultationData(here, patientId, {
       data: lookups.visitData(texts),
@@ -39,7 +40,10 @@ export const recordWriters: { [Kind in ImportRecord['kind']]: (writing: Writing,
       batchId,
     }) !== null,
   text: (writing, record) => writeText(writing, record),
-  medicines: ({ here, patientId, batchId }, { at, lines, attachedText, validUntil, accident, isDateUnknown }) =>
+  medicines: (
+    { here, patientId, batchId },
+    { at, lines, attachedText, validUntil, accident, isDateUnknown },
+  ) =>
     insertMedicationsList(here, patientId, {
       ...headOf({ at, validUntil, accident, batchId }),
       medicationBlocks: lines.map(blockOf),
@@ -63,7 +67,9 @@ export const recordWriters: { [Kind in ImportRecord['kind']]: (writing: Writing,
     return memos.insert(here, patientId, { text, created_at: at, updated_at: at });
   },
   file: (writing, record, stored) =>
-    stored ? stored.insert({ patient: writing.patientId }) : writeText(writing, { ...record, text: record.fallback ?? '' }),
+    stored
+      ? stored.insert({ patient: writing.patientId })
+      : writeText(writing, { at: record.at, text: record.fallback ?? '' }),
   'lab-result'({ here, patientId }, { title, comments }, stored) {
     const { id, changed } = stored!.insert({ patient: patientId }) as { id: number | null; changed: boolean };
     if (changed && (title || comments))
@@ -74,7 +80,10 @@ export const recordWriters: { [Kind in ImportRecord['kind']]: (writing: Writing,
 
 type Stored = PreparedDocument<unknown>;
 
-function writeText({ here, patientId, batchId }: Writing, record: Pick<Of<'text'>, 'at' | 'text'> & Partial<Of<'text'>>) {
+function writeText(
+  { here, patientId, batchId }: Writing,
+  record: Pick<Of<'text'>, 'at' | 'text'> & Partial<Of<'text'>>,
+) {
   const { at, text, isLetter, isAnalysis, validUntil, accident } = record;
   if (!text.trim()) return false;
   return insertText(here, patientId, {
@@ -85,7 +94,12 @@ function writeText({ here, patientId, batchId }: Writing, record: Pick<Of<'text'
   });
 }
 
-const headOf = ({ at, validUntil, accident, batchId }: Pick<Of<'text'>, 'at' | 'validUntil' | 'accident'> & { batchId: number }) => ({
+const headOf = ({
+  at,
+  validUntil,
+  accident,
+  batchId,
+}: Pick<Of<'text'>, 'at' | 'validUntil' | 'accident'> & { batchId: number }) => ({
   created_at: at,
   valid_until: validUntil,
   incident_date: accident?.date,
@@ -120,7 +134,8 @@ export async function storeBytes(
     });
   }
   if (record.kind !== 'lab-result') return undefined;
-  const bytes = typeof record.xml === 'string' ? Buffer.from(record.xml) : (await readImportFile(record.xml)).bytes;
+  const bytes =
+    typeof record.xml === 'string' ? Buffer.from(record.xml) : (await readImportFile(record.xml)).bytes;
   return prepareDelivery(here, {
     xml: { name: record.name, bytes, arrivedAt: record.at },
     contentType: LAB_RESULT,

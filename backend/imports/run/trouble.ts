@@ -10,4 +10,10 @@ export function reasonToStop(error: unknown, folders: readonly (string | null)[]
   return refusalDuringCall(error);
 }
 
-const stopping = new Set(['cancelled', 'disk_full', 'database_replaced', 'database_missing', 'database_damaged']);
+const stopping = new Set([
+  'cancelled',
+  'disk_full',
+  'database_replaced',
+  'database_missing',
+  'database_damaged',
+]);
