@@ -10,7 +10,6 @@ import { queryClient, subscribeToChanges } from './data/operations.ts';
 import { setRefusalTexts } from './data/refusals.ts';
 import { features } from './features.ts';
 import { ErrorBoundary } from './shell/error-boundary.tsx';
-import { SlotContent } from './shell/extensions.tsx';
 import { refusalsOf } from './shell/feature.ts';
 import { Notices } from './shell/notices.tsx';
 import { createRouter } from './shell/router.tsx';
@@ -19,19 +18,18 @@ import { subscribeToCloseRequests } from './ui/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
 
-/** A newer version may have mended what stopped the window. */
-const updatePanel = { load: async () => (await import('./updates/update-panel.tsx')).UpdatePanel };
-
 void document.fonts.load('1em "IBM Plex Sans Variable"');
 setRefusalTexts(refusalsOf(features));
 subscribeToChanges();
 subscribeToCloseRequests();
+
+export const router = createRouter(features);
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
     <QueryClientProvider client={queryClient}>
       <Notices />
-      <ErrorBoundary offer={<SlotContent slot={updatePanel} props={{}} />}>
-        <RouterProvider router={createRouter(features)} />
+      <ErrorBoundary>
+        <RouterProvider router={router} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />
     </QueryClientProvider>

@@ -98,8 +98,7 @@ export async function startApplication(
   };
 }
 
-/** The address that the application prints when it has no window. */
-export async function addressIn(output: NodeJS.ReadableStream): Promise<string> {
+async function addressIn(output: NodeJS.ReadableStream): Promise<string> {
   for await (const line of createInterface(output)) {
     const address = /http:\/\/\S+/.exec(line)?.[0];
     if (address) {

@@ -13,6 +13,7 @@ const mayImport = {
   backend: ['desktop', 'rules', 'shared'],
   screens: ['rules', 'shared'],
   'stand-ins': ['shared'],
+  web: ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins'],
 };
 
 const backendFeatures = featureList('backend');

@@ -19,7 +19,7 @@ export interface StartOptions {
 
 /** Starts the one process that owns the databases, and opens the first window. */
 export async function startBackEnd(options: StartOptions): Promise<void> {
-  const dataFolder = dataFolderOf(options);
+  const dataFolder = resolve(options.data ?? usualDataFolder());
   mkdirSync(dataFolder, { recursive: true });
   setUserDataFolder(dataFolder);
 
@@ -54,8 +54,6 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   await app.run(desktop, only, options.demo ?? false);
 }
 
-export const dataFolderOf = ({ data }: StartOptions): string => resolve(data ?? usualDataFolder());
-
 function usualDataFolder(): string {
   const home = homedir();
   const parent =
@@ -67,7 +65,7 @@ function usualDataFolder(): string {
   return join(parent, 'vuzo');
 }
 
-export function screensFolder(): string {
+function screensFolder(): string {
   const built = join(import.meta.dirname, '..', 'screens');
   return existsSync(join(built, 'index.html'))
     ? built

@@ -1,5 +1,4 @@
 import { defineFeature } from '../core/feature.ts';
-import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 import { historyReaders } from '../record/record.ts';
 import { seedDemo } from './demo.ts';
 import { chartOperations } from './operations.ts';
@@ -8,11 +7,7 @@ import { listPerioExams } from './perio-exams.ts';
 export const charts = defineFeature({
   operations: chartOperations,
   changes: ['growthPercentiles'],
-  extensions: [
-    historyReaders.add({ perioExams: listPerioExams }),
-    exchangeTables.add({ table: 'perio_exams', category: 'documents' }),
-    ...leaveOut('copies', 'growth_percentiles'),
-  ],
+  extensions: [historyReaders.add({ perioExams: listPerioExams })],
   demo: { step: 'charts', weight: 1, seed: seedDemo },
 });
 

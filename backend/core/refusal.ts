@@ -12,7 +12,6 @@ export interface Refusals {
     | 'already_stored'
     | 'cancelled'
     | 'changed_meanwhile'
-    | 'database_busy'
     | 'database_damaged'
     | 'database_missing'
     | 'database_newer'
@@ -40,8 +39,7 @@ export interface Refusals {
     | 'too_large'
     | 'too_many_attempts'
     | 'unavailable'
-    | 'unknown_operation'
-    | 'writes_running';
+    | 'unknown_operation';
 }
 export type RefusalCode = Refusals[keyof Refusals];
 

@@ -1,12 +1,7 @@
 import { defineFeature } from '../core/feature.ts';
-import { leaveOut } from '../db/exchange-tables.ts';
 import { dbEditorOperations } from './operations.ts';
 
-export const dbEditor = defineFeature({
-  operations: dbEditorOperations,
-  changes: ['db-editor'],
-  extensions: [...leaveOut('practice', 'db_editor_logs')],
-});
+export const dbEditor = defineFeature({ operations: dbEditorOperations, changes: ['db-editor'] });
 
 declare module '../core/events.ts' {
   interface Changes {

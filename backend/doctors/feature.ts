@@ -1,6 +1,5 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
-import { leaveOut } from '../db/exchange-tables.ts';
 import { refreshDoctorDirectory } from './directory.ts';
 import { watchDoctorRecords } from './doctor-list.ts';
 import { doctorOperations } from './operations.ts';
@@ -13,7 +12,6 @@ export const doctors = defineFeature({
     void refreshDoctorDirectory();
   },
   changes: ['doctors'],
-  extensions: [...leaveOut('secrets', 'doctors', 'machine_keys')],
 });
 
 declare module '../core/events.ts' {

@@ -1,5 +1,4 @@
 import { defineFeature } from '../core/feature.ts';
-import { leaveOut } from '../db/exchange-tables.ts';
 import { diagnosticsOperations } from './diagnostics/operations.ts';
 import { folderOperations } from './folders/operations.ts';
 import { watcherRounds } from './folders/watcher.ts';
@@ -49,7 +48,6 @@ export const imaging = defineFeature({
     closeReceiver();
     await closeInbox();
   },
-  extensions: [...leaveOut('practice', 'imaging_keys')],
 });
 
 declare module '../core/events.ts' {

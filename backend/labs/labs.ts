@@ -2,5 +2,4 @@
 
 export { doctorsOfThisComputer, runAsCollector } from './collector/collector.ts';
 export { forgetRegiboxDoctors } from './collector/settings.ts';
-export { prepareDelivery } from './inbox/save-delivery.ts';
 export { storedLabReport } from './reports.ts';

@@ -1,5 +1,4 @@
 import { defineFeature } from '../core/feature.ts';
-import { leaveOut } from '../db/exchange-tables.ts';
 import { esanteCodeOperations } from './accounts/esante-codes.ts';
 import { accountOperations } from './accounts/operations.ts';
 import { cancelOAuthSignIn } from './accounts/sign-in.ts';
@@ -25,10 +24,6 @@ export const mail = defineFeature({
     cancelOAuthSignIn();
     closeMailboxes();
   },
-  extensions: [
-    ...leaveOut('secrets', 'email_accounts'),
-    ...leaveOut('traffic', 'invoice_emails', 'dossier_document_emails'),
-  ],
 });
 
 declare module '../core/events.ts' {

@@ -1,7 +1,6 @@
 import { readMeta } from '#shared/prescriptions/prescription.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
-import { leaveOut } from '../db/exchange-tables.ts';
 import { previewSources } from '../files/files.ts';
 import { copyTask, updateCopies, updateCopiesOf } from './copies.ts';
 import { appointmentNotePreview, patientAppOperations } from './operations.ts';
@@ -35,10 +34,7 @@ export const patientApp = defineFeature({
     }),
   ],
   outbox: [copyTask],
-  extensions: [
-    previewSources.add({ 'appointment-note': appointmentNotePreview }),
-    ...leaveOut('traffic', 'patient_app_copies'),
-  ],
+  extensions: [previewSources.add({ 'appointment-note': appointmentNotePreview })],
 });
 
 declare module '../core/refusal.ts' {

@@ -43,8 +43,6 @@ interface ListBody extends HeadBody {
   medicationBlocks: readonly MedicationBlock[];
   /** An update without it keeps the attached text. */
   attached_text?: string | null;
-  /** The other program had no date for it. */
-  isDateUnknown?: boolean;
 }
 
 const linesOf =
@@ -57,7 +55,7 @@ export const insertMedicationsList = (here: DoctorData, patientId: number, body:
   here.db.transaction(() => {
     const attached_text_id = attachText(here, patientId, lists.nextId(here.db), body);
     return lists.insert(here, patientId, body, {
-      meta: { attached_text_id, date_unknown: body.isDateUnknown || undefined },
+      meta: { attached_text_id },
       writeLines: linesOf(here, body),
     });
   });
@@ -76,17 +74,9 @@ function replaceMedicationsList(here: DoctorData, id: number, body: ListBody): v
 }
 
 function attachText(here: DoctorData, patientId: number, listId: number, body: ListBody): number | undefined {
-  const {
-    attached_text: text,
-    created_at,
-    valid_until,
-    incident_date,
-    incident_number,
-    isImport,
-    batchId,
-  } = body;
+  const { attached_text: text, created_at, valid_until, incident_date, incident_number, isImport } = body;
   if (!text?.trim()) return undefined;
-  const head = { created_at, valid_until, incident_date, incident_number, isImport, batchId };
+  const head = { created_at, valid_until, incident_date, incident_number, isImport };
   return insertText(here, patientId, { ...head, text }, { attached_to_medication_id: listId });
 }
 

@@ -27,8 +27,6 @@ export type HeadBody = z.output<z.ZodObject<typeof headInput>> & Origin;
 export interface Origin {
   /** It is from earlier, and no news for the patient. */
   isImport?: boolean;
-  /** The import that brings it. */
-  batchId?: number;
 }
 
 /** The answer to every save: a copy in the patient app is confirmed later, if at all. */
@@ -139,7 +137,7 @@ function valuesOf(head: HeadBody, own: Own, before?: PrescriptionRow) {
   );
   const meta = { ...readMeta(before?.meta), ...Object.fromEntries(given) };
   // An import had no date for it; whoever changes the day knows it.
-  if (before && created_at.slice(0, 10) !== before.created_at?.slice(0, 10)) delete meta.date_unknown;
+  if (created_at.slice(0, 10) !== before?.created_at?.slice(0, 10)) delete meta.date_unknown;
   return {
     ...own.columns,
     created_at,

@@ -1,3 +1,5 @@
+import { openSocket } from './socket.ts';
+
 /**
  * The page's bridge to the back end: one WebSocket for calls, answers and events. It reconnects by itself, and calls
  * made meanwhile wait for it.
@@ -153,7 +155,7 @@ export async function uploadToBackEnd(
 
 function connect(): void {
   if (socket) return;
-  const opening = new WebSocket(`${location.origin.replace('http', 'ws')}/bridge?window=${windowKey()}`);
+  const opening = openSocket(windowKey());
   socket = opening;
   opening.onopen = () => {
     if (failures > 0) emit('reconnected', null);

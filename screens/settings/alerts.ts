@@ -2,17 +2,12 @@ import { useInstallation } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { type Alert, alerts } from './extension-points.ts';
 
-const never = () => false;
-
-/** The alerts that the page shows now, with their counts. */
+/** The alerts that need attention now, with their counts. */
 export function useActiveAlerts(): { alert: Alert; count: number }[] {
   // Calling hooks in a loop is safe here: the list of extensions never changes.
   return useExtensions(alerts)
-    .map((alert) => {
-      const { useIsShown = never } = alert;
-      return { alert, count: alert.useCount(), isShown: useIsShown() };
-    })
-    .filter(({ count, isShown }) => count > 0 || isShown);
+    .map((alert) => ({ alert, count: alert.useCount() }))
+    .filter(({ count }) => count > 0);
 }
 
 export const useAlertCount = (): number => useActiveAlerts().reduce((sum, { count }) => sum + count, 0);

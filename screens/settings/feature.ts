@@ -11,7 +11,6 @@ import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { useIsUpdating, useUpdateCount } from '../updates/use-update.ts';
 import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
 import { alerts } from './extension-points.ts';
 import { refusals } from './refusals.ts';
@@ -112,11 +111,6 @@ export const settings = defineFeature({
   ],
   extensions: [
     headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice }),
-    alerts.add({
-      useCount: useUpdateCount,
-      useIsShown: useIsUpdating,
-      load: async () => (await import('../updates/update-alert.tsx')).UpdateAlert,
-    }),
     alerts.add({
       useCount: () => Number(useIsSingleDoctor()),
       load: async () => (await import('./several-doctors-section.tsx')).SeveralDoctorsSection,

@@ -9,7 +9,7 @@ export function ColorSchemeToggle() {
   const Scheme = colorScheme === 'dark' ? IconMoon : IconSun;
   return (
     <Tooltip label={label}>
-      <ActionIcon aria-label={label} onClick={toggleColorScheme}>
+      <ActionIcon aria-label={label} data-demo="color-scheme" onClick={toggleColorScheme}>
         <Scheme size={18} />
       </ActionIcon>
     </Tooltip>

@@ -5,10 +5,7 @@ import { makeRequest } from '../data/operations.ts';
 import { StartFrame } from './start-frame.tsx';
 
 /** An error in a page stops the whole window, rather than leaving it half working. */
-export class ErrorBoundary extends Component<
-  { children: ReactNode /** Stands below the button of the failed window. */; offer?: ReactNode },
-  { failed: boolean }
-> {
+export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
   override state = { failed: false };
 
   static getDerivedStateFromError() {
@@ -23,14 +20,14 @@ export class ErrorBoundary extends Component<
   }
 
   override render() {
-    return this.state.failed ? <FatalErrorScreen offer={this.props.offer} /> : this.props.children;
+    return this.state.failed ? <FatalErrorScreen /> : this.props.children;
   }
 }
 
 /** An external browser has no application to quit, so reload the page. */
 const quit = () => makeRequest('quit-application', {}).catch(() => location.reload());
 
-function FatalErrorScreen({ offer }: { offer: ReactNode }) {
+function FatalErrorScreen() {
   const { t } = useTranslation();
   return (
     <StartFrame>
@@ -43,7 +40,6 @@ function FatalErrorScreen({ offer }: { offer: ReactNode }) {
           )}
         </Text>
         <Button onClick={quit}>{t('fatalError.close', 'Fermer {{product}}', { product: 'Vuzo' })}</Button>
-        {offer}
       </Stack>
     </StartFrame>
   );

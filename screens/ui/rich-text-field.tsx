@@ -37,14 +37,7 @@ export function RichTextField({ label, description, content = '', setResult, hei
     extensions,
     content,
     shouldRerenderOnTransaction: true,
-    editorProps: {
-      attributes: {
-        role: 'textbox',
-        'aria-multiline': 'true',
-        'aria-label': label,
-        'data-spellcheck-field': 'true',
-      },
-    },
+    editorProps: { attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label } },
     onUpdate: ({ editor }) => setResult(editor.isEmpty ? '' : editor.getHTML()),
   });
   useEffect(() => {

@@ -75,7 +75,13 @@ export function EntryActions(props: Props) {
           }}
         />
         {shortcuts.frequent.map((text) => (
-          <Button key={text} variant="default" size="compact-sm" onClick={() => replaceAll(text)}>
+          <Button
+            key={text}
+            data-demo={`act ${text}`}
+            variant="default"
+            size="compact-sm"
+            onClick={() => replaceAll(text)}
+          >
             {text}
           </Button>
         ))}

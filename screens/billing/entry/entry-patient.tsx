@@ -23,6 +23,7 @@ export function ChoosePatient({ onChoose }: { onChoose(patientId: number): void 
         aria-label={t('invoiceStep1.patient', 'Patient')}
         autoFocus
         data-autofocus
+        data-demo="invoice-patient"
         value={null}
         onChange={(patientId) => patientId && onChoose(patientId)}
         onCreate={(typed) => openForm({ values: valuesFromSearch(typed) })}

@@ -149,6 +149,7 @@ export function InvoiceHistoryPage() {
           variant="subtle"
           ml="auto"
           flex="none"
+          data-demo="reset-filters"
           leftSection={<IconX size={16} />}
           onClick={() => change(everything)}
         >

@@ -73,6 +73,7 @@ export function StatusTabs({ view, change }: ViewProps) {
         return (
           <Button
             key={title.key}
+            data-demo={`status ${statuses}`}
             className={classes.tab}
             {...lookOf(isShown(statuses))}
             onClick={() => show(statuses)}
@@ -85,6 +86,7 @@ export function StatusTabs({ view, change }: ViewProps) {
       <Menu position="bottom-start">
         <Menu.Target>
           <Button
+            data-demo="other-statuses"
             className={classes.tab}
             {...lookOf(other !== undefined)}
             rightSection={<IconChevronDown size={16} />}
@@ -96,6 +98,7 @@ export function StatusTabs({ view, change }: ViewProps) {
           {offered.map((status) => (
             <Menu.Item
               key={status}
+              data-demo={`status ${status}`}
               rightSection={<span className={classes.count}>{shownCount(countOf(status))}</span>}
               onClick={() => show([status])}
             >

@@ -27,7 +27,7 @@ export function PatientPart({ total, onPay }: { total: PidTotalResult; onPay(cho
   const choices = paymentChoices(methods.data ?? [], accounts.data ?? [], 'new_pid');
   return (
     <Stack align="center" gap="lg" className={classes.side}>
-      <div>
+      <div data-demo="simulation-total">
         <Text c="dimmed">{t('totalResultsCard.personalTotal', 'À payer par le patient')}</Text>
         <output className={payment.total}>{shownAmount(patientAmount)} €</output>
         <Text>
@@ -48,6 +48,7 @@ export function PatientPart({ total, onPay }: { total: PidTotalResult; onPay(cho
         {() => (
           <fieldset
             className={payment.choices}
+            data-demo="payment-choices"
             aria-label={t('invoiceClassicStep2.how', 'Moyen de paiement')}
             disabled={confirmed.length < Object.keys(confirmations).length}
             onKeyDown={moveBetweenButtons}
@@ -55,6 +56,7 @@ export function PatientPart({ total, onPay }: { total: PidTotalResult; onPay(cho
             {choices.map((choice, index) => (
               <Button
                 key={`${choice.method} ${choice.bankAccountId}`}
+                data-demo={`pay ${choice.method}`}
                 variant="default"
                 size="lg"
                 autoFocus={index === 0}

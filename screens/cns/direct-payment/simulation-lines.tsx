@@ -78,7 +78,7 @@ export function SimulationLines({ simulation, acts, variant, onContested }: Prop
             const act = acts.find(({ uuid }) => uuid === line.identifiantPrestation);
             return (
               <Fragment key={line.identifiantPrestation}>
-                <Table.Tr>
+                <Table.Tr data-demo="simulated-act">
                   <Table.Th scope="row">{act?.code}</Table.Th>
                   <Table.Td className={classes.label}>{act?.desc}</Table.Td>
                   <Table.Td ta="end">{line.nombreActeRembourse}</Table.Td>

@@ -120,7 +120,7 @@ function DocumentForm({ form, page, context, props }: Props) {
   const warning = form.warning?.(state, context);
   const missing = [...new Set(problems.flatMap(({ summary }: Problem) => (summary ? say(summary) : [])))];
   return (
-    <div ref={frame} className={classes.frame}>
+    <div ref={frame} className={classes.frame} data-demo={form.kind}>
       <div ref={fields} className={classes.fields}>
         {props.isUpdate && (
           <Badge color="yellow" mb="md">

@@ -75,6 +75,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
       <Combobox.EventsTarget>
         <TextInput
           data-autofocus
+          data-demo="patient-search"
           autoFocus
           aria-label={t('patients.find', 'Rechercher un patient')}
           placeholder={t('patients.searchBy', 'Nom, matricule ou téléphone')}
@@ -99,6 +100,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
             {patients.map((patient) => (
               <Combobox.Option
                 key={patient.key}
+                data-demo="found-patient"
                 value={patient.key}
                 onClick={() => open(patient)}
                 onContextMenu={contextMenuFor(() => open(patient, { inNewTab: true }))}

@@ -109,6 +109,7 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
           flex="none"
           title="Ctrl+P"
           aria-keyshortcuts="Control+P"
+          data-demo="print-prescription"
           leftSection={<IconPrinter size={16} />}
           disabled={!canPrint}
           onClick={() => setPrinted(current)}

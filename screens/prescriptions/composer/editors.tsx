@@ -53,7 +53,6 @@ export function TextComposer({ patientId }: { patientId: number }) {
       <textarea
         ref={area}
         data-composer-focus
-        data-spellcheck-field
         className={classes.text}
         aria-label={label}
         placeholder={label}

@@ -99,8 +99,10 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
           <Combobox.Options mah="16rem" style={{ overflowY: 'auto' }}>
             {options.map((drug, index) => (
               <Combobox.Option key={drug.medication_id} value={String(index)} className={classes.option}>
-                {drug.full_name}
-                {priceText(drug) && ` (${priceText(drug)})`}
+                <span>
+                  {drug.full_name}
+                  {priceText(drug) && <span data-demo="medicine-price"> ({priceText(drug)})</span>}
+                </span>
                 {drug.vmp_id && (
                   <ActionIcon
                     size="xs"
@@ -123,9 +125,9 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       {(onRemove || name || block.line2) && (
         <textarea
           ref={instructions}
-          data-spellcheck-field
           rows={1}
           className={classes.instructions}
+          data-demo={onRemove ? undefined : 'instructions'}
           aria-label={instructionsLabel}
           placeholder={instructionsLabel}
           value={block.line2 ?? ''}

@@ -90,6 +90,7 @@ export function FormActions({ patientId }: { patientId: number }) {
           <Menu.Target>
             <Button
               aria-keyshortcuts="F3"
+              data-demo="new-document"
               rightSection={
                 <Kbd size="xs" aria-hidden>
                   F3

@@ -77,6 +77,7 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
                       className={classes.item}
                       style={{ flex: flexOf(item) }}
                       data-layout-items={index}
+                      data-demo={item.component}
                       data-grows={block.isGrouped && item.unit === '%' ? '' : undefined}
                       data-joined={isJoined || startsGroup ? '' : undefined}
                     >

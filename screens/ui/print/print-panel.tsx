@@ -87,6 +87,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         size="lg"
         autoFocus
         data-autofocus
+        data-demo="print"
         leftSection={<IconPrinter size={20} />}
         loading={isBusy}
         disabled={isDisabled}

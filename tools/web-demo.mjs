@@ -1,0 +1,152 @@
+// npm run web-demo: writes the demo for the web into dist/web-demo, for any static web server.
+// The back end, with a demo practice made here, runs in a worker of the page.
+import { spawnSync } from 'node:child_process';
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { isBuiltin } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildAll } from './build.mjs';
+import { languageBundles } from './language-bundles.mjs';
+import { setUp, top } from './setup.mjs';
+
+const web = join(top, 'web');
+const common = { configFile: false, logLevel: 'warn' };
+
+export async function buildWebDemo() {
+  const out = join(top, 'dist', 'web-demo');
+  await buildAll();
+  await Promise.all([buildPages(out), buildPractice()]).then(([, practice]) =>
+    writeFileSync(join(out, 'practice.zip'), practice),
+  );
+  return out;
+}
+
+async function buildPages(outDir) {
+  const { build } = await import('vite');
+  const { default: react } = await import('@vitejs/plugin-react');
+  await build({
+    ...common,
+    root: join(top, 'screens'),
+    define: {
+      'import.meta.dirname': '"/app"',
+      // Vite would put an empty object in its place each time.
+      'process.env': 'process.env',
+      DEMO_BUILT_AT: String(Date.now()),
+    },
+    plugins: [react(), languageBundles(join(top, 'screens')), startPage, forBrowsers()],
+    worker: { format: 'es', plugins: () => [forBrowsers()] },
+    build: { outDir, emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+  });
+  cpSync(join(web, 'public'), outDir, { recursive: true });
+}
+
+/** Nothing in the page can reach another host. */
+const policy = [
+  "default-src 'self' data: blob:",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "style-src 'self' 'unsafe-inline'",
+  "object-src 'none'",
+  "base-uri 'none'",
+].join('; ');
+
+const startPage = {
+  name: 'start-page',
+  transformIndexHtml: {
+    order: 'pre',
+    handler: (html) =>
+      html
+        .replace('./main.tsx', '../web/main.ts')
+        .replace('<head>', `<head><meta http-equiv="Content-Security-Policy" content="${policy}" />`),
+  },
+};
+
+/** What a page has in place of some of our files. */
+const replaced = {
+  'backend/core/process.ts': 'tasks-in-page.ts',
+  'backend/core/worker.ts': 'tasks-in-page.ts',
+  'screens/data/socket.ts': 'socket.ts',
+  'stand-ins/harness.ts': 'stand-in.ts',
+};
+
+/** In place of modules of Node.js that packages name without "node:". */
+const packages = { path: 'path-browserify', stream: 'readable-stream' };
+
+/** Packages that talk to networks, programs and devices. What needs one fails when it is used. */
+const absent =
+  /^(@fastify\/.*|@napi-rs\/keyring|basic-ftp|fastify|imapflow|koffi|nodemailer(\/.*)?|puppeteer-core|sharp|ssh2|ws)$/;
+
+const absentModule = (name) => `
+  const missing = () => { throw new Error('${name} does not exist in a page'); };
+  module.exports = new Proxy(missing, {
+    get: (_, key) => (key === '__esModule' ? undefined : key === 'prototype' ? missing.prototype : missing),
+  });`;
+
+/** Gives the back end what a page has in place of Node.js: the modules in web/node/. */
+const forBrowsers = () => ({
+  name: 'for-browsers',
+  enforce: 'pre',
+  async resolveId(id, importer, options) {
+    const isOurs = importer?.startsWith(web);
+    if (absent.test(id)) return `\0absent:${id}.cjs`;
+    if (packages[id]) return this.resolve(packages[id], importer, { ...options, skipSelf: true });
+    if (id.startsWith('node:') || (isBuiltin(id) && !existsSync(join(top, 'node_modules', id)))) {
+      const file = join(web, 'node', `${id.replace('node:', '')}.ts`);
+      return existsSync(file) ? file : `\0absent:${id}.cjs`;
+    }
+    if (!/^[#.]/.test(id) || isOurs) return null;
+    const found = await this.resolve(id, importer, { ...options, skipSelf: true });
+    const instead = found && replaced[found.id.slice(top.length + 1).replaceAll('\\', '/')];
+    return instead ? join(web, instead) : found;
+  },
+  load: (id) => (id.startsWith('\0absent:') ? absentModule(id.slice(8, -4)) : null),
+});
+
+/** Seeds the demo practice in a process of its own. Returns its files and our resources as a ZIP. */
+async function buildPractice() {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-web-demo-'));
+  try {
+    const { build } = await import('vite');
+    const program = join(top, 'dist', 'web-demo-practice');
+    await build({
+      ...common,
+      root: top,
+      build: {
+        ssr: join(web, 'practice.ts'),
+        outDir: program,
+        target: 'node26',
+        rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
+      },
+    });
+    const { status, stderr } = spawnSync(process.execPath, [join(program, 'practice.mjs'), folder]);
+    if (status !== 0) throw new Error(`The demo practice could not be created:\n${stderr}`);
+    const { zipSync } = await import('fflate');
+    return zipSync({
+      ...filesOf(folder, 'data'),
+      ...filesOf(join(top, 'resources'), 'app/resources'),
+    });
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+const filesOf = (folder, name) =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true })
+      .map((file) => [`${name}/${file.replaceAll('\\', '/')}`, join(folder, file)])
+      .filter(([, path]) => statSync(path).isFile())
+      .map(([file, path]) => [file, new Uint8Array(readFileSync(path))]),
+  );
+
+if (process.argv[1] === import.meta.filename) {
+  await setUp();
+  console.log(`The demo for the web is in ${await buildWebDemo()}`);
+}

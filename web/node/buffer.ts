@@ -1,0 +1,1 @@
+export { Buffer, constants, kMaxLength } from 'buffer';

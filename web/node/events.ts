@@ -1,0 +1,5 @@
+import { EventEmitter, once } from 'events';
+
+export { EventEmitter, once };
+export const setMaxListeners = () => {};
+export default EventEmitter;

@@ -1,0 +1,1 @@
+export { Agent, createServer, default, request } from './http.ts';

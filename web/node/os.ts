@@ -1,0 +1,17 @@
+export const tmpdir = () => '/tmp';
+export const homedir = () => '/home';
+export const hostname = () => 'demo';
+export const platform = () => 'browser';
+export const release = () => '';
+export const version = () => '';
+export const machine = () => '';
+export const arch = () => '';
+export const cpus = () => [];
+export const totalmem = () => 2 ** 32;
+export const availableParallelism = () => 1;
+export const userInfo = () => ({ username: 'demo' });
+export const networkInterfaces = () => ({});
+export const setPriority = () => {};
+export const constants = { priority: {}, signals: {} };
+export const EOL = '\n';
+export default { tmpdir, homedir, hostname, platform, release };

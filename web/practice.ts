@@ -1,0 +1,34 @@
+import { rmSync } from 'node:fs';
+import { demoDoctors } from '#backend/core/demo-practice.ts';
+import { setDesktop } from '#backend/core/desktop.ts';
+import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import { installFeatures } from '#backend/core/feature.ts';
+import { setIsServer, setUserDataFolder, userDataFile } from '#backend/core/installation.ts';
+import { closeAllDatabases, databaseOf } from '#backend/db/doctor-databases.ts';
+import { createDemoPractice } from '#backend/demo/demo.ts';
+import { features } from '#backend/features.ts';
+import { getPrintersConfig, setPrintersConfig } from '#backend/printing/printers-config.ts';
+import type { Desktop } from '#desktop/desktop.ts';
+import { secure } from './secure.ts';
+import { prepareTour } from './tour.ts';
+
+/** Run at build time: `node practice.mjs FOLDER` fills a folder with the practice that visitors see. */
+installFeatures(features);
+setUserDataFolder(process.argv[2]!);
+setDesktop({ secure } as Desktop);
+await createDemoPractice();
+setIsServer(false);
+// Printing opens the browser's dialog.
+setPrintersConfig({ ...getPrintersConfig(), regular: 'system' });
+const [first] = demoDoctors as [DoctorCode];
+prepareTour({ doctor: first, db: databaseOf(first) });
+for (const doctor of demoDoctors) {
+  const db = databaseOf(doctor);
+  // Nobody signs in: a visitor is at once where he wants to be.
+  db.run`DELETE FROM users`;
+  rmSync(userDataFile('doctors', doctor, 'userPassword.json'), { force: true });
+  rmSync(userDataFile('doctors', doctor, 'demoPeople.json'), { force: true });
+  db.script('PRAGMA journal_mode = DELETE; VACUUM');
+}
+closeAllDatabases();
+process.exit();

@@ -1,0 +1,3 @@
+import { WorkerSocket } from './connection.ts';
+
+export const openSocket = () => new WorkerSocket();
