@@ -36,7 +36,9 @@ import { reports } from './reports/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { server } from './server/feature.ts';
 import { sessions } from './sessions/feature.ts';
+import { spelling } from './spelling/feature.ts';
 import { tasks } from './tasks/feature.ts';
+import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
@@ -52,6 +54,7 @@ export const features = [
   online,
   agreements,
   reference,
+  spelling,
   patients,
   record,
   documents,
@@ -83,5 +86,6 @@ export const features = [
   dossier,
   dbEditor,
   demo,
+  updates,
   server,
 ] as const;

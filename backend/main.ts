@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util';
-import { startBackEnd } from './app/start.ts';
+import { ownOptions } from '#desktop/program.ts';
+import { dataFolderOf, startBackEnd } from './app/start.ts';
 import { showStartFailure } from './app/start-failure.ts';
 
 let isHeadless = false;
@@ -10,12 +11,32 @@ try {
       headless: { type: 'boolean' },
       demo: { type: 'boolean' },
       patient: { type: 'string' },
+      // The next two are the application's own, for its updates.
+      trial: { type: 'boolean' },
+      'after-update': { type: 'string' },
     },
   });
   isHeadless = values.headless ?? false;
+  const { trial, 'after-update': newVersion } = values;
+  if (trial) {
+    const { runTrial } = await import('./app/trial.ts');
+    await runTrial(dataFolderOf(values));
+  }
+  if (newVersion) {
+    const { failInstall, watchFirstStart } = await import('./updates/updates.ts');
+    const failure = await watchFirstStart(
+      newVersion,
+      dataFolderOf(values),
+      ownOptions(process.argv.slice(2)),
+    );
+    failInstall(newVersion, failure);
+  }
   await startBackEnd(values);
 } catch (error) {
   console.error((error as Error).message);
-  if (!isHeadless) await showStartFailure(error).catch((failure) => console.error(failure.message));
+  // After an update, the version before hears of it and takes over.
+  if (!isHeadless && !process.connected) {
+    await showStartFailure(error).catch((failure) => console.error(failure.message));
+  }
   process.exit(1);
 }

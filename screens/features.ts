@@ -12,10 +12,12 @@ import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
 import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
+import { exchange } from './exchange/feature.ts';
 import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
 import { imaging } from './imaging/feature.ts';
+import { imports } from './imports/feature.ts';
 import { invitations } from './invitations/feature.ts';
 import { labs } from './labs/feature.ts';
 import { letters } from './letters/feature.ts';
@@ -29,18 +31,22 @@ import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { settings } from './settings/feature.ts';
+import { spelling } from './spelling/feature.ts';
 import { start } from './start/feature.ts';
 import { tasks } from './tasks/feature.ts';
+import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
 // biome-ignore format: one line per feature keeps merges simple
 export const features = [
   users,
+  updates,
   start,
   settings,
   doctors,
   reference,
+  spelling,
   patients,
   record,
   documents,
@@ -68,6 +74,8 @@ export const features = [
   tasks,
   executors,
   backup,
+  imports,
+  exchange,
   dbEditor,
   demo,
 ] as const;

@@ -10,6 +10,7 @@ import { queryClient, subscribeToChanges } from './data/operations.ts';
 import { setRefusalTexts } from './data/refusals.ts';
 import { features } from './features.ts';
 import { ErrorBoundary } from './shell/error-boundary.tsx';
+import { SlotContent } from './shell/extensions.tsx';
 import { refusalsOf } from './shell/feature.ts';
 import { Notices } from './shell/notices.tsx';
 import { createRouter } from './shell/router.tsx';
@@ -17,6 +18,9 @@ import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
 import { subscribeToCloseRequests } from './ui/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
+
+/** A newer version may have mended what stopped the window. */
+const updatePanel = { load: async () => (await import('./updates/update-panel.tsx')).UpdatePanel };
 
 void document.fonts.load('1em "IBM Plex Sans Variable"');
 setRefusalTexts(refusalsOf(features));
@@ -28,7 +32,7 @@ createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme} cssVariablesResolver={cssVariables} defaultColorScheme="light">
     <QueryClientProvider client={queryClient}>
       <Notices />
-      <ErrorBoundary>
+      <ErrorBoundary offer={<SlotContent slot={updatePanel} props={{}} />}>
         <RouterProvider router={router} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />

@@ -98,7 +98,8 @@ export async function startApplication(
   };
 }
 
-async function addressIn(output: NodeJS.ReadableStream): Promise<string> {
+/** The address that the application prints when it has no window. */
+export async function addressIn(output: NodeJS.ReadableStream): Promise<string> {
   for await (const line of createInterface(output)) {
     const address = /http:\/\/\S+/.exec(line)?.[0];
     if (address) {

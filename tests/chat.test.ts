@@ -68,7 +68,7 @@ test('a patient’s question shows at once, is answered and corrected, and his p
   await page.waitForSelector('[role=log] ::-p-text(Puis-je arrêter le traitement ?)');
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type('Non, encore 5 jours.\n');
-  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Non, encore 5 jours.');
+  await expect.poll(onPhone).toContain('Non, encore 5 jours.');
   await page.waitForSelector('[role=log] article[data-own] ::-p-text(Non, encore 5 jours.)');
 
   await page.locator('article[data-own] [aria-label="Actions du message"]').click();
@@ -76,7 +76,7 @@ test('a patient’s question shows at once, is answered and corrected, and his p
   await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Non, encore 5 jours.');
   for (let step = 0; step < 8; step++) await page.keyboard.press('Backspace');
   await page.keyboard.type('6 jours.\n');
-  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Non, encore 6 jours.');
+  await expect.poll(onPhone).toContain('Non, encore 6 jours.');
 
   // The smallest PNG there is.
   const bytes = Buffer.from(
@@ -164,6 +164,6 @@ test('what can’t leave stays written, and leaves later', async () => {
   await page.waitForSelector('[role=log] ::-p-text(Joignez ce fichier à nouveau)');
   backend.isDown = false;
   await page.locator('[role=log] ::-p-text(Réessayer)').click();
-  await expect.poll(onPhone, { timeout: 20_000 }).toContain('Passez demain');
+  await expect.poll(onPhone).toContain('Passez demain');
   expect(onPhone().filter((body) => body === 'Passez demain')).toHaveLength(1);
 });

@@ -1,6 +1,7 @@
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { cardRestorers } from '../patients/patients.ts';
 import {
   cardFollowerTask,
@@ -29,7 +30,26 @@ export const agenda = defineFeature({
     'workingHours',
     'waitingRoom',
   ],
-  extensions: [liveAgendaChanges, cardRestorers.add(restorePatientWithAppAccountChoice)],
+  extensions: [
+    liveAgendaChanges,
+    cardRestorers.add(restorePatientWithAppAccountChoice),
+    ...leaveOut(
+      'practice',
+      'calendar_appointment_persons',
+      'calendar_appointments',
+      'calendar_booking_requests',
+      'calendar_copy_appointments',
+      'calendar_copy_responses',
+      'calendar_note_types',
+      'calendar_person_working_hours',
+      'calendar_person_working_hours_exceptions',
+      'calendar_persons',
+      'calendar_reason_persons',
+      'calendar_reasons',
+      'calendar_temp_patients',
+      'calendar_transfer_map',
+    ),
+  ],
   hooks: [
     onHook('patient-changed', (db, { doctor, patientId, isDeletedOrRestored }) => {
       // The appointments lead to a card, or no longer.

@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { seedDemo } from './demo.ts';
 import { agreementOperations } from './operations.ts';
 
@@ -6,6 +7,7 @@ export const agreements = defineFeature({
   operations: agreementOperations,
   changes: ['agreements'],
   demo: { step: 'agreements', weight: 1, seed: seedDemo },
+  extensions: [...leaveOut('practice', 'dpa', 'user_agreement', 'user_agreement_audit_log')],
 });
 
 declare module '../core/events.ts' {

@@ -16,6 +16,7 @@ import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
 import { practiceServer } from '../server/practice-server.ts';
 import { passwordsSettled, sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
+import { checkFirstStart, confirmFirstStart } from '../updates/updates.ts';
 import { saveAllWindows } from '../workstation/save-before-close.ts';
 import { getOpenAtLogin } from '../workstation/settings.ts';
 import { dispatch, findPasswordAt, runCall, runOperation } from './dispatch.ts';
@@ -67,6 +68,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   for (const service of services) await attempt('start', () => service.start?.({ runCall }));
   for (const job of features.flatMap(({ jobs = [] }: Feature) => jobs)) schedule(job);
 
+  checkFirstStart();
   const isNewDemo = wantsDemo && isReadyForDemo();
   if (isNewDemo) answerFirstQuestions();
   // With a window, the first page creates the demo practice and shows the progress.
@@ -74,7 +76,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   if (!desktop.hasDisplay) {
     // Not through `console`, which is copied to the log file: this address grants access to whoever has it.
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
-    return;
+    return confirmFirstStart();
   }
   // On macOS an application keeps running in the Dock until the user quits it.
   if (process.platform !== 'darwin') desktop.windows.onAllClosed(quit);
@@ -89,6 +91,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';
     throw new Error(`No window could be opened. ${hint}\n${(error as Error).message}`, { cause: error });
   }
+  confirmFirstStart();
   // The path of the application or of Node.js may have changed since the option was set.
   if (getOpenAtLogin()) await attempt('open at login', () => desktop.system.openAtLogin(true));
   await attempt('show the tray icon', () =>

@@ -18,6 +18,7 @@ import { FailedRequest, reportError } from '../core/reports.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { refusalDuringCall } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { runWrite } from '../db/hold-writes.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { authorise } from './authorise.ts';
 import { checkInputSize } from './input-size.ts';
@@ -83,9 +84,13 @@ export async function runOperation<Answer>(
         ) as Promise<RequestUser | null>,
     );
     const parsed = readInput(operation, input);
-    const answer = await withUpload(operation.upload, caller.transfer, (upload) =>
-      operation.run(parsed, callOf(caller, { operation, input, user, upload })),
-    );
+    const run = async () =>
+      withUpload(operation.upload, caller.transfer, (upload) =>
+        operation.run(parsed, callOf(caller, { operation, input, user, upload })),
+      );
+    const { route: name, others } = operation;
+    const isWrite = !isLocal(name) && !name.startsWith('GET ');
+    const answer = await (isWrite ? runWrite({ name, others, doctor: caller.doctor }, run) : run());
     // An action that was acknowledged must be in the log, even if the process is killed now.
     await flushActivityLog();
     return answer;

@@ -4,6 +4,7 @@ import { valuesOf } from '#shared/extension-point.ts';
 import type { Feature } from '../core/feature.ts';
 import { isLocal } from '../core/operation.ts';
 import { testDatabase } from '../db/testing.ts';
+import { declaredInManifests, testCatalog } from '../exchange/testing.ts';
 import { features } from '../features.ts';
 import { patientTables } from '../patients/patients.ts';
 
@@ -30,6 +31,17 @@ test('every table with a patient_id is declared by exactly one manifest', () => 
     manifests.flatMap(({ extensions = [] }) => extensions),
   );
   expect(declared.map(({ table }) => table).sort()).toEqual(inSchema.map(({ name }) => name).sort());
+});
+
+test('every table is declared for the file that a colleague gets, and an exchanged one gives no id twice', () => {
+  const db = testDatabase();
+  const schema = db.all<{ name: string; sql: string }>`
+    SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`;
+  expect(declaredInManifests.map(({ table }) => table).sort()).toEqual(schema.map(({ name }) => name).sort());
+  const givesIdsAgain = testCatalog(db)
+    .filter(({ uuidColumn, keepsRows }) => !uuidColumn && !keepsRows)
+    .filter(({ name }) => !schema.find((table) => table.name === name)!.sql.includes('AUTOINCREMENT'));
+  expect(givesIdsAgain.map(({ name }) => name)).toEqual([]);
 });
 
 /** What no screen asks yet. Remove a line when its feature is built. */

@@ -19,7 +19,7 @@ export interface StartOptions {
 
 /** Starts the one process that owns the databases, and opens the first window. */
 export async function startBackEnd(options: StartOptions): Promise<void> {
-  const dataFolder = resolve(options.data ?? usualDataFolder());
+  const dataFolder = dataFolderOf(options);
   mkdirSync(dataFolder, { recursive: true });
   setUserDataFolder(dataFolder);
 
@@ -54,6 +54,8 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   await app.run(desktop, only, options.demo ?? false);
 }
 
+export const dataFolderOf = ({ data }: StartOptions): string => resolve(data ?? usualDataFolder());
+
 function usualDataFolder(): string {
   const home = homedir();
   const parent =
@@ -65,7 +67,7 @@ function usualDataFolder(): string {
   return join(parent, 'vuzo');
 }
 
-function screensFolder(): string {
+export function screensFolder(): string {
   const built = join(import.meta.dirname, '..', 'screens');
   return existsSync(join(built, 'index.html'))
     ? built

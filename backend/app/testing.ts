@@ -59,6 +59,7 @@ export function openInstallation() {
 export function addDoctor(code = '20000002'): TestDoctor {
   const doctor = DoctorCode.from(code);
   const template = testDatabase();
+  template.run`UPDATE exchange_install SET install_id = lower(hex(randomblob(8)))`;
   writeFileAtomic(join(getDbPath(doctor), 'db.db'), template.connection.serialize());
   template.close();
   const db = databaseOf(doctor);

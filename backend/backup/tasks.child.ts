@@ -1,7 +1,7 @@
 import { setUserDataFolder } from '../core/installation.ts';
 import { serveProcess } from '../core/process.ts';
 import { fetchDatabase } from './fetch-database.ts';
-import { takeSnapshot, writeBackup } from './writer.ts';
+import { checkCopy, takeSnapshot, writeBackup } from './writer.ts';
 
 setUserDataFolder(process.env.VUZO_DATA_FOLDER!);
-export const tasks = serveProcess({ takeSnapshot, writeBackup, fetchDatabase });
+export const tasks = serveProcess({ takeSnapshot, checkCopy, writeBackup, fetchDatabase });

@@ -94,14 +94,18 @@ export async function takeSnapshot(databaseFile: string, workFolder: string): Pr
   const file = join(workFolder, 'db.db');
   const live = new Database(databaseFile, { readonly: true });
   await live.connection.backup(file).finally(() => live.close());
+  checkCopy(file);
+  return file;
+}
+
+/** The full check, which a restore runs too: a backup that it would refuse must not replace good ones. */
+export function checkCopy(file: string): void {
   const copy = new Database(file);
   try {
-    // The full check, which a restore runs too: a backup that it would refuse must not replace good ones.
     if (copy.value`PRAGMA integrity_check(1)` !== 'ok') refuse('database_damaged');
   } finally {
     copy.close();
   }
-  return file;
 }
 
 /** A document's bytes never change under their uuid, so one that the destination has whole is not read again. */

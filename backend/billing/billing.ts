@@ -2,13 +2,22 @@
 
 export { type CourseSession, feeNotes } from './accounts/fee-notes.ts';
 export { actPrices } from './codes/act-prices.ts';
+export { listCodeTemplates, saveCodeTemplate } from './codes/own-codes.ts';
 export { getInvoiceRows } from './history/find-invoices.ts';
 export {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,
   setInvoiceEconnectorResponse,
 } from './invoices/deposit.ts';
-export { type ImportedInvoice, importContext, insertImportedInvoice } from './invoices/imported-invoices.ts';
+export {
+  fillImportedInvoiceTeeth,
+  findFreeInvoiceIdRange,
+  type ImportedInvoice,
+  importContext,
+  insertImportedInvoice,
+  replaceImportedInvoice,
+  setNextInvoiceId,
+} from './invoices/imported-invoices.ts';
 export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
@@ -27,6 +36,7 @@ export {
   pidInvoiceFields,
 } from './invoices/write-direct-payment.ts';
 export { findInvoiceWriteRequest, refuseBilledVisit } from './invoices/write-once.ts';
+export { slotOfImportedAccount } from './payers/imported-accounts.ts';
 export {
   addressInvoice,
   getInvoiceAddressees,

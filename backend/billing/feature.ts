@@ -11,6 +11,7 @@ import { customInvoiceOperations } from './custom/custom-invoice-operations.ts';
 import { seedDemo } from './demo/demo.ts';
 import { estimateOperations } from './estimates/estimate-operations.ts';
 import { estimateSource } from './estimates/estimates.ts';
+import { exchangedInvoices } from './exchange-tables.ts';
 import { listBillingHistory } from './history/find-invoices.ts';
 import type { GivenSource } from './invoices/line-sources.ts';
 import { previewSource } from './invoices/previews.ts';
@@ -51,6 +52,7 @@ export const billing = defineFeature({
       invoices: (db, patientIds) =>
         patientIds.flatMap((patientId) => listBillingHistory(db, { patientId }, { withActs: true })),
     }),
+    ...exchangedInvoices,
   ],
   start: startPublishedIndexes,
   changes: ['invoices', 'codes', 'payers', 'customInvoices'],

@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { liveEventReaders } from '../online/online.ts';
 import {
   broadcastOperations,
@@ -16,7 +17,17 @@ export const chat = defineFeature({
     ...practiceChatOperations,
   },
   changes: ['chat'],
-  extensions: [liveEventReaders.add(liveChat)],
+  extensions: [
+    liveEventReaders.add(liveChat),
+    ...leaveOut(
+      'copies',
+      'chat_broadcasts_cache',
+      'chat_conversations',
+      'chat_messages_cache',
+      'chat_sync_state',
+    ),
+    ...leaveOut('traffic', 'chat_sends'),
+  ],
 });
 
 declare module '../core/events.ts' {

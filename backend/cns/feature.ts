@@ -1,6 +1,7 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
@@ -41,6 +42,7 @@ export const cns = defineFeature({
       title: 'Envoi CNS à vérifier',
       where: sql`state <> 'complete'`,
     }),
+    ...leaveOut('traffic', 'cns_sends'),
   ],
   demo: { step: 'cns', weight: 1, seed: seedEconnector },
   changes: ['cns-sends'],

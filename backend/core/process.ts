@@ -97,15 +97,19 @@ export function keepProcess<Program extends Tasks>(
 /** Called in the child: serves the calls of `askProcess`. */
 export function serveProcess<Program extends Tasks>(tasks: Program): Program {
   isServing = true;
-  // Never outlive the back end: the next one would write beside this process.
-  process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
+  endWithParent();
   process.on(
     'message',
     answerTasks(tasks, (message) => process.send!(message)),
   );
   process.send?.('alive');
-  new Worker(parentWatch, { eval: true, workerData: process.ppid }).unref();
   return tasks;
+}
+
+/** Called in a child: it never outlives the back end, since the next one would write beside this process. */
+export function endWithParent(): void {
+  process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
+  new Worker(parentWatch, { eval: true, workerData: process.ppid }).unref();
 }
 
 /** In a thread of its own, because a task that computes without end never hears of the disconnection. */

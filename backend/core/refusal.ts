@@ -12,6 +12,7 @@ export interface Refusals {
     | 'already_stored'
     | 'cancelled'
     | 'changed_meanwhile'
+    | 'database_busy'
     | 'database_damaged'
     | 'database_missing'
     | 'database_newer'
@@ -39,7 +40,8 @@ export interface Refusals {
     | 'too_large'
     | 'too_many_attempts'
     | 'unavailable'
-    | 'unknown_operation';
+    | 'unknown_operation'
+    | 'writes_running';
 }
 export type RefusalCode = Refusals[keyof Refusals];
 

@@ -1,7 +1,12 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { dbEditorOperations } from './operations.ts';
 
-export const dbEditor = defineFeature({ operations: dbEditorOperations, changes: ['db-editor'] });
+export const dbEditor = defineFeature({
+  operations: dbEditorOperations,
+  changes: ['db-editor'],
+  extensions: [...leaveOut('practice', 'db_editor_logs')],
+});
 
 declare module '../core/events.ts' {
   interface Changes {

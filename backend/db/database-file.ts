@@ -90,6 +90,8 @@ export function asRefusal(error: unknown, file: string): unknown {
  * hit a full disk was rolled back, so the caller can retry it.
  */
 export function refusalDuringCall(error: unknown): Refusal | null {
+  // Only an import holds a database for long.
+  if (String(Object(error).code).startsWith('SQLITE_BUSY')) return new Refusal('database_busy');
   const refusal = refusalOf(error);
   const isOfDatabase = /^(SQLITE_|ENOSPC$)/.test(String(Object(error).code));
   return refusal && isOfDatabase ? new Refusal(refusal) : null;

@@ -10,6 +10,7 @@ import { reportError } from '#backend/core/reports.ts';
 import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
+import { renewInstallId } from './install-id.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
 import { checkFile, isInPlace, rememberFile } from './replaced-files.ts';
@@ -97,6 +98,7 @@ export function databaseOf(doctor: DoctorCode): Database {
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
   try {
     const db = ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
+    renewInstallId(db);
     reportedFolders.delete(folder);
     return db;
   } catch (error) {

@@ -8,6 +8,7 @@ import { getIsClient, heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
+import { heldUntil, noteWrite } from './hold-writes.ts';
 
 /** The outcome of the first attempt at a synchronous task. It is known once the caller's transaction has returned. */
 export interface FirstAttempt<Result> {
@@ -101,6 +102,8 @@ function drain(
   const { doctor, db } = owner;
   const queue = `${doctor} ${key}`;
   if (running.has(queue)) return;
+  const held = heldUntil(doctor);
+  if (held) return void held.then(() => withDatabase(doctor, (now) => drain(now, key, known)));
   clearTimeout(timers.get(queue));
   timers.delete(queue);
   const row = db.get<Row>`SELECT id, kind, entry, attempts FROM outbox WHERE key = ${key} ORDER BY id LIMIT 1`;
@@ -135,8 +138,13 @@ function drain(
     fail(error);
     return;
   }
-  if (result instanceof Promise) result.then(succeed, fail).catch((error) => retryLater(doctor, error));
-  else succeed(result);
+  if (result instanceof Promise) {
+    const end = noteWrite({ name: row.kind, doctor });
+    result
+      .then(succeed, fail)
+      .catch((error) => retryLater(doctor, error))
+      .finally(end);
+  } else succeed(result);
 }
 
 /** An entry of an unknown kind stays: a newer version of the application may have written it. */

@@ -1190,6 +1190,14 @@ CREATE TABLE esante_uploads (
 );
 CREATE INDEX esante_uploads_subject ON esante_uploads (subject);
 
+CREATE TABLE exchange_former_installs (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  install_id TEXT NOT NULL,
+  table_name TEXT NOT NULL,
+  last_id INTEGER NOT NULL
+);
+CREATE INDEX exchange_former_installs_table ON exchange_former_installs (table_name, last_id);
+
 CREATE TABLE exchange_ids (
   table_name TEXT NOT NULL,
   foreign_id TEXT NOT NULL,
@@ -1202,7 +1210,8 @@ CREATE INDEX exchange_ids_local ON exchange_ids (table_name, local_id);
 
 CREATE TABLE exchange_install (
   id INTEGER PRIMARY KEY CHECK (id = 1),
-  install_id TEXT NOT NULL
+  install_id TEXT NOT NULL,
+  machine_hash TEXT
 );
 
 CREATE TABLE exchange_log (
@@ -1222,6 +1231,14 @@ CREATE TABLE exchange_log (
   user_id INTEGER,
   app_version TEXT
 );
+
+CREATE TABLE exchange_sent (
+  table_name TEXT NOT NULL,
+  identity TEXT NOT NULL,
+  content_hash BLOB NOT NULL,
+  has_file INTEGER NOT NULL DEFAULT 0,
+  PRIMARY KEY (table_name, identity)
+)WITHOUT ROWID;
 
 CREATE TABLE file_labels (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -1356,6 +1373,58 @@ CREATE TABLE imaging_keys (
   file_id INTEGER,
   PRIMARY KEY (source, key)
 )WITHOUT ROWID;
+
+CREATE TABLE import_journal (
+  id INTEGER PRIMARY KEY,
+  person_id INTEGER NOT NULL,
+  table_id INTEGER NOT NULL,
+  row_key NOT NULL,
+  before TEXT,
+  after TEXT
+);
+CREATE INDEX import_journal_person ON import_journal (person_id);
+
+CREATE TABLE import_journal_tables (
+  id INTEGER PRIMARY KEY,
+  name TEXT NOT NULL,
+  columns TEXT NOT NULL,
+  UNIQUE (name, columns)
+);
+
+CREATE TABLE import_people (
+  id INTEGER PRIMARY KEY,
+  run_id INTEGER NOT NULL,
+  reference TEXT NOT NULL,
+  name TEXT NOT NULL,
+  patient_id INTEGER,
+  outcome TEXT NOT NULL,
+  details TEXT NOT NULL DEFAULT '{}',
+  UNIQUE (run_id, reference)
+);
+CREATE INDEX import_people_patient ON import_people (patient_id);
+
+CREATE TABLE import_references (
+  patient_id INTEGER NOT NULL,
+  source TEXT NOT NULL,
+  person TEXT NOT NULL,
+  reference TEXT NOT NULL,
+  digest TEXT NOT NULL,
+  written TEXT,
+  run_id INTEGER NOT NULL,
+  PRIMARY KEY (patient_id, source, person, reference)
+)WITHOUT ROWID;
+CREATE INDEX import_references_run ON import_references (run_id);
+
+CREATE TABLE import_runs (
+  id INTEGER PRIMARY KEY,
+  key TEXT NOT NULL UNIQUE,
+  source TEXT NOT NULL,
+  mode TEXT NOT NULL,
+  state TEXT NOT NULL,
+  has_journal INTEGER NOT NULL DEFAULT 1,
+  started_at TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+  details TEXT NOT NULL DEFAULT '{}'
+);
 
 CREATE TABLE invoice_emails (
   id INTEGER PRIMARY KEY AUTOINCREMENT,

@@ -1,5 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { refreshDoctorDirectory } from './directory.ts';
 import { watchDoctorRecords } from './doctor-list.ts';
 import { doctorOperations } from './operations.ts';
@@ -12,6 +13,7 @@ export const doctors = defineFeature({
     void refreshDoctorDirectory();
   },
   changes: ['doctors'],
+  extensions: [...leaveOut('secrets', 'doctors', 'machine_keys')],
 });
 
 declare module '../core/events.ts' {

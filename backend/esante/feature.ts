@@ -1,5 +1,6 @@
 import { onChange } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
+import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { authorOperations } from './author.ts';
 import { seedSummaries } from './demo.ts';
@@ -22,6 +23,8 @@ export const esante = defineFeature({
   demo: { step: 'esante', weight: 1, seed: seedSummaries },
   extensions: [
     patientTables.add({ table: 'adult_patient_summary', category: 'other', title: 'Résumé patient' }),
+    exchangeTables.add({ table: 'adult_patient_summary', category: 'documents' }),
+    ...leaveOut('traffic', 'esante_uploads'),
   ],
   start: () => void onChange(({ kind }) => kind === 'session' && forgetLeftSecrets()),
   windowClosed: forgetSecretsOfWindow,

@@ -1,3 +1,59 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
+import { exportOperations } from './export-operations.ts';
+import { importOperations } from './import/import-operations.ts';
+import { removeUnpacked } from './import/import-sessions.ts';
+import { removeAllUnfinished } from './unfinished.ts';
 
-export const exchange = defineFeature({});
+export const exchange = defineFeature({
+  operations: { ...exportOperations, ...importOperations },
+  changes: ['exchange'],
+  prepare: removeUnpacked,
+  start: removeAllUnfinished,
+  extensions: [
+    // The tables below the features.
+    ...leaveOut('apart', 'settings'),
+    ...leaveOut(
+      'practice',
+      'exchange_former_installs',
+      'exchange_ids',
+      'exchange_install',
+      'exchange_log',
+      'exchange_sent',
+      'migrations',
+      'version_history',
+    ),
+    ...leaveOut('traffic', 'created_once', 'outbox'),
+    ...leaveOut('unused', 'spellcheck_words'),
+  ],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** Something was exported or imported. */
+    exchange: undefined;
+  }
+}
+
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    exchange:
+      | 'badPeriod'
+      | 'clientMode'
+      | 'colleagueBackupFailed'
+      | 'exchange_drive_gone'
+      | 'exchange_file_too_large'
+      | 'exchange_not_writable'
+      | 'exchange_running'
+      | 'exportFailed'
+      | 'importBusy'
+      | 'importFailed'
+      | 'newerSchema'
+      | 'noPreviousExport'
+      | 'notAPackage'
+      | 'passwordTooShort'
+      | 'sessionExpired'
+      | 'unsupportedVersion'
+      | 'wrongPackagePassword';
+  }
+}

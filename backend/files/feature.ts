@@ -2,6 +2,7 @@ import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
+import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 import { patientDocuments } from '../record/record.ts';
 import { copyOperations, removeTemporaryCopies } from './copies.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -24,7 +25,25 @@ export const files = defineFeature({
   },
   changes: ['files', 'notices', 'file-labels'],
   hooks: [copySettingsToNewDoctor],
-  extensions: [patientDocuments.add(storedFiles)],
+  extensions: [
+    patientDocuments.add(storedFiles),
+    exchangeTables.add({
+      table: 'files',
+      category: 'files',
+      refs: { parent_id: 'files', content_type: 'file_labels' },
+      skipColumns: [
+        'source_path',
+        'patient_uuid',
+        'backend_file_id',
+        'uploaded_at',
+        'regibox_backup_id',
+        'regibox_origin',
+      ],
+      localTimes: ['created_at'],
+    }),
+    exchangeTables.add({ table: 'file_labels', category: 'settings', standardIds: 3 }),
+    ...leaveOut('practice', 'notifications'),
+  ],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
   prepare: removeTemporaryCopies,
   // Not before a staged restore has put its database into place.
@@ -68,6 +87,7 @@ declare module '../core/refusal.ts' {
       | 'File not found'
       | 'Stored file is not available'
       | 'cnsOriginals.deleteRefused'
+      | 'documents_disk_fixed'
       | 'fileType'
       | 'file_empty'
       | 'file_not_opened'

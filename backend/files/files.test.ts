@@ -8,9 +8,10 @@ import type { DoctorData } from '../core/database.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
+import { filesRootOfDoctor } from './documents-folder.ts';
 import { readDocument } from './file-rows.ts';
 import { storeDocument } from './store-document.ts';
-import { filesRootOfDoctor, removeKilledUploads, removeStoredFile, writeBytes } from './stored-bytes.ts';
+import { removeKilledUploads, removeStoredFile, writeBytes } from './stored-bytes.ts';
 
 const addCard = ({ db }: DoctorData, matricule = '1980010112345') =>
   db.run`INSERT INTO patients (title, name, surname, address, matricule)

@@ -4,6 +4,13 @@ export { saveAs, writeCopy } from './copies.ts';
 export { copyDocuments } from './copy-documents.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
+  filesRootOfDoctor,
+  freeBytesIn,
+  hasDocuments,
+  listDocumentsDisks,
+  setFilesBaseFolder,
+} from './documents-folder.ts';
+export {
   announceFiles,
   type FileRow,
   getFileData,
@@ -16,12 +23,21 @@ export { listFileLabels } from './labels.ts';
 export { isMobileDocumentCategoryShared } from './mobile-categories.ts';
 export { countNewNotifications, createFileNotification, markNoticesOfFiles } from './notices.ts';
 export { previewSources } from './preview-sources.ts';
-export { type StoredPart, storeDocument } from './store-document.ts';
 export {
+  insertPrepared,
+  type PreparedDocument,
+  prepareDocument,
+  type StoredPart,
+  storeDocument,
+} from './store-document.ts';
+export {
+  adoptBytes,
   deleteStoredFiles,
-  filesRootOfDoctor,
+  findStoredFile,
   missingFileSources,
   resolveStoredFile,
+  type StoredFileRef,
+  settleUploads,
   storedFilePath,
 } from './stored-bytes.ts';
-export { changeTaskSettings, findTaskSettings, readTaskSettings } from './task-settings.ts';
+export { changeTaskSettings, findTaskSettings, readTaskSettings, takeInFileTypes } from './task-settings.ts';

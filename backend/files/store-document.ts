@@ -28,42 +28,73 @@ export interface NewDocument<Result> {
   notify?: 'unread' | 'read';
   /** It is from earlier, and no news for the patient. */
   isImport?: boolean;
+  /** The import that brings it. */
+  batchId?: number;
   /**
    * For a source that recognises repeats or finds the patient itself: runs as the transaction, and writes the rows or
    * calls `insert` for the ordinary ones. Parts that no row names afterwards are removed.
    */
-  place?(parts: StoredPart[], insert: (found?: Filing) => number): Result;
+  place?(parts: StoredPart[], insert: (found?: Filing) => number, found?: Filing): Result;
 }
 
 type Filing = Pick<NewDocument<unknown>, 'patient' | 'notify'>;
+
+/** A document whose bytes are on disk, and whose rows belong to the caller's transaction. */
+export interface PreparedDocument<Result = number> {
+  /** Returns the root row's id, or what `place` returned. */
+  insert(found?: Filing): Result;
+  /** To be called after the transaction, whatever became of it: bytes that no row names are removed. */
+  settle(): void;
+}
 
 /** The one way into the file store: the bytes first, then one transaction. Returns the root row's id. */
 export async function storeDocument<Result = number>(
   data: DoctorData,
   document: NewDocument<Result>,
 ): Promise<Result> {
-  const { db, doctor } = data;
+  return insertPrepared(data, await prepareDocument(data, document));
+}
+
+export function insertPrepared<Result>({ db }: DoctorData, { insert, settle }: PreparedDocument<Result>) {
+  try {
+    return db.transaction(() => insert());
+  } finally {
+    settle();
+  }
+}
+
+/** The first half of `storeDocument`, for a transaction that writes more than this document. */
+export async function prepareDocument<Result = number>(
+  data: DoctorData,
+  document: NewDocument<Result>,
+): Promise<PreparedDocument<Result>> {
   const { isUntrusted } = sourceRules(document.source);
   const parts: StoredPart[] = [];
+  const settle = () => settleUploads(data, parts);
   try {
     for (const { name, type = extensionOfName(name), ...part } of document.parts) {
-      const written = await writeBytes(doctor, {
+      const written = await writeBytes(data.doctor, {
         ...part,
         type: isUntrusted ? safePatientFileExtension(type) : type,
       });
       parts.push({ ...written, name: isUntrusted ? safePatientFileName(name) : name });
       if (written.size === 0) refuse('file_empty', { name });
     }
-    const insert = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);
-    return db.transaction(() => (document.place ? document.place(parts, insert) : (insert() as Result)));
-  } finally {
-    settleUploads(data, parts);
+  } catch (error) {
+    settle();
+    throw error;
   }
+  const insertRows = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);
+  return {
+    insert: (found) =>
+      document.place ? document.place(parts, insertRows, found) : (insertRows(found) as Result),
+    settle,
+  };
 }
 
 function insertDocument(
   data: DoctorData,
-  { source, patient = null, details = {}, notify, isImport }: NewDocument<unknown>,
+  { source, patient = null, details = {}, notify, isImport, batchId }: NewDocument<unknown>,
   [root, ...twins]: StoredPart[],
 ): number {
   const { db, doctor } = data;
@@ -72,9 +103,10 @@ function insertDocument(
   const createdAt = details.createdAt ?? localMoment();
   const insertRow = ({ name, type, uuid }: StoredPart, parentId: number | null, own: typeof details) =>
     db.run`INSERT INTO files (uuid, name, type, source, patient_id, created_at, parent_id,
-        title, description, content_type, content, cns_document_id)
+        title, description, content_type, content, cns_document_id, batch_id)
       VALUES (${uuid}, ${name}, ${type}, ${source}, ${patient}, ${createdAt}, ${parentId},
-        ${own.title}, ${own.description}, ${own.contentType}, ${own.content}, ${own.cnsDocumentId})`.id;
+        ${own.title}, ${own.description}, ${own.contentType}, ${own.content}, ${own.cnsDocumentId}, ${batchId})`
+      .id;
   const id = insertRow(root!, null, details);
   for (const twin of twins) insertRow(twin, id, {});
   if (notify) createFileNotification(data, id, notify === 'read');

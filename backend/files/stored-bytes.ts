@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, rmSync } from 'node:fs';
-import { mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, link, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -14,10 +14,10 @@ import {
 import type { DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
-import { userDataFile } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
+import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';
 
 /** What names a document's bytes on disk. */
 export interface StoredFileRef {
@@ -34,7 +34,6 @@ export interface WrittenBytes extends StoredFileRef {
   sha256: string | null;
 }
 
-export const filesRootOfDoctor = (doctor: DoctorCode): string => userDataFile('files', doctor);
 const incomingFolder = (doctor: DoctorCode) => join(filesRootOfDoctor(doctor), 'incoming');
 
 /** Only hexadecimal digits and a checked extension become part of the path. Null for a row without a uuid. */
@@ -55,20 +54,33 @@ export const missingFileSources =
     (doctor: DoctorCode, file: StoredFileRef, path: string, purpose: Purpose) => Promise<boolean>
   >();
 
-/** Returns a readable path, or null if the bytes are missing. */
+interface FiledRef extends StoredFileRef {
+  id?: number;
+  patient_id?: number | null;
+}
+
+/** The migration to uuid paths leaves behind a file that it can't move, for example one that is open. */
+function earlierPath(doctor: DoctorCode, { id, patient_id, type }: FiledRef): string | null {
+  const path = id && patient_id && legacyStoredFilePath(doctor, patient_id, id, normalizeExtension(type));
+  return path && existsSync(path) ? path : null;
+}
+
+/** Returns where the bytes are, or null if they are missing. */
+export function findStoredFile(doctor: DoctorCode, file: FiledRef): string | null {
+  const path = storedFilePath(doctor, file);
+  return path && existsSync(path) ? path : earlierPath(doctor, file);
+}
+
+/** Returns a readable path, or null if the bytes are missing and can't be fetched. */
 export async function resolveStoredFile(
   doctor: DoctorCode,
-  file: StoredFileRef & { id?: number; patient_id?: number | null },
+  file: FiledRef,
   purpose: Purpose = {},
 ): Promise<string | null> {
   const path = storedFilePath(doctor, file);
   if (!path || existsSync(path)) return path;
-  // The migration to uuid paths leaves behind a file that it can't move, for example one that is open.
-  const earlier =
-    file.id &&
-    file.patient_id &&
-    legacyStoredFilePath(doctor, file.patient_id, file.id, normalizeExtension(file.type));
-  if (earlier && existsSync(earlier)) {
+  const earlier = earlierPath(doctor, file);
+  if (earlier) {
     await mkdir(dirname(path), { recursive: true });
     return rename(earlier, path).then(
       () => path,
@@ -105,6 +117,7 @@ export async function writeBytes(
   doctor: DoctorCode,
   { type: given, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
 ): Promise<WrittenBytes> {
+  requireDocumentsDisk(doctor);
   const hex = randomUUID().replaceAll('-', '');
   const partial = join(incomingFolder(doctor), `${hex}.part`);
   await mkdir(dirname(partial), { recursive: true });
@@ -136,6 +149,33 @@ export async function writeBytes(
   }
 }
 
+/**
+ * Gives a document that comes from elsewhere its bytes, under the uuid that it has there. Call `settleUploads` once its
+ * row is committed, or won't be.
+ */
+export async function adoptBytes(
+  doctor: DoctorCode,
+  file: { uuid: string; type: string },
+  source: string,
+): Promise<void> {
+  const path = storedFilePath(doctor, file)!;
+  const partial = join(incomingFolder(doctor), `${file.uuid}.part`);
+  await mkdir(dirname(partial), { recursive: true });
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(uploadNote(doctor, file), '');
+  try {
+    // The same bytes under a second name need no room. Other disks and some file systems can't do that.
+    await link(source, partial).catch(() => copyFile(source, partial));
+    const handle = await open(partial, 'r+');
+    await handle.sync().finally(() => handle.close());
+    await rename(partial, path);
+    await flushFolder(dirname(path));
+  } catch (error) {
+    await rm(partial, { force: true });
+    throw error;
+  }
+}
+
 /** A rename survives a power cut only once its folder is flushed. Windows and some network drives can't do that. */
 async function flushFolder(folder: string): Promise<void> {
   const handle = await open(folder, 'r').catch(() => null);
@@ -144,6 +184,7 @@ async function flushFolder(folder: string): Promise<void> {
 }
 
 export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void {
+  requireDocumentsDisk(doctor);
   const path = storedFilePath(doctor, file);
   if (path) rmSync(path, { force: true });
 }

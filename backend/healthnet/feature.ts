@@ -6,6 +6,7 @@ import { patientTables } from '../patients/patients.ts';
 import { patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';
 import { runScheduledHealthNetExchange, stopExchanges } from './exchange/run.ts';
+import { exchangedCourses } from './exchange-tables.ts';
 import { memosAsFeeNotes } from './memos/fee-notes.ts';
 import { healthNetOperations } from './operations.ts';
 import { healthNetDocuments } from './print/patient-documents.ts';
@@ -34,6 +35,7 @@ export const healthnet = defineFeature({
     patientTables.add({ table: 'cns_ordonnances', category: 'other', title: 'Ordonnance paramédicale' }),
     patientTables.add({ table: 'cns_sessions', category: 'other', title: 'Séance' }),
     patientTables.add({ table: 'cns_memos', category: 'other', title: 'Mémoire paramédical' }),
+    ...exchangedCourses,
   ],
 });
 

@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { diagnosticsOperations } from './diagnostics/operations.ts';
 import { folderOperations } from './folders/operations.ts';
 import { watcherRounds } from './folders/watcher.ts';
@@ -48,6 +49,7 @@ export const imaging = defineFeature({
     closeReceiver();
     await closeInbox();
   },
+  extensions: [...leaveOut('practice', 'imaging_keys')],
 });
 
 declare module '../core/events.ts' {

@@ -1,3 +1,47 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
+import { patientTables } from '../patients/patients.ts';
+import { seedDemo } from './demo.ts';
+import { importOperations } from './operations.ts';
+import { closeStagedExport } from './staging/staging.ts';
 
-export const imports = defineFeature({});
+export const imports = defineFeature({
+  operations: importOperations,
+  changes: ['imports'],
+  stop: closeStagedExport,
+  demo: { step: 'imports', weight: 1, seed: seedDemo },
+  extensions: [
+    patientTables.add({ table: 'import_people', category: null }),
+    patientTables.add({ table: 'import_identities', category: null }),
+    ...leaveOut(
+      'practice',
+      'import_identities',
+      'import_journal',
+      'import_journal_tables',
+      'import_people',
+      'import_references',
+      'import_runs',
+    ),
+  ],
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    /** An export was loaded or reviewed, a question answered, or a run has begun or ended. */
+    imports: undefined;
+  }
+}
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    imports:
+      | 'import_final'
+      | 'import_incomplete'
+      | 'import_not_loaded'
+      | 'import_not_reviewed'
+      | 'import_not_recognised'
+      | 'import_on_server'
+      | 'import_running'
+      | 'import_source_gone'
+      | 'import_unreadable';
+  }
+}

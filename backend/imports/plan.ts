@@ -1,5 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
-import type { PatientCard } from '../patients/patients.ts';
+import type { DoctorCard } from '../doctors/doctors.ts';
+import { cardOf, type PatientCard, type PatientRow } from '../patients/patients.ts';
 import type { ImportChoices, ImportSource, SourcePerson, Staged } from './source.ts';
 
 /**
@@ -9,19 +10,32 @@ import type { ImportChoices, ImportSource, SourcePerson, Staged } from './source
 export interface ImportPlan {
   source: ImportSource;
   staged: Staged;
-  choices: ImportChoices;
   /** "replace" first empties the databases of its doctors, which keep a checked copy. */
   mode: 'add' | 'replace';
   doctors: readonly DoctorCode[];
+  /** Those of them who don't exist yet. The run creates each before his patients, and its undo removes him. */
+  newDoctors: readonly NewDoctor[];
+  /** The number that the next invoice gets, for one doctor without invoices of his own. */
+  invoiceStartNumber: number | null;
+  /** What is taken for this doctor: the owners differ where a whole practice moves in. */
+  choices(doctor: DoctorCode): ImportChoices;
   /** In the order in which they are written. */
   people(doctor: DoctorCode): Iterable<PlannedPerson>;
 }
 
+export interface NewDoctor {
+  doctor: DoctorCode;
+  card: DoctorCard;
+  isArchived: boolean;
+}
+
 export interface PlannedPerson {
   person: SourcePerson;
-  decision:
-    | { kind: 'new'; patientNumber: number | null }
-    /** The card as the review has seen it: if it has changed since, the run asks again and writes nothing. */
+  decision: /** With the number that he gets here, which isn't always the export's. */
+    | { kind: 'new'; card: PatientCard }
+    /** The same person as an earlier card of this export: his records go to that one's patient. */
+    | { kind: 'join'; reference: string }
+    /** `seen` is `seenCard` of the review: if the card has changed since, the run writes nothing, and names him. */
     | { kind: 'attach'; patientId: number; seen: string; changes: Partial<PatientCard> }
     /** Left out by the user, or undecided. The report names him. */
     | { kind: 'leave'; because: string };
@@ -35,6 +49,12 @@ export interface ImportRun {
   doctors: readonly DoctorCode[];
   startedAt: string;
   state: 'running' | 'interrupted' | 'done' | 'undone';
+  /** False for an undo that was cut off: it can only be repeated. */
+  canContinue: boolean;
   /** False once the journal is given up, or after an undo. */
   canUndo: boolean;
 }
+
+/** A stored card as a text, to notice a change between the review and the run. */
+export const seenCard = (row: PatientRow): string =>
+  JSON.stringify([row.matricule, row.deleted_at, cardOf(row)]);

@@ -1,5 +1,6 @@
 import type { ImportedInvoice } from '../billing/billing.ts';
-import type { Database } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
+import type { DoctorCard } from '../doctors/doctors.ts';
 import type { PatientCard } from '../patients/patients.ts';
 
 /**
@@ -13,13 +14,55 @@ export interface ImportSource {
   recognise(path: string): Promise<FoundExport | null>;
   /** Every table as it is. They are read once, into the staging file. */
   tables(found: FoundExport): AsyncIterable<SourceTable>;
+  /**
+   * Runs once, in the worker, when all tables are in: adds indexes, and tables of its own whose names begin with "own_".
+   * It yields after each step.
+   */
+  prepare?(staged: Staged): AsyncIterable<void>;
+  /** What only this program's import offers: a switch with its default, or answers of which the first is the default. */
+  ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
   /** The doctors whose records the export holds. */
   owners(staged: Staged): SourceOwner[];
+  /** What the layout doesn't know, and records of nobody. The report lists them. */
+  problems(staged: Staged): SourceProblem[];
+  /** Each person of whom the chosen owners have something, once. */
   people(staged: Staged, choices: ImportChoices): Iterable<SourcePerson>;
   /** Everything of one person that isn't an invoice, in the order of its dates. */
-  records(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportRecord>;
-  invoices?(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportInvoice>;
+  records(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportRecord | LeftOut>;
+  invoices?(staged: Staged, person: SourcePerson, choices: ImportChoices): Iterable<ImportInvoice | LeftOut>;
+  /**
+   * Writes what belongs to the doctor and to no patient, such as his templates. It runs once for each doctor, in a
+   * transaction of the run, and adds only what is missing.
+   */
+  ofDoctor?(staged: Staged, choices: ImportChoices, here: DoctorData): void;
 }
+
+export interface SourceProblem {
+  kind: 'unknown-table' | 'unknown-column' | 'unreadable-file' | 'record-of-nobody';
+  table: string;
+  column?: string;
+  rows: number;
+}
+
+/** A record that stays behind. The report names it with its person. */
+export interface LeftOut {
+  kind: 'left-out';
+  because: LeftOutReason;
+  /** What it is, as the export has it: "Certificat 12/03/2019", a file's name. */
+  what: string;
+}
+
+export type LeftOutReason =
+  | 'undated'
+  | 'unfilled-template'
+  | 'implausible-measure'
+  | 'file-missing'
+  /** Several files of the folder have the name, with different contents. */
+  | 'file-ambiguous'
+  | 'unreadable'
+  | 'other-person'
+  | 'credit-note'
+  | 'draft-invoice';
 
 export interface FoundExport {
   path: string;
@@ -51,11 +94,19 @@ export interface SourceOwner {
   name: string;
   providerCode: string | null;
   people: number;
+  lastRecordAt: string | null;
+  /** What the export knows of him, for a doctor whom the import creates. */
+  card: DoctorCard;
 }
 
 export interface ImportChoices {
-  /** Whose records are taken. */
+  /** Whose records are taken. Empty for everybody's. */
   ownerIds: readonly string[];
+  /**
+   * When a whole practice moves in: the owners' ids of each of its doctors, so that every record goes to one of them.
+   * What belongs to none of them goes to the first. Else null.
+   */
+  practice: readonly (readonly string[])[] | null;
   /** Of records and invoices, as YYYY-MM-DD; null for all. */
   from: string | null;
   until: string | null;
@@ -69,7 +120,14 @@ export interface ImportChoices {
 export interface SourcePerson {
   /** The person's id in the export. */
   reference: string;
-  ownerId: string;
+  ownerId: string | null;
+  /**
+   * False for another doctor's patient, of whom only the chosen owners' own records are taken: no fixed texts, memos or
+   * chronic treatments.
+   */
+  isOwn: boolean;
+  /** The program lists the card as deleted. Unless it joins a living one, it goes to the deleted patients. */
+  isDeleted: boolean;
   card: PatientCard;
   counts: { records: number; documents: number; invoices: number };
   lastRecordAt: string | null;
@@ -84,32 +142,76 @@ interface Referenced {
 
 export type ImportRecord = Referenced &
   (
-    | { kind: 'visit'; texts: readonly { type: string; text: string }[]; accident?: Accident }
-    | { kind: 'text'; text: string; isLetter?: boolean; isAnalysis?: boolean; accident?: Accident }
-    | { kind: 'medicines'; lines: readonly { name: string; instructions: string; quantity: number }[] }
-    /** A list of chronic treatments with its former states, the oldest first. */
+    | { kind: 'visit'; texts: readonly { type: VisitText; text: string }[]; accident?: Accident }
+    | {
+        kind: 'text';
+        text: string;
+        isLetter?: boolean;
+        isAnalysis?: boolean;
+        validUntil?: string | null;
+        accident?: Accident;
+      }
+    | {
+        kind: 'medicines';
+        lines: readonly MedicineLine[];
+        /** A text that belongs to the list, such as a remark. */
+        attachedText?: string | null;
+        validUntil?: string | null;
+        accident?: Accident;
+        /** The export has no date; \`at\` is a guess. */
+        isDateUnknown?: boolean;
+      }
+    /** A list of chronic treatments with its former states, the oldest first. A state may be empty. */
     | {
         kind: 'chronic-list';
         name: string | null;
-        versions: readonly { date: string; texts: readonly string[] }[];
+        versions: readonly { date: string; lines: readonly MedicineLine[] }[];
       }
     /** Merged with what the patient has: the stored text first. */
-    | { kind: 'fixed-text'; type: string; text: string }
+    | { kind: 'fixed-text'; type: FixedText; text: string }
     | { kind: 'memo'; text: string }
-    | { kind: 'file'; file: ImportFile; title: string | null; description?: string | null }
-    | { kind: 'lab-result'; file: ImportFile | null; xml: string; title: string | null }
+    | {
+        kind: 'file';
+        file: ImportFile;
+        title: string | null;
+        description?: string | null;
+        /** Written as a text if the file can't be read. */
+        fallback?: string;
+      }
+    /** The laboratory's XML, as text or as the file that holds it, under the name by which it isn't stored twice. */
+    | { kind: 'lab-result'; name: string; xml: string | ImportFile; title: string | null; comments?: string }
   );
+
+/** "measures" is the JSON text of \`Measurements\`, "icd10" the codes with a blank between them. */
+export type VisitText = 'reason' | 'examination' | 'diagnosis' | 'measures' | 'treatment' | 'icd10';
+export type FixedText = 'problems' | 'allergies' | 'antecedents' | 'vaccinations';
+
+export interface MedicineLine {
+  name: string;
+  instructions: string;
+  quantity: number;
+  /** The medicine's number at the CNS, where the export has it. */
+  cnsId: string | null;
+}
 
 export interface Accident {
   number: string | null;
   date: string | null;
 }
 
-/** A file within the export's folder, by its entry in the folder's index, or bytes that stood in a table. */
-export type ImportFile = { name: string } & ({ path: string } | { bytes: Uint8Array });
+/**
+ * A file that `indexDocuments` has found, alone or as an entry of a ZIP file, or bytes that stood in a table. Read it by
+ * `readImportFile`.
+ */
+export type ImportFile = { name: string } & ({ path: string; entry?: string } | { bytes: Uint8Array });
 
 export interface ImportInvoice extends Referenced {
+  kind: 'invoice';
   invoice: Omit<ImportedInvoice, 'patientId'>;
   /** The number under which it was printed. */
   number: string | null;
+  /** Whoever pays instead of the patient, by the short name of the stored payer. */
+  payer?: 'AAA' | 'Social' | 'R' | null;
+  /** The doctor's account that it was paid to. */
+  bankAccount?: { name: string; iban: string; bic: string } | null;
 }

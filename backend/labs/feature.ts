@@ -1,5 +1,6 @@
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { closeCollector, openCollector, startRegiboxCollector } from './collector/collector.ts';
 import { collectorOperations } from './collector/collector-operations.ts';
 import { launchRegiboxProgram } from './collector/launch.ts';
@@ -24,6 +25,7 @@ export const labs = defineFeature({
     void launchRegiboxProgram();
   },
   stop: closeCollector,
+  extensions: [...leaveOut('practice', 'regibox', 'regibox_gone_names', 'regibox_receipts')],
 });
 
 declare module '../core/events.ts' {

@@ -2,4 +2,5 @@
 
 export { doctorsOfThisComputer, runAsCollector } from './collector/collector.ts';
 export { forgetRegiboxDoctors } from './collector/settings.ts';
+export { prepareDelivery } from './inbox/save-delivery.ts';
 export { storedLabReport } from './reports.ts';

@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { esanteCodeOperations } from './accounts/esante-codes.ts';
 import { accountOperations } from './accounts/operations.ts';
 import { cancelOAuthSignIn } from './accounts/sign-in.ts';
@@ -24,6 +25,10 @@ export const mail = defineFeature({
     cancelOAuthSignIn();
     closeMailboxes();
   },
+  extensions: [
+    ...leaveOut('secrets', 'email_accounts'),
+    ...leaveOut('traffic', 'invoice_emails', 'dossier_document_emails'),
+  ],
 });
 
 declare module '../core/events.ts' {

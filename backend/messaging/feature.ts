@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { messagingOperations } from './operations.ts';
 import { followUnread } from './unread.ts';
 
@@ -6,6 +7,7 @@ export const messaging = defineFeature({
   operations: messagingOperations,
   changes: ['messaging'],
   ...followUnread(),
+  extensions: [...leaveOut('traffic', 'messaging_letters')],
 });
 
 declare module '../core/events.ts' {

@@ -1,6 +1,7 @@
 import { readMeta } from '#shared/prescriptions/prescription.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { previewSources } from '../files/files.ts';
 import { copyTask, updateCopies, updateCopiesOf } from './copies.ts';
 import { appointmentNotePreview, patientAppOperations } from './operations.ts';
@@ -34,7 +35,10 @@ export const patientApp = defineFeature({
     }),
   ],
   outbox: [copyTask],
-  extensions: [previewSources.add({ 'appointment-note': appointmentNotePreview })],
+  extensions: [
+    previewSources.add({ 'appointment-note': appointmentNotePreview }),
+    ...leaveOut('traffic', 'patient_app_copies'),
+  ],
 });
 
 declare module '../core/refusal.ts' {

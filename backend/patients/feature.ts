@@ -1,5 +1,6 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
+import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 import { cardOperations } from './cards/operations.ts';
 import { type PatientTable, patientTables } from './cards/patient-tables.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -19,7 +20,22 @@ const tables: PatientTable[] = [
 export const patients = defineFeature({
   operations: { ...searchOperations, ...cardOperations, ...familyOperations, ...practiceOperations },
   outbox: [propagateCardTask],
-  extensions: tables.map(patientTables.add),
+  extensions: [
+    ...tables.map(patientTables.add),
+    exchangeTables.add({
+      table: 'patients',
+      category: 'patients',
+      skipColumns: ['remote_temp_id', 'gecamed_physician_id'],
+    }),
+    exchangeTables.add({ table: 'patient_contacts', category: 'patients', naturalKey: ['name', 'email'] }),
+    exchangeTables.add({
+      table: 'patient_relations',
+      category: 'patients',
+      refs: { related_patient_id: 'patients', related_contact_id: 'patient_contacts' },
+      followParent: 'patient_id',
+    }),
+    ...leaveOut('practice', 'deleted_patients', 'pinned_patients', 'same_person_answers'),
+  ],
   demo: { step: 'patients', weight: 1, seed: seedDemo },
   windowClosed: (window) => void setCurrentPatient(window, null),
   changes: ['patients', 'pinnedPatients', 'recentPatients'],

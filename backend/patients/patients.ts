@@ -8,18 +8,23 @@ export {
   getPatientBackendPatientId,
   getPatientIdByBackendPatientId,
   invoiceAddressees,
+  pruneStalePatientRelations,
   releaseBackendPatientId,
   setPatientBackendId,
 } from './cards/app-account.ts';
 export {
   cardOf,
   cardOfMatricule,
+  keysOf,
   type PatientCard,
   type PatientRow,
   readCard,
 } from './cards/card.ts';
 export {
+  changeImportedPatient,
+  diffMissingPatientFields,
   fillMissingPatientFields,
+  insertImportedPatient,
   insertPatientIfMissing,
   listActivePatientIdentities,
   mergeImportedPatient,
@@ -32,6 +37,7 @@ export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } fro
 export {
   cardRestorers,
   discardNewPatient,
+  listDeletedPatients,
   movePatientToDeleted,
   type RestoreAnswer,
   restorePatientFromDeleted,
@@ -55,8 +61,8 @@ export {
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
-export { judgeCards } from './practice/same-person.ts';
-export { takeCard } from './practice/take-card.ts';
+export { judgeCards, keepAnswer } from './practice/same-person.ts';
+export { findKnownCard, takeCard } from './practice/take-card.ts';
 export {
   findNearDuplicatePatients,
   findPatientsByBirthDate,

@@ -3,6 +3,7 @@ import { defineFeature } from '../core/feature.ts';
 import { historyReaders, patientDocuments } from '../record/record.ts';
 import { checkOperations } from './check.ts';
 import { seedDemo } from './demo.ts';
+import { exchangedPrescriptions } from './exchange-tables.ts';
 import { getMedicationsList, medicationOperations } from './medication-lists.ts';
 import { prescriptionDocuments } from './patient-documents.ts';
 import { settingsOperations } from './settings.ts';
@@ -23,6 +24,7 @@ export const prescriptions = defineFeature({
   extensions: [
     historyReaders.add({ texts: getTexts, medicationsList: getMedicationsList }),
     ...prescriptionDocuments.map(patientDocuments.add),
+    ...exchangedPrescriptions,
   ],
 });
 

@@ -43,6 +43,8 @@ interface ListBody extends HeadBody {
   medicationBlocks: readonly MedicationBlock[];
   /** An update without it keeps the attached text. */
   attached_text?: string | null;
+  /** The other program had no date for it. */
+  isDateUnknown?: boolean;
 }
 
 const linesOf =
@@ -55,7 +57,7 @@ export const insertMedicationsList = (here: DoctorData, patientId: number, body:
   here.db.transaction(() => {
     const attached_text_id = attachText(here, patientId, lists.nextId(here.db), body);
     return lists.insert(here, patientId, body, {
-      meta: { attached_text_id },
+      meta: { attached_text_id, date_unknown: body.isDateUnknown || undefined },
       writeLines: linesOf(here, body),
     });
   });
@@ -74,9 +76,17 @@ function replaceMedicationsList(here: DoctorData, id: number, body: ListBody): v
 }
 
 function attachText(here: DoctorData, patientId: number, listId: number, body: ListBody): number | undefined {
-  const { attached_text: text, created_at, valid_until, incident_date, incident_number, isImport } = body;
+  const {
+    attached_text: text,
+    created_at,
+    valid_until,
+    incident_date,
+    incident_number,
+    isImport,
+    batchId,
+  } = body;
   if (!text?.trim()) return undefined;
-  const head = { created_at, valid_until, incident_date, incident_number, isImport };
+  const head = { created_at, valid_until, incident_date, incident_number, isImport, batchId };
   return insertText(here, patientId, { ...head, text }, { attached_to_medication_id: listId });
 }
 

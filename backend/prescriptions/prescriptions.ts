@@ -2,8 +2,8 @@
 
 export { checkCertificates } from './check.ts';
 export { replaceLines } from './lines.ts';
-export { getMedicationsList } from './medication-lists.ts';
+export { getMedicationsList, insertMedicationsList } from './medication-lists.ts';
 export { textDocuments } from './patient-documents.ts';
 export { draftsInput, headInput, issue, notUploaded, prescriptionStore } from './store.ts';
-export { saveTemplate } from './templates.ts';
+export { addTextTemplates, type ImportedTextTemplate, saveTemplate } from './templates.ts';
 export { insertText, texts } from './texts.ts';

@@ -27,6 +27,8 @@ export type HeadBody = z.output<z.ZodObject<typeof headInput>> & Origin;
 export interface Origin {
   /** It is from earlier, and no news for the patient. */
   isImport?: boolean;
+  /** The import that brings it. */
+  batchId?: number;
 }
 
 /** The answer to every save: a copy in the patient app is confirmed later, if at all. */
@@ -137,7 +139,7 @@ function valuesOf(head: HeadBody, own: Own, before?: PrescriptionRow) {
   );
   const meta = { ...readMeta(before?.meta), ...Object.fromEntries(given) };
   // An import had no date for it; whoever changes the day knows it.
-  if (created_at.slice(0, 10) !== before?.created_at?.slice(0, 10)) delete meta.date_unknown;
+  if (before && created_at.slice(0, 10) !== before.created_at?.slice(0, 10)) delete meta.date_unknown;
   return {
     ...own.columns,
     created_at,

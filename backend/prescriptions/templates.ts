@@ -68,6 +68,36 @@ export function saveTemplate(
   });
 }
 
+export interface ImportedTextTemplate {
+  name: string;
+  text: string;
+  /** The name of its category, which is added if there is none. */
+  category: string | null;
+}
+
+/** Adds the texts that aren't there yet under the same name. Returns how many. */
+export function addTextTemplates(here: DoctorData, templates: readonly ImportedTextTemplate[]): number {
+  const { db } = here;
+  return db.transaction(() => {
+    let added = 0;
+    for (const { name, text, category } of templates) {
+      if (db.value`SELECT 1 FROM texts_templates WHERE name = ${name} AND text = ${text}`) continue;
+      const categoryId = category && textCategory(db, category);
+      saveTemplate(here, 'text', { name, categoryId: categoryId || null }, () => ({
+        columns: sql`, text = ${text}`,
+      }));
+      added++;
+    }
+    return added;
+  });
+}
+
+/** The category of that name, whatever its case, or a new one. */
+const textCategory = (db: Database, name: string): number =>
+  db.value<number>`SELECT id FROM settings_interface_template_categories
+    WHERE name = ${name} COLLATE NOCASE AND template_type_id = 0` ??
+  db.run`INSERT INTO settings_interface_template_categories (template_type_id, name) VALUES (0, ${name})`.id;
+
 const needs = 'patients.profile';
 
 function templateOperationsOf<Row, Shape extends z.ZodRawShape>(

@@ -36,7 +36,7 @@ export const getTexts = (db: Database, patientIds: readonly number[]): Record<st
 /** Returns the new text's id. */
 export const insertText = (here: DoctorData, patientId: number, text: TextBody, meta: object = {}): number =>
   texts.insert(here, patientId, text, {
-    columns: { ...columnsOf(text), inserted_at: NOW },
+    columns: { ...columnsOf(text), inserted_at: NOW, batch_id: text.batchId ?? null },
     meta: { ...meta, letter_recipients: text.letter_recipients ?? undefined },
   });
 

@@ -5,6 +5,7 @@ import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
 import { seedDemo } from './demo/demo.ts';
+import { exchangedRecord } from './exchange-tables.ts';
 import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
 import { joinFixedData } from './fixed-data/fixed-data.ts';
 import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
@@ -24,7 +25,7 @@ export const record = defineFeature({
     ...recordSettingsOperations,
   },
   changes: ['record', 'fixedData', 'recordTypes', 'consultationTemplates'],
-  extensions: recordTables.map(patientTables.add),
+  extensions: [...recordTables.map(patientTables.add), ...exchangedRecord],
   demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {

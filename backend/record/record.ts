@@ -6,6 +6,10 @@ export { filedLines, noteFiled } from './consultations/filed-drafts.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
+export { listFixedData, listFixedDataHistory } from './fixed-data/fixed-data.ts';
+export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
+export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
+export { typesKeptHere } from './fixed-data/own-types.ts';
 export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
@@ -15,6 +19,7 @@ export {
 export { askColleagues } from './history/aggregate-operations.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
+export { memos } from './memos.ts';
 export {
   type DocumentFile,
   type DocumentText,

@@ -32,8 +32,9 @@ function copyAnalyses(db: Database): void {
   const stored = db.all<{ id: number; code: string; label: string; nomenclature_no: number | null }>`
     SELECT id, code, label, nomenclature_no FROM cns_codes_official
     WHERE coalesce(nomenclature_no, ${LAB_NOMENCLATURE}) = ${LAB_NOMENCLATURE}`;
-  // The shipped list never replaces analyses, such as those of a database that was restored on another computer.
-  if (!loadedAt && stored.length) return;
+  // The shipped list never replaces analyses, such as those of a database that was restored on another computer. Those
+  // that a colleague's requests brought along are no list.
+  if (!loadedAt && stored.some((row) => row.nomenclature_no !== null)) return;
   const byCode = new Map(stored.map((row) => [row.code, row]));
   db.transaction(() => {
     for (const { code, label } of analyses) {

@@ -1,4 +1,5 @@
-import type { ListProblem, LoadableList } from '#shared/reference/entries.ts';
+import type { Icd10Code, ListProblem, LoadableList } from '#shared/reference/entries.ts';
+import { wordsOf } from '#shared/spelling/words.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { encodeJson, serveTasks } from '../core/worker.ts';
 import { readingConnection } from '../db/reading.ts';
@@ -27,4 +28,16 @@ export const listTasks = serveTasks({
     return { entries: entries.length, problems: problems.slice(0, MOST_PROBLEMS) };
   },
   drugs: (databaseFile: string) => encodeJson(getDrugs(readingConnection(databaseFile))),
+  /** The different words of the medicines, analyses and diseases, separated by blanks. */
+  words(databaseFile: string, diseases: Uint8Array | Icd10Code[]): string {
+    const db = readingConnection(databaseFile);
+    const codes: Icd10Code[] =
+      diseases instanceof Uint8Array ? JSON.parse(new TextDecoder().decode(diseases)) : diseases;
+    const labels = [
+      ...getDrugs(db).map(({ full_name }) => full_name),
+      ...db.all<{ label: string }>`SELECT label FROM cns_codes_official`.map(({ label }) => label),
+      ...codes.map(({ label }) => label),
+    ];
+    return [...new Set(labels.flatMap((label) => wordsOf(label ?? '').map(({ word }) => word)))].join(' ');
+  },
 });

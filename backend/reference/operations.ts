@@ -22,6 +22,17 @@ export const referenceOperations = {
       return rawJsonAnswer<DrugEntry[]>(await listWorker.drugs(call.db.file));
     },
   }),
+  /** The words of all reference lists, for the spelling: medicines, diseases and analyses, separated by blanks. */
+  'get-medical-words': operation('GET reference-lists/words', {
+    needs: 'user',
+    reads: ['reference', 'drugs'],
+    input: { language: text('fr') },
+    run({ language }, call) {
+      ensureDrugRegistry(call);
+      const list = loadableLists.find((each) => each === `icd10-${language}` && loadedListOf(each));
+      return listWorker.words(call.db.file, list ? readLoadedList(list) : sampleIcd10Codes(language));
+    },
+  }),
   'get-cns-codes-official-analyses': operation('GET cns-codes-official/analyses', {
     needs: 'user',
     reads: 'codes',

@@ -3,3 +3,4 @@
 export { analysesSource, LAB_NOMENCLATURE, listAnalyses } from './analyses.ts';
 export { demoMedicines } from './demo.ts';
 export { medicineName, registryJoins } from './drug-search-list.ts';
+export { icd10Labels } from './icd10.ts';

@@ -2,6 +2,7 @@ import { nobody } from '#shared/tasks/task.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { aiOperations } from './ai/operations.ts';
 import { receiveSoon, repeatArrival, resumeArrivals } from './arrivals/arrivals.ts';
@@ -41,6 +42,20 @@ export const tasks = defineFeature({
   extensions: [
     patientTables.add({ table: 'tasks', category: 'other', title: 'Tâche' }),
     patientTables.add({ table: 'task_moved_exams', category: null }),
+    // The board belongs to the practice, whose people the tasks name.
+    ...leaveOut(
+      'practice',
+      'task_ai_runs',
+      'task_ai_steps',
+      'task_attachments',
+      'task_comments',
+      'task_moved_exams',
+      'task_moves',
+      'task_roots',
+      'task_tombstones',
+      'tasks',
+      'tasks_state',
+    ),
   ],
   hooks: [
     onHook('user-removed', (db, { doctor, person }) => unassignTasksOfUser({ db, doctor }, person)),

@@ -2,6 +2,7 @@ import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { getIsClient, heldDoctors } from '../core/installation.ts';
+import { leaveOut } from '../db/exchange-tables.ts';
 import { seedDemo } from './demo.ts';
 import { linkPeople } from './link-people.ts';
 import { userOperations } from './operations.ts';
@@ -15,6 +16,7 @@ export const users = defineFeature({
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],
   start: () => linkPeople(getIsClient() ? [] : practiceOf(heldDoctors())),
+  extensions: [...leaveOut('secrets', 'users')],
 });
 
 declare module '../core/events.ts' {

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { z } from 'zod';
+import { startAgain } from '#desktop/program.ts';
 import { trainingVideo } from '#desktop/training-video.ts';
 import { type ExternalSystem, externalSystems } from '#shared/external-systems.ts';
 import { languages } from '#shared/languages.ts';
@@ -139,17 +139,15 @@ export const workstationOperations = {
     run: () => {
       // A headless restart would print its new address where nobody sees it.
       if (!desktop().hasDisplay) refuse('no_window');
-      process.once('exit', () => {
-        const again = spawn(process.execPath, [...process.execArgv, ...process.argv.slice(1)], {
-          detached: true,
-          stdio: 'ignore',
-        });
-        again.unref();
-      });
-      quitApplication();
+      restartApplication();
     },
   }),
 };
+
+export function restartApplication(): void {
+  process.once('exit', startAgain);
+  quitApplication();
+}
 
 /** Quits through the same orderly shutdown as a signal. */
 function quitApplication(): void {

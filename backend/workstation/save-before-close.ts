@@ -8,7 +8,14 @@ const SILENCE = 3_000;
 
 /** Makes a closing window wait until its page has saved, or the user chooses to close without saving. */
 export function saveBeforeClose(window: DesktopWindow): void {
-  window.holdClose(() => askToSave(window));
+  window.holdClose(async () => !areKeptOpen && askToSave(window));
+}
+
+let areKeptOpen = false;
+
+/** Until this is called again, no window can be closed. The application itself can still quit. */
+export function keepWindowsOpen(isWanted: boolean): void {
+  areKeptOpen = isWanted;
 }
 
 /** Asks all windows to save before quitting. Returns false if a user chooses to stay. */

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { startCommand } from '../program.ts';
 import type { Helper } from './helper.ts';
 
 /** Switches start at login on or off. Returns true if the system now has the wanted state. */
@@ -10,7 +11,7 @@ export async function openAtLogin(
   dataFolder: string,
   wanted: boolean,
 ): Promise<boolean> {
-  const command = [process.execPath, ...process.argv.slice(1, 2), '--data', dataFolder];
+  const command = [...startCommand(), '--data', dataFolder];
   if (process.platform === 'win32') {
     return helper.request('openAtLogin', {
       name,

@@ -27,6 +27,14 @@ export const commonRefusals = {
     'refusals.database',
     'Les données de ce médecin ne se trouvent pas sur cet ordinateur.',
   ),
+  database_busy: text(
+    'refusals.databaseBusy',
+    'Des données sont en train d’être importées. Réessayez dans un instant.',
+  ),
+  writes_running: text(
+    'refusals.writesRunning',
+    'Une autre opération n’est pas terminée ({{running}}). Rien n’a été importé : réessayez dans un instant.',
+  ),
   database_damaged: text(
     'refusals.databaseDamaged',
     'Le fichier des données de ce médecin est endommagé. Restaurez une sauvegarde.',

@@ -91,6 +91,7 @@ function Fields(props: Props & { stored?: Record<string, string | number | null>
               key={name}
               autosize
               maxRows={8}
+              spellCheck={false}
               label={name}
               description={[type, notnull ? 'NOT NULL' : '', dflt_value && `DEFAULT ${dflt_value}`]
                 .filter(Boolean)

@@ -14,6 +14,10 @@ export const fileRefusals = {
     'fileLabels.errors.missing',
     'Ce type de document n’existe plus ou ne peut pas être supprimé.',
   ),
+  documents_disk_fixed: text(
+    'files.refusal.diskFixed',
+    'Ce médecin a déjà des documents : ils restent sur leur disque.',
+  ),
   file_empty: text('files.refusal.empty', 'Ce fichier est vide. Il n’a pas été enregistré.'),
   file_not_opened: text('chat.fileDownloadError', 'Impossible d’ouvrir le fichier.'),
   patient_file_blocked: text(

@@ -16,8 +16,8 @@ import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
 import { patientActions, patientCardSections, patientFooter } from './extension-points.ts';
 import { relationName } from './form/relation-names.ts';
+import { formatAge } from './open/format-age.ts';
 import { useOpenPatients } from './open/open-patients.ts';
-import { useAge } from './open/patient-facts.tsx';
 import { PatientHeader } from './open/patient-header.tsx';
 import classes from './patient-page.module.css';
 import { useRemovePatient } from './remove-patient.tsx';
@@ -54,12 +54,12 @@ export function PatientCard({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
 
   const birthDate = shownIdentity(patient).birth_date;
-  const age = useAge(patient);
+  const age = formatAge(t, birthDate);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   const facts: [string, ReactNode][] = [
     [
       t('addOrUpdatePatient.birthDate', 'Date de naissance'),
-      birthDate && `${printedDay(birthDate)} (${age})`,
+      age ? `${age.birthDateLabel} (${age.longLabel})` : printedDay(birthDate),
     ],
     [
       t('addOrUpdatePatient.matricule', 'Matricule'),

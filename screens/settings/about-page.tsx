@@ -1,8 +1,10 @@
-import { Text } from '@mantine/core';
+import { Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useInstallation } from '../shell/context.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
+import { VersionHistoryButton } from '../updates/release-notes.tsx';
+import { UpdatePanel } from '../updates/update-panel.tsx';
 
 export function AboutPage() {
   const { t } = useTranslation();
@@ -11,6 +13,10 @@ export function AboutPage() {
     <SettingsPage>
       <Section title="Vuzo">
         <Text>{t('aboutPage.version', 'Version {{version}}', { version })}</Text>
+        <UpdatePanel />
+        <Group>
+          <VersionHistoryButton />
+        </Group>
       </Section>
     </SettingsPage>
   );

@@ -2,12 +2,17 @@ import { useInstallation } from '../shell/context.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { type Alert, alerts } from './extension-points.ts';
 
-/** The alerts that need attention now, with their counts. */
+const never = () => false;
+
+/** The alerts that the page shows now, with their counts. */
 export function useActiveAlerts(): { alert: Alert; count: number }[] {
   // Calling hooks in a loop is safe here: the list of extensions never changes.
   return useExtensions(alerts)
-    .map((alert) => ({ alert, count: alert.useCount() }))
-    .filter(({ count }) => count > 0);
+    .map((alert) => {
+      const { useIsShown = never } = alert;
+      return { alert, count: alert.useCount(), isShown: useIsShown() };
+    })
+    .filter(({ count, isShown }) => count > 0 || isShown);
 }
 
 export const useAlertCount = (): number => useActiveAlerts().reduce((sum, { count }) => sum + count, 0);

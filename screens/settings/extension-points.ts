@@ -4,5 +4,9 @@ import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 export const interfaceSections = extensionPoint<Slot>();
 
 /** A section of the alerts page. It is shown, and counted on the rail, while `useCount` returns more than 0. */
-export type Alert = Slot & { useCount(): number };
+export type Alert = Slot & {
+  useCount(): number;
+  /** Shows the section also while there is nothing to count. */
+  useIsShown?(): boolean;
+};
 export const alerts = extensionPoint<Alert>();

@@ -11,6 +11,7 @@ import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { useIsUpdating, useUpdateCount } from '../updates/use-update.ts';
 import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
 import { alerts } from './extension-points.ts';
 import { refusals } from './refusals.ts';
@@ -111,6 +112,11 @@ export const settings = defineFeature({
   ],
   extensions: [
     headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice }),
+    alerts.add({
+      useCount: useUpdateCount,
+      useIsShown: useIsUpdating,
+      load: async () => (await import('../updates/update-alert.tsx')).UpdateAlert,
+    }),
     alerts.add({
       useCount: () => Number(useIsSingleDoctor()),
       load: async () => (await import('./several-doctors-section.tsx')).SeveralDoctorsSection,

@@ -5,7 +5,10 @@ import { makeRequest } from '../data/operations.ts';
 import { StartFrame } from './start-frame.tsx';
 
 /** An error in a page stops the whole window, rather than leaving it half working. */
-export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+export class ErrorBoundary extends Component<
+  { children: ReactNode /** Stands below the button of the failed window. */; offer?: ReactNode },
+  { failed: boolean }
+> {
   override state = { failed: false };
 
   static getDerivedStateFromError() {
@@ -20,14 +23,14 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failed: 
   }
 
   override render() {
-    return this.state.failed ? <FatalErrorScreen /> : this.props.children;
+    return this.state.failed ? <FatalErrorScreen offer={this.props.offer} /> : this.props.children;
   }
 }
 
 /** An external browser has no application to quit, so reload the page. */
 const quit = () => makeRequest('quit-application', {}).catch(() => location.reload());
 
-function FatalErrorScreen() {
+function FatalErrorScreen({ offer }: { offer: ReactNode }) {
   const { t } = useTranslation();
   return (
     <StartFrame>
@@ -40,6 +43,7 @@ function FatalErrorScreen() {
           )}
         </Text>
         <Button onClick={quit}>{t('fatalError.close', 'Fermer {{product}}', { product: 'Vuzo' })}</Button>
+        {offer}
       </Stack>
     </StartFrame>
   );

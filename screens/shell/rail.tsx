@@ -15,11 +15,13 @@ interface Props {
   /** What stands before the entries of each end. */
   top?: ReactNode;
   bottom?: ReactNode;
+  /** What stands after all entries. */
+  foot?: ReactNode;
   style?: CSSProperties;
 }
 
 /** The band at the left edge: one entry for each main area. */
-export function Rail({ pages, top, bottom, style }: Props) {
+export function Rail({ pages, top, bottom, foot, style }: Props) {
   const { t } = useTranslation();
   const entries = (end: 'bottom' | undefined) =>
     pages.filter(({ rail }) => rail?.end === end).map((page) => <Entry key={page.path} page={page} />);
@@ -32,6 +34,7 @@ export function Rail({ pages, top, bottom, style }: Props) {
       <div>
         {bottom}
         {entries('bottom')}
+        {foot}
       </div>
     </nav>
   );

@@ -16,8 +16,9 @@ import { DoctorCard } from './doctor-card.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 import { ServerStatus } from './server-status.tsx';
 
-// Most starts need neither, so the entry script goes without them.
+// Most starts need none of them, so the entry script goes without them.
 const clientDoctors = { load: async () => (await import('./client-doctors.tsx')).ClientDoctors };
+const updatePanel = { load: async () => (await import('../updates/update-panel.tsx')).UpdatePanel };
 const otherWorkstations = {
   load: async () => (await import('./other-workstations.tsx')).OtherWorkstationsDialog,
 };
@@ -109,6 +110,7 @@ export function DoctorSelectionPage() {
           {t('multiDb.archivedDoctors', 'Médecins archivés ({{count}})', { count: archived.length })}
         </Anchor>
       )}
+      <SlotContent slot={updatePanel} props={{ isDoctorListOpen: true }} />
       {isClient && <SlotContent slot={clientDoctors} props={{ onConnected: openDoctor }} />}
       {offers.length > 0 && (
         <ChoiceCards>

@@ -56,6 +56,7 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
         <Textarea
           data-autofocus
           autosize
+          spellCheck={false}
           minRows={4}
           maxRows={10}
           styles={{ input: { fontFamily: 'var(--mantine-font-family-monospace)' } }}

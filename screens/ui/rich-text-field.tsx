@@ -37,7 +37,14 @@ export function RichTextField({ label, description, content = '', setResult, hei
     extensions,
     content,
     shouldRerenderOnTransaction: true,
-    editorProps: { attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label } },
+    editorProps: {
+      attributes: {
+        role: 'textbox',
+        'aria-multiline': 'true',
+        'aria-label': label,
+        'data-spellcheck-field': 'true',
+      },
+    },
     onUpdate: ({ editor }) => setResult(editor.isEmpty ? '' : editor.getHTML()),
   });
   useEffect(() => {

@@ -125,6 +125,8 @@ export const theme = createTheme({
     Switch: { defaultProps: { withThumbIndicator: false } },
     Table: { defaultProps: { verticalSpacing: 5, horizontalSpacing: 'sm' } },
     Tabs: { defaultProps: { variant: 'pills' } },
+    // Somebody's own words, unless the field says `spellCheck={false}`.
+    Textarea: { defaultProps: { 'data-spellcheck-field': true } },
     Tooltip: Tooltip.extend({ defaultProps: { openDelay: 400, withArrow: true } }),
   },
 });

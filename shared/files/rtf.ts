@@ -1,7 +1,7 @@
 /** The plain text of an RTF document, read from its bytes as Latin-1 text. Any other text is only trimmed. */
 export function rtfToText(source: string): string {
-  const rtf = source.replaceAll('\0', '');
-  if (!rtf.startsWith('{\\rtf')) return rtf.trim();
+  const rtf = source.replaceAll('\0', '').trim();
+  if (!rtf.startsWith('{\\rtf')) return rtf;
   const codePage = /\\ansicpg(\d+)/.exec(rtf)?.[1] ?? '1252';
   const decoder = decoderOf(codePage);
   const outer: Group[] = [];
@@ -18,6 +18,8 @@ export function rtfToText(source: string): string {
     else if (token === '}') {
       group = outer.pop() ?? group;
       toSkip = 0;
+      // What follows the document is no part of it.
+      if (!outer.length) break;
     } else if (byte) write(decoder.decode(Uint8Array.of(Number.parseInt(byte, 16))));
     else if (symbol) {
       if (symbol === '*') group.isHidden = true;

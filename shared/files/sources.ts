@@ -10,6 +10,7 @@ interface Source {
 /** The ways in which a document arrives, by the value stored in `files.source`. */
 const fileSources = {
   upload: {},
+  import: {},
   scan: {},
   regibox: { hasFixedDate: true },
   remarkable: {},

@@ -9,6 +9,9 @@ import { deleteFilesRestoreJob, type FilesRestoreJob, loadFilesRestoreJob, newJo
 /** At most one per doctor. A finished one stays, so that windows can still show its outcome. */
 export const filesRestores = new Map<DoctorCode, FilesRestore>();
 
+/** Whether missing documents can be had before their turn. */
+export const isRestoringFiles = (doctor: DoctorCode): boolean => filesRestores.get(doctor)?.isActive ?? false;
+
 function begin(doctor: DoctorCode, job: FilesRestoreJob): FilesRestore {
   const restore = new FilesRestore(doctor, job);
   filesRestores.set(doctor, restore);

@@ -1,4 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Database } from '../../core/database.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
@@ -6,6 +8,8 @@ import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files.ts
 import {
   getIsClient,
   getIsMulti,
+  getSingleDbPath,
+  heldDoctors,
   knownDoctors,
   markDoctorRemoved,
   setIsClient,
@@ -15,6 +19,7 @@ import {
 import { refuse } from '../../core/refusal.ts';
 import { seal } from '../../core/sealed.ts';
 import { closeDatabase, keepDatabaseClosed } from '../../db/doctor-databases.ts';
+import { markAsCopy } from '../../db/install-id.ts';
 import { LAST_STEP } from '../../db/steps/steps.ts';
 import { type BackupKeys, isPhrase } from '../keys.ts';
 import { backupProcess } from '../process.ts';
@@ -26,10 +31,26 @@ import { jobFileOf, newJob, storedFormOf } from './job-file.ts';
  * any database opens. The marker "ready" says that a stage is whole, and "applying" that files may have moved.
  */
 
-const doctorFolder = (doctor: DoctorCode) => userDataFile('multi-corvan-tide', doctor);
-const stageOf = (doctor: DoctorCode, ...name: string[]) => join(doctorFolder(doctor), 'restore.tmp', ...name);
+/** A doctor's database, where it is or will be. */
+interface Place {
+  doctor: DoctorCode;
+  folder: string;
+}
+const ownPlace = (doctor: DoctorCode): Place => ({
+  doctor,
+  folder: userDataFile('multi-corvan-tide', doctor),
+});
+/** An installation for one doctor has its database elsewhere, and stays one. */
+const singlePlace = (): Place | undefined =>
+  getIsMulti() ? undefined : heldDoctors().map((doctor) => ({ doctor, folder: getSingleDbPath() }))[0];
+const placeOf = (doctor: DoctorCode): Place => {
+  const single = singlePlace();
+  return single?.doctor === doctor ? single : ownPlace(doctor);
+};
+
+const stageOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.tmp', ...name);
 /** The replaced database stays here until the next restore. */
-const keptOf = (doctor: DoctorCode, ...name: string[]) => join(doctorFolder(doctor), 'restore.kept', ...name);
+const keptOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.kept', ...name);
 /** Names the one stage that the next start may apply. */
 const ticketFile = () => userDataFile('restore-ticket.json');
 
@@ -47,44 +68,64 @@ export interface RestoreOrder {
   secret: string;
 }
 
-export async function stageDatabaseRestore({
-  doctor,
-  doctorName,
-  secret,
-  ...source
-}: RestoreOrder): Promise<void> {
-  if (getIsClient()) refuse('Database restore requires the computer that holds the database');
-  if (!getIsMulti() && knownDoctors().length) refuse('restore_needs_several_doctors');
-  // A stage that is still marked holds the only way back to the old database.
-  if (isBusy || existsSync(stageOf(doctor, 'applying'))) refuse('Database restore in progress');
-  isBusy = true;
-  try {
-    rmSync(stageOf(doctor), { recursive: true, force: true });
-    mkdirSync(stageOf(doctor), { recursive: true });
-    const staged = stageOf(doctor, 'db.db');
+/** Stages a backup, whose documents come back after the restart. */
+export function stageDatabaseRestore({ doctor, doctorName, secret, ...source }: RestoreOrder): Promise<void> {
+  const place = placeOf(doctor);
+  return stage(place, async (staged) => {
     await backupProcess()
       .fetchDatabase({ ...source, doctor, staged, lastStep: LAST_STEP })
       .catch(refuseKnownError);
     resealSecret(staged, secret);
     const job = newJob(doctor, source.keys, source.root);
-    writeJson(stageOf(doctor, 'job.json'), storedFormOf(job));
-    if (doctorName) writeJson(stageOf(doctor, 'name'), { name: doctorName });
-    writeJson(stageOf(doctor, 'ready'), { id: job.jobId, seed: Boolean(doctorName), nextStartOnly: true });
-    flushFolder(doctorFolder(doctor));
-    writeJson(ticketFile(), { doctor, id: job.jobId });
+    writeJson(stageOf(place, 'job.json'), storedFormOf(job));
+    if (doctorName) writeJson(stageOf(place, 'name'), { name: doctorName });
+  });
+}
+
+/** Stages a copy that this computer has made of the doctor's database. His documents are still here. */
+export const stageCopy = (doctor: DoctorCode, copy: string): Promise<void> =>
+  stage(placeOf(doctor), async (staged) => {
+    await copyFile(copy, staged).catch(refuseKnownError);
+    await backupProcess().checkCopy(staged).catch(refuseKnownError);
+  });
+
+async function stage(place: Place, fill: (staged: string) => Promise<void>): Promise<void> {
+  const { doctor, folder } = place;
+  if (getIsClient()) refuse('Database restore requires the computer that holds the database');
+  if (!getIsMulti() && knownDoctors().length && singlePlace()?.doctor !== doctor)
+    refuse('restore_needs_several_doctors');
+  // A stage that is still marked holds the only way back to the old database.
+  if (isBusy || existsSync(stageOf(place, 'applying'))) refuse('Database restore in progress');
+  isBusy = true;
+  try {
+    rmSync(stageOf(place), { recursive: true, force: true });
+    mkdirSync(stageOf(place), { recursive: true });
+    await fill(stageOf(place, 'db.db'));
+    changeDatabase(stageOf(place, 'db.db'), markAsCopy);
+    const id = randomUUID();
+    const has = (name: string) => existsSync(stageOf(place, name));
+    writeJson(stageOf(place, 'ready'), { id, seed: has('name'), isCopy: !has('job.json') });
+    flushFolder(folder);
+    writeJson(ticketFile(), { doctor, id });
   } catch (error) {
-    removeStage(doctor);
+    removeStage(place);
     isBusy = false;
     throw error;
   }
 }
 
 /** The secret just typed is sealed for this computer, so that backups go on under it. */
-function resealSecret(file: string, secret: string): void {
+const resealSecret = (file: string, secret: string) =>
+  changeDatabase(
+    file,
+    (db) => db.run`UPDATE settings SET value = ${seal(secret)}
+      WHERE key = ${isPhrase(secret) ? 'backupSeed' : 'backupPassword'}`,
+  );
+
+function changeDatabase(file: string, change: (db: Database) => void): void {
   const db = new Database(file);
   try {
-    db.run`UPDATE settings SET value = ${seal(secret)}
-      WHERE key = ${isPhrase(secret) ? 'backupSeed' : 'backupPassword'}`;
+    change(db);
   } finally {
     db.close();
   }
@@ -94,21 +135,22 @@ function resealSecret(file: string, secret: string): void {
 export function applyStagedRestores(): void {
   isBusy = false;
   const ticket = takeTicket();
-  for (const doctor of foldersIn(userDataFile('multi-corvan-tide')).flatMap(
-    (name) => DoctorCode.parse(name) ?? [],
-  )) {
-    if (!existsSync(stageOf(doctor))) continue;
+  const own = foldersIn(userDataFile('multi-corvan-tide')).flatMap((name) => DoctorCode.parse(name) ?? []);
+  // Listed first: a restore on a new computer changes what this installation is.
+  for (const place of [...own.map(ownPlace), singlePlace() ?? []].flat()) {
+    if (!existsSync(stageOf(place))) continue;
+    const { doctor } = place;
     closeDatabase(doctor);
     try {
-      if (existsSync(stageOf(doctor, 'applying'))) throw new Error('Restore already attempted');
-      if (existsSync(stageOf(doctor, 'ready')))
-        apply(doctor, ticket?.doctor === doctor ? ticket.id : undefined);
+      if (existsSync(stageOf(place, 'applying'))) throw new Error('Restore already attempted');
+      if (existsSync(stageOf(place, 'ready')))
+        apply(place, ticket?.doctor === doctor ? ticket.id : undefined);
     } catch (error) {
       console.error('[database-restore]', doctor, error);
       failedRestores.add(doctor);
-      if (existsSync(stageOf(doctor, 'applying')) && !rollBack(doctor)) continue;
+      if (existsSync(stageOf(place, 'applying')) && !rollBack(place)) continue;
     }
-    removeStage(doctor);
+    removeStage(place);
   }
 }
 
@@ -125,69 +167,76 @@ function takeTicket(): { doctor?: string; id?: string } | undefined {
   }
 }
 
-/** The files that a restore swaps. One without `staged` is only moved aside. */
+/** The files that a restore swaps, as its marker says. One without `staged` is only moved aside. */
 function swapsOf(
-  doctor: DoctorCode,
-  withName: boolean,
+  place: Place,
+  { seed: withName, isCopy }: { seed?: boolean; isCopy?: boolean },
 ): { live: string; staged?: string; previous: string }[] {
-  const database = (name: string) => ({
-    live: join(doctorFolder(doctor), name),
-    previous: keptOf(doctor, name),
-  });
+  const { doctor, folder } = place;
+  const database = (name: string) => ({ live: join(folder, name), previous: keptOf(place, name) });
   const name = {
     live: userDataFile('doctors', doctor, 'name'),
-    staged: stageOf(doctor, 'name'),
-    previous: stageOf(doctor, 'old-name'),
+    staged: stageOf(place, 'name'),
+    previous: stageOf(place, 'old-name'),
   };
+  const job = [
+    { live: `${jobFileOf(doctor)}.bak`, previous: stageOf(place, 'old-job.bak') },
+    { live: jobFileOf(doctor), staged: stageOf(place, 'job.json'), previous: stageOf(place, 'old-job.json') },
+  ];
   return [
-    { live: `${jobFileOf(doctor)}.bak`, previous: stageOf(doctor, 'old-job.bak') },
-    {
-      live: jobFileOf(doctor),
-      staged: stageOf(doctor, 'job.json'),
-      previous: stageOf(doctor, 'old-job.json'),
-    },
+    ...(isCopy ? [] : job),
     ...(withName ? [name] : []),
     database('db.db-wal'),
     database('db.db-shm'),
-    { ...database('db.db'), staged: stageOf(doctor, 'db.db') },
+    { ...database('db.db'), staged: stageOf(place, 'db.db') },
   ];
 }
 
 function move(from: string, to: string): void {
   mkdirSync(dirname(to), { recursive: true });
-  renameSync(from, to);
+  try {
+    renameSync(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    // The database of a single doctor may be on a removable drive.
+    copyFileSync(from, `${to}.tmp`);
+    renameSync(`${to}.tmp`, to);
+    rmSync(from);
+  }
   for (const path of [to, from]) flushFolder(dirname(path));
 }
 
-function apply(doctor: DoctorCode, ticketId: string | undefined): void {
-  const { id, seed } = Object(readJson(stageOf(doctor, 'ready')));
-  if (!ticketId || id !== ticketId) throw new Error('Restore already attempted');
-  const swaps = swapsOf(doctor, seed);
+function apply(place: Place, ticketId: string | undefined): void {
+  const marker = Object(readJson(stageOf(place, 'ready')));
+  if (!ticketId || marker.id !== ticketId) throw new Error('Restore already attempted');
+  const swaps = swapsOf(place, marker);
   for (const { staged } of swaps)
     if (staged && !existsSync(staged)) throw new Error(`Missing restore file: ${staged}`);
-  rmSync(keptOf(doctor), { recursive: true, force: true });
-  move(stageOf(doctor, 'ready'), stageOf(doctor, 'applying'));
+  const staysSingle = place.folder === singlePlace()?.folder;
+  rmSync(keptOf(place), { recursive: true, force: true });
+  move(stageOf(place, 'ready'), stageOf(place, 'applying'));
   for (const { live, staged, previous } of swaps) {
     if (existsSync(live)) move(live, previous);
     if (staged) move(staged, live);
   }
-  setIsMulti(true);
+  if (!staysSingle) setIsMulti(true);
   setIsClient(false);
-  markDoctorRemoved(doctor, false);
-  rmSync(stageOf(doctor, 'applying'));
-  flushFolder(stageOf(doctor));
+  markDoctorRemoved(place.doctor, false);
+  rmSync(stageOf(place, 'applying'));
+  flushFolder(stageOf(place));
 }
 
 /** Undoes `apply` from any point, and can itself be repeated. If it fails, the doctor stays closed until it works. */
-function rollBack(doctor: DoctorCode): boolean {
+function rollBack(place: Place): boolean {
+  const { doctor } = place;
   try {
-    const { seed } = Object(readJson(stageOf(doctor, 'applying')));
-    for (const { live, staged, previous } of swapsOf(doctor, seed).toReversed()) {
+    const marker = Object(readJson(stageOf(place, 'applying')));
+    for (const { live, staged, previous } of swapsOf(place, marker).toReversed()) {
       if (staged && !existsSync(staged) && existsSync(live)) move(live, staged);
       if (existsSync(previous)) move(previous, live);
     }
-    rmSync(stageOf(doctor, 'applying'));
-    flushFolder(stageOf(doctor));
+    rmSync(stageOf(place, 'applying'));
+    flushFolder(stageOf(place));
     removeIfEmpty(userDataFile('doctors', doctor));
     keepDatabaseClosed(doctor, false);
     return true;
@@ -199,9 +248,9 @@ function rollBack(doctor: DoctorCode): boolean {
 }
 
 /** An empty folder would count as a doctor. */
-function removeStage(doctor: DoctorCode): void {
-  rmSync(stageOf(doctor), { recursive: true, force: true });
-  for (const folder of [keptOf(doctor), doctorFolder(doctor)]) removeIfEmpty(folder);
+function removeStage(place: Place): void {
+  rmSync(stageOf(place), { recursive: true, force: true });
+  for (const folder of [keptOf(place), place.folder]) removeIfEmpty(folder);
 }
 
 function removeIfEmpty(folder: string): void {

@@ -1,8 +1,11 @@
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
-import { type Columns, type Database, type DoctorData, insert } from '../../core/database.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { parseJson } from '#shared/json.ts';
+import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { cnsBankAccountIdOf, currentDoctorId } from '../payers/bank-accounts.ts';
 import { billingSettings } from '../settings.ts';
+import { withHistory } from './change-history.ts';
 import { knownPatient } from './known-patient.ts';
 
 const columns = {
@@ -55,16 +58,81 @@ export function insertImportedInvoice(
   id?: number,
 ): number {
   knownPatient(db, invoice.patientId);
-  const row: Columns = Object.fromEntries(
-    Object.entries(columns).map(([key, column]) => [column, invoice[key as keyof Fields]]),
-  );
   announce('invoices', doctor);
-  return insert(db, 'invoices', {
-    ...row,
-    id,
-    doctor_id: context.doctorId,
-    invoice_number_format: context.invoiceNumberFormat,
-    cns_bank_account_id: invoice.isPid ? (invoice.cnsBankAccountId ?? context.cnsBankAccountId) : null,
-    v2: invoice.v2 ?? 0,
-  });
+  return insert(db, 'invoices', { ...rowOf(invoice, context), id });
+}
+
+/** Writes what has changed in the other program. The invoice keeps its id, which may be its number. */
+export function replaceImportedInvoice(
+  { db, doctor }: DoctorData,
+  id: number,
+  invoice: ImportedInvoice,
+  context: ReturnType<typeof importContext>,
+): void {
+  update(db, 'invoices', id, rowOf(invoice, context));
+  announce('invoices', doctor);
+}
+
+const rowOf = (invoice: ImportedInvoice, context: ReturnType<typeof importContext>): Columns => ({
+  ...Object.fromEntries(
+    Object.entries(columns).map(([key, column]) => [column, invoice[key as keyof Fields]]),
+  ),
+  doctor_id: context.doctorId,
+  invoice_number_format: context.invoiceNumberFormat,
+  cns_bank_account_id: invoice.isPid ? (invoice.cnsBankAccountId ?? context.cnsBankAccountId) : null,
+  v2: invoice.v2 ?? 0,
+});
+
+/** So many ids stay free beside a block of imported invoices. */
+const SPARE_IDS = 1000;
+
+/**
+ * Finds unused ids for that many imported invoices, so that the practice's own numbers go on where they are. Only a gap
+ * between two invoices counts: those above the last one may have been printed on invoices that are gone.
+ */
+export function findFreeInvoiceIdRange(db: Database, count: number): number | null {
+  if (count <= 0) return null;
+  const first = db.value<number>`
+    SELECT id + 1 FROM (SELECT id, lead(id) OVER (ORDER BY id) AS next FROM invoices)
+    WHERE next - id - 1 >= ${count + SPARE_IDS} ORDER BY next - id DESC, id DESC LIMIT 1`;
+  return first ?? null;
+}
+
+/** Sets the number of the next new invoice. Returns false where a later one exists, or was given before. */
+export function setNextInvoiceId(db: Database, next: number): boolean {
+  const last = db.value<number>`SELECT max(coalesce((SELECT max(id) FROM invoices), 0),
+    coalesce((SELECT seq FROM sqlite_sequence WHERE name = 'invoices'), 0))`!;
+  if (!Number.isFinite(next) || next <= 1 || last >= Math.floor(next)) return false;
+  const { changes } =
+    db.run`UPDATE sqlite_sequence SET seq = ${Math.floor(next) - 1} WHERE name = 'invoices'`;
+  if (!changes) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES ('invoices', ${Math.floor(next) - 1})`;
+  return true;
+}
+
+/**
+ * Fills the teeth that an earlier import left out into the lines of the same acts. An invoice whose acts were edited since
+ * stays. Returns the number of lines filled.
+ */
+export function fillImportedInvoiceTeeth({ db, doctor }: DoctorData, id: number, incoming: string): number {
+  const stored = db.value<string>`SELECT data FROM invoices WHERE id = ${id}`;
+  const known = readInvoiceData(stored)?.lines ?? [];
+  const lines = readInvoiceData(incoming)?.lines ?? [];
+  if (known.length !== lines.length || known.some(({ code }, index) => code !== lines[index]!.code)) return 0;
+  const filled = known.flatMap(({ dent }, index) => (!dent && lines[index]!.dent ? [index] : []));
+  if (!filled.length) return 0;
+  const data = parseJson(stored) as Line[] | { codesCNS: Line[] };
+  const target = Array.isArray(data) ? data : data.codesCNS;
+  const teethOf = () => target.map(({ dent }) => dent ?? '').join(', ');
+  const before = teethOf();
+  for (const index of filled) if (target[index]) target[index].dent = lines[index]!.dent;
+  const text = JSON.stringify(data);
+  db.run`UPDATE invoices SET data = ${text}, updated_at = datetime('now'),
+      ${withHistory('dent', sql`${before}`, sql`${teethOf()}`)}
+    WHERE id = ${id}`;
+  announce('invoices', doctor);
+  return filled.length;
+}
+
+interface Line {
+  dent?: string | null;
 }

@@ -285,7 +285,7 @@ test('a tunnel’s program gets its key and nothing else, and says whether it is
   process.env.VUZO_PLANTED = 'secret of another service';
   onTestFinished(() => void delete process.env.VUZO_PLANTED);
   await ask('save-mcp-tunnel', { on: true });
-  await expect.poll(state, { timeout: 15_000 }).toMatchObject({ status: 'connected', reason: null });
+  await expect.poll(state).toMatchObject({ status: 'connected', reason: null });
   const profile = join(folder, 'mcp', 'tunnels', MAIN_EXECUTOR, 'profile.yaml');
   const { env, target } = JSON.parse(readFileSync(`${profile}.seen`, 'utf8'));
   expect(env).toMatchObject({ CONTROL_PLANE_API_KEY: planted });
@@ -298,7 +298,7 @@ test('a tunnel’s program gets its key and nothing else, and says whether it is
   });
   await ask('save-mcp-tunnel', { executor: other, tunnelId: 'tunnel_refused', key: planted, on: true });
   await expect
-    .poll(async () => (await ask('get-mcp-state', { executor: other })).tunnel, { timeout: 15_000 })
+    .poll(async () => (await ask('get-mcp-state', { executor: other })).tunnel)
     .toMatchObject({ status: 'failed', reason: 'key' });
   await ask('forget-mcp-executor', { executor: other });
   expect(existsSync(join(folder, 'mcp', 'tunnels', other!))).toBe(false);

@@ -48,9 +48,7 @@ async function practiceWithAi(mind: Mind) {
   const work = async (uuid: string) => {
     const task = { doctorCode: practice.doctor, uuid };
     await ask('run-ai-helper', { executor: executor!, task });
-    await expect
-      .poll(async () => (await ask('get-ai-helpers')).helpers[0]!.working, { timeout: 20_000 })
-      .toBeNull();
+    await expect.poll(async () => (await ask('get-ai-helpers')).helpers[0]!.working).toBeNull();
     const [run] = (await ask('list-ai-runs', { uuid })).runs;
     return { run: run!, task: await ask('get-task', { uuid }) };
   };

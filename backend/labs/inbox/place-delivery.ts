@@ -33,6 +33,8 @@ export interface Placing {
   folder?: string | null;
   /** For old results: no notice is made, and a deleted result comes back. */
   silent?: boolean;
+  /** The import that brings it. */
+  batchId?: number;
 }
 
 /** The transaction of a delivery. Returns its root row, and whether anything new was stored. */
@@ -69,7 +71,7 @@ export function placeDelivery(
   const dates = changed.map((side) => chooseDeliveryDate(db, delivery, side, match));
   const ids = { document: match?.document?.id, xml: match?.xml?.id };
   for (const [index, side] of changed.entries())
-    ids[side] = writePart(data, delivery, side, dates[index]!, match);
+    ids[side] = writePart(data, delivery, side, dates[index]!, placing, match);
   const rootId = (ids.document ?? ids.xml)!;
   const { owner, contentType } = filingOf(
     isDoubtful ? { ...delivery, patientId: null } : delivery,
@@ -121,19 +123,21 @@ function writePart(
   delivery: Delivery,
   side: Side,
   date: string,
+  { batchId }: Placing,
   match?: StoredDelivery,
 ) {
   const { uuid, name, type, sha256 } = delivery[side]!;
   const row = match?.[side];
   if (!row)
-    return db.run`INSERT INTO files (source, uuid, name, type, regibox_sha256, created_at)
-      VALUES ('regibox', ${uuid}, ${name}, ${type}, ${sha256}, ${date})`.id;
+    return db.run`INSERT INTO files (source, uuid, name, type, regibox_sha256, created_at, batch_id)
+      VALUES ('regibox', ${uuid}, ${name}, ${type}, ${sha256}, ${date}, ${batchId})`.id;
   // Backups go by rising ids, so new bytes in an old row take a number from the same sequence.
   const backupId = db.value<number>`UPDATE sqlite_sequence SET seq = seq + 1 WHERE name = 'files' RETURNING seq`;
   db.run`UPDATE files SET uuid = ${uuid}, type = ${type}, regibox_sha256 = ${sha256}, created_at = ${date},
       content = NULL, regibox_backup_id = ${backupId}
     WHERE id = ${row.id}`;
-  afterCommit(() => deleteStoredFiles(doctor, [row]));
+  // Who takes an import back wants the former bytes again.
+  if (batchId === undefined) afterCommit(() => deleteStoredFiles(doctor, [row]));
   return row.id;
 }
 

@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import { localMoment } from '#shared/dates.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { type StoredPart, storeDocument } from '../../files/files.ts';
+import { insertPrepared, prepareDocument, type StoredPart } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
 import { type Delivery, type DeliveryPart, type Metadata, metadataOf } from './delivery.ts';
@@ -32,7 +32,11 @@ export interface PostedDelivery extends Placing {
 }
 
 /** Stores a lab delivery of at least one part: as a new one, as the next version of a stored one, or not at all if it is a repeat. */
-export async function saveRegiboxFileFromClient(data: DoctorData, posted: PostedDelivery) {
+export const saveRegiboxFileFromClient = async (data: DoctorData, posted: PostedDelivery) =>
+  insertPrepared(data, await prepareDelivery(data, posted));
+
+/** The same up to its transaction, which the caller runs. */
+export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) {
   const { document, xml } = posted;
   const report = xml && (await reportReader.readBytes(xml.bytes));
   // A collector's guess from a file name never stands in for what the XML should say.
@@ -46,10 +50,11 @@ export async function saveRegiboxFileFromClient(data: DoctorData, posted: Posted
     metadata.reference,
   );
 
-  return storeDocument(data, {
+  return prepareDocument(data, {
     source: 'regibox',
     parts: [parts[0]!, ...parts.slice(1)],
-    place: (stored) => placePosted(data, posted, metadata, stored),
+    place: (stored, _, found) =>
+      placePosted(data, { ...posted, patientId: found?.patient ?? posted.patientId }, metadata, stored),
   });
 }
 

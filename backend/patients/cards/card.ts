@@ -70,7 +70,9 @@ interface Policy {
   /** Fields that an empty value doesn't clear. */
   keep?: readonly CardKey[];
   /** Further columns, among them another moment than now as the card's version. */
-  also?: Partial<Record<'updated_at' | 'imported_at' | 'gecamed_physician_id', string | null>>;
+  also?: Partial<Record<'updated_at' | 'imported_at' | 'gecamed_physician_id', string | null>> & {
+    batch_id?: number;
+  };
 }
 
 /** Writes what the card carries into the stored card of that id, or into a new one. Returns the id. */

@@ -52,6 +52,23 @@ export function insertPatientIfMissing(db: Database, card: PatientCard): number 
   return writeCard(db, null, withCapital(card), { also: imported() });
 }
 
+/** Adds a person who has no card yet. Returns null if somebody has the number by now. */
+export function insertImportedPatient(
+  db: Database,
+  card: PatientCard,
+  { gecamedPhysicianId = null, batchId }: { gecamedPhysicianId?: string | null; batchId?: number } = {},
+): number | null {
+  if (cardOfMatricule(db, normalizeMatricule(card.matricule))) return null;
+  const physician = gecamedPhysicianId?.trim() || null;
+  return writeCard(db, null, withCapital(card), {
+    also: { ...imported(), gecamed_physician_id: physician, batch_id: batchId },
+  });
+}
+
+/** Writes the fields that a review has chosen over those of a stored card. */
+export const changeImportedPatient = (db: Database, id: number, changes: PatientCard): number =>
+  writeCard(db, id, withCapital(changes), { also: imported() });
+
 /**
  * Writes the chosen groups of a list's row into the card of its number, with "replace" the names as well. A person
  * who has no card gets one, unless the list is only to update.

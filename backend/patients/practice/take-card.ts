@@ -44,7 +44,7 @@ interface Judged {
 }
 
 /** The live card of the same person, else one that may be his. */
-function findKnownCard(db: Database, person: Person): Judged | undefined {
+export function findKnownCard(db: Database, person: Person): Judged | undefined {
   const judge = (cards: readonly PatientRow[]): Judged[] =>
     cards
       .filter(({ deleted_at }) => !deleted_at)

@@ -26,6 +26,8 @@ interface Visit {
   accidentDate?: string | null;
   /** The course of which the visit is a session. */
   cnsOrdonnanceId?: number | null;
+  /** The import that brings it. */
+  batchId?: number;
 }
 
 /** Returns the new consultation's id, or null if it holds no text. */
@@ -40,6 +42,7 @@ export function insertConsultationData(here: DoctorData, patientId: number, visi
       incident_number: visit.accidentNr,
       incident_date: visit.accidentDate,
       inserted_at: NOW,
+      batch_id: visit.batchId,
     });
     runHooks('consultation-added', here.db, {
       doctor: here.doctor,

@@ -1,5 +1,5 @@
 import { isStandardType } from '#shared/records/fixed-data.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
@@ -15,7 +15,11 @@ export interface FixedDataHome extends DoctorData {
  * because fields are never deleted. If several cards have fields, each keeps its own and sees the others beside them.
  * Fields of types that a doctor added count only where no card has others: `typesKeptHere` says where those are.
  */
-export function findFixedDataHome({ doctor, db }: DoctorData, patientId: number): FixedDataHome {
+export function findFixedDataHome(
+  { doctor, db }: DoctorData,
+  patientId: number,
+  openColleague: (colleague: DoctorCode) => Database = databaseOf,
+): FixedDataHome {
   const own = { doctor, db, patientId };
   const identity = hasStandardFields(own) ? null : identityOf(db, patientId);
   if (!identity) return own;
@@ -23,7 +27,7 @@ export function findFixedDataHome({ doctor, db }: DoctorData, patientId: number)
     .sort()
     .flatMap((code) => {
       // A database that can't be opened fails the lookup: it may hold the patient's allergies.
-      const db = databaseOf(code);
+      const db = openColleague(code);
       return patientIdsOf(db, identity).map((id) => ({ doctor: code, db, patientId: id }));
     });
   return theirs.find(hasStandardFields) ?? [own, ...theirs].find(hasFields) ?? own;

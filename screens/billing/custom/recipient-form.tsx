@@ -44,6 +44,7 @@ export function RecipientForm({ recipient, onClose }: Props) {
           required
           autosize
           minRows={4}
+          spellCheck={false}
           label={t('customInvoicesPage.recipientAddress', 'Adresse')}
           value={address}
           onChange={(event) => setAddress(event.currentTarget.value)}

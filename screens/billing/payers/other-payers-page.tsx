@@ -112,6 +112,7 @@ function NewPayer({ isTaken }: Names) {
           autosize
           minRows={2}
           maxRows={4}
+          spellCheck={false}
           value={card.address}
           onChange={(event) => setCard({ ...card, address: event.currentTarget.value })}
         />

@@ -3,7 +3,6 @@ import { IconPencil, IconPin, IconPinFilled } from '@tabler/icons-react';
 import { type ReactNode, use, useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
-import { printedDay } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
@@ -11,8 +10,9 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { type Patient, usePatient } from '../current-patient.ts';
 import { usePatientForm } from '../form/patient-form.tsx';
+import { formatAge } from './format-age.ts';
 import { useOpenPatients } from './open-patients.ts';
-import { SexIcon, useAge, useHeaderDisplay } from './patient-facts.tsx';
+import { SexIcon, useHeaderDisplay } from './patient-facts.tsx';
 import classes from './patient-header.module.css';
 
 /**
@@ -69,7 +69,7 @@ function useShownPatient(patientId: number, patient: Patient | null | undefined)
 function Identity({ patient }: { patient: Patient }) {
   const { t } = useTranslation();
   const { showAge, showSex, showMatricule } = useHeaderDisplay();
-  const age = useAge(patient);
+  const age = formatAge(t, shownIdentity(patient).birth_date);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   const details = joined(
     ' · ',
@@ -84,7 +84,7 @@ function Identity({ patient }: { patient: Patient }) {
       </strong>
       <span className={classes.facts}>
         {showSex && <SexIcon sex={shownIdentity(patient).sex} size={16} />}
-        {showAge && age && <span>{`${age} (${printedDay(shownIdentity(patient).birth_date)})`}</span>}
+        {showAge && age && <span>{`${age.longLabel} (${age.birthDateLabel})`}</span>}
         {showMatricule && trustOfNumber(patient) > 0 && <span>{formatMatricule(patient.matricule)}</span>}
       </span>
       <span className={classes.details} title={details} data-demo="patient-address">

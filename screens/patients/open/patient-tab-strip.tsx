@@ -15,6 +15,7 @@ import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
+import { formatAge } from './format-age.ts';
 import { useOpenHandedOverPatient } from './hand-over.ts';
 import {
   draftsOf,
@@ -25,7 +26,7 @@ import {
   useOpenPatients,
   useOpenPatientsSlice,
 } from './open-patients.ts';
-import { SexIcon, useAge, useHeaderDisplay } from './patient-facts.tsx';
+import { SexIcon, useHeaderDisplay } from './patient-facts.tsx';
 import classes from './patient-tab-strip.module.css';
 
 /** The open patients, in the window's header. Ctrl+1 to Ctrl+9 switch between them. */
@@ -87,7 +88,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
   const navigate = useNavigate();
   const { data: patient } = usePatient(patientId);
   const { showAge, showSex, showMatricule } = useHeaderDisplay();
-  const age = useAge(patient);
+  const age = patient && formatAge(t, shownIdentity(patient).birth_date);
   const name = patient
     ? fullName(patient)
     : patient === null
@@ -154,7 +155,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
         {patient && (showAge || showSex || showMatricule) && (
           <span className={classes.facts}>
             {patient.backend_patient_id && <IconDeviceMobile size={12} />}
-            {showAge && age && <span>{age}</span>}
+            {showAge && age && <span title={age.longLabel}>{age.display}</span>}
             {showSex && <SexIcon sex={shownIdentity(patient).sex} size={12} />}
             {showMatricule && <span>{numberOf(patient)}</span>}
           </span>

@@ -53,6 +53,7 @@ export function TextComposer({ patientId }: { patientId: number }) {
       <textarea
         ref={area}
         data-composer-focus
+        data-spellcheck-field
         className={classes.text}
         aria-label={label}
         placeholder={label}

@@ -125,6 +125,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
       {(onRemove || name || block.line2) && (
         <textarea
           ref={instructions}
+          data-spellcheck-field
           rows={1}
           className={classes.instructions}
           data-demo={onRemove ? undefined : 'instructions'}

@@ -73,7 +73,7 @@ export function ConsultationTextField({ id, text, onChange, onBlur, onRequestTem
         ref={area}
         id={id}
         value={text}
-        spellCheck
+        data-spellcheck-field
         onKeyDown={onKeyDown}
         onChange={({ currentTarget }) => {
           setMenu(null);

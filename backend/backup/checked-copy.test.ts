@@ -1,0 +1,49 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testPractice } from '../app/testing.ts';
+import { insert, sql } from '../core/database.ts';
+import { writeFileAtomic } from '../core/files.ts';
+import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '../core/installation.ts';
+import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { ExchangeIdResolver } from '../exchange/identities.ts';
+import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy, stageCheckedCopy } from './checked-copy.ts';
+import { applyStagedRestores } from './restore/stage.ts';
+
+test.each(['several doctors', 'one doctor'])(
+  'an installation for %s goes back to a copy, and its new rows are told from the lost ones',
+  async (kind) => {
+    const { doctor, db } = testPractice();
+    setIsClient(false);
+    setDoctorName('Dr Weber', doctor);
+    if (kind === 'one doctor') {
+      const file = db.connection.serialize();
+      closeAllDatabases();
+      rmSync(getDbPath(doctor), { recursive: true });
+      setIsMulti(false);
+      writeFileAtomic(join(getDbPath(doctor), 'db.db'), file);
+    }
+    const addType = (name: string) => insert(databaseOf(doctor), 'fixed_data_types', { name });
+    const identityOf = (id: number) =>
+      new ExchangeIdResolver(databaseOf(doctor), { includes: () => sql`true` }).get(
+        { name: 'fixed_data_types', uuidColumn: false },
+        id,
+      );
+    const before = addType('Before');
+    const known = identityOf(before);
+    await makeCheckedCopy(doctor, 'import');
+    const lost = addType('Lost');
+    const ofLost = identityOf(lost);
+
+    const [copy] = listCheckedCopies(doctor, 'import');
+    await stageCheckedCopy(copy!);
+    closeAllDatabases();
+    applyStagedRestores();
+    expect(getIsMulti()).toBe(kind === 'several doctors');
+    expect(addType('After')).toBe(lost);
+    expect(identityOf(before)).toBe(known);
+    expect(identityOf(lost)).not.toBe(ofLost);
+    removeCheckedCopy(doctor, copy!.id);
+    expect(listCheckedCopies(doctor, 'import')).toEqual([]);
+  },
+);

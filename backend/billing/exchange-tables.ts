@@ -1,0 +1,49 @@
+import type { Extension } from '#shared/extension-point.ts';
+import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
+
+export const exchangedInvoices: Extension[] = [
+  exchangeTables.add({
+    table: 'invoices',
+    category: 'invoices',
+    refs: { parent_id: 'invoices', other_payer_id: 'other_payers' },
+  }),
+  exchangeTables.add({ table: 'pid_history', category: 'invoices', refs: { invoice_id: 'invoices' } }),
+  exchangeTables.add({
+    table: 'dent_estimations',
+    category: 'invoices',
+    refs: { converted_to_invoice_id: 'invoices' },
+  }),
+  exchangeTables.add({ table: 'custom_invoices', category: 'invoices' }),
+  exchangeTables.add({
+    table: 'custom_invoice_recipients',
+    category: 'invoices',
+    naturalKey: ['name', 'address'],
+  }),
+  exchangeTables.add({
+    table: 'cns_releves',
+    category: 'invoices',
+    jsonRefList: { column: 'other_payer_ids', table: 'other_payers' },
+    naturalKey: ['type', 'created_at'],
+    keepsRows: true,
+  }),
+  exchangeTables.add({ table: 'other_payers', category: 'settings', naturalKey: ['short_name'] }),
+  exchangeTables.add({ table: 'payer_organizations', category: 'patients', naturalKey: ['name', 'address'] }),
+  exchangeTables.add({
+    table: 'patient_payer_organizations',
+    category: 'patients',
+    refs: { organization_id: 'payer_organizations' },
+    followParent: 'patient_id',
+    naturalKey: ['patient_id', 'organization_id'],
+  }),
+  exchangeTables.add({
+    table: 'cns_codes',
+    category: 'settings',
+    stampColumns: ['changed_at', 'added_at'],
+    naturalKey: ['code'],
+  }),
+  exchangeTables.add({ table: 'cns_codes_templates', category: 'settings', naturalKey: ['name'] }),
+  // The sources of an invoice's lines name it themselves. A pre-invoice is billed where it was written.
+  ...leaveOut('copies', 'invoice_sources', 'cns_indexes', 'cns_index_history'),
+  ...leaveOut('practice', 'invoices_preview', 'bank_invoices', 'settings_interface_payment_methods'),
+  ...leaveOut('traffic', 'invoice_write_requests'),
+];

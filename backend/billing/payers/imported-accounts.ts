@@ -1,0 +1,48 @@
+import { fold } from '#shared/text.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { bankAccountsOf, saveBankAccounts } from './bank-accounts.ts';
+
+/** The accounts of classic invoices. Those for direct payments are the doctor's own choice. */
+const FIRST_SLOT = 101;
+const SHORT_LENGTH = 5;
+
+export interface OtherProgramsAccount {
+  name: string;
+  iban: string;
+  bic: string;
+}
+
+/**
+ * Finds the doctor's account to which an imported invoice was paid, or writes it into a free place of his list. Returns null
+ * if there is none: what the doctor has entered stays.
+ */
+export function slotOfImportedAccount(here: DoctorData, account: OtherProgramsAccount): number | null {
+  const accounts = bankAccountsOf(here.db);
+  const iban = compact(account.iban);
+  const known = accounts.find(({ details, short }) =>
+    iban ? compact(details).includes(iban) : fold(short ?? '') === fold(account.name.trim()),
+  );
+  if (known) return known.id;
+  const free = accounts.find(
+    ({ id, details, short }) => id >= FIRST_SLOT && !details?.trim() && !short?.trim(),
+  );
+  if (!free) return null;
+  const taken = accounts.map(({ short }) => short);
+  const details = [account.name, account.iban, account.bic].filter((each) => each.trim()).join('\n');
+  saveBankAccounts(
+    here,
+    accounts.map((each) => (each === free ? { ...each, short: shortOf(account, taken), details } : each)),
+  );
+  return free.id;
+}
+
+const compact = (text: string | null | undefined): string => (text ?? '').replace(/\W/g, '').toUpperCase();
+
+/** The name on the payment buttons: the first letters of the bank, or of its code in the BIC, with a digit if need be. */
+function shortOf({ name, bic }: OtherProgramsAccount, taken: readonly (string | null | undefined)[]): string {
+  const wanted = (compact(name) || compact(bic) || 'CPTE').slice(0, SHORT_LENGTH);
+  for (let number = 1; ; number++) {
+    const short = number === 1 ? wanted : wanted.slice(0, SHORT_LENGTH - 1) + number;
+    if (!taken.includes(short)) return short;
+  }
+}

@@ -1,0 +1,56 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { runOperation } from '../app/dispatch.ts';
+import { addDoctor, testPractice } from '../app/testing.ts';
+import { Database } from '../core/database.ts';
+import { operation } from '../core/operation.ts';
+import { holdWrites } from './hold-writes.ts';
+
+test('during an import the doctor’s own calls wait and succeed, a colleague’s go on, and reading too', async () => {
+  const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  const done: string[] = [];
+  const add = (name: string, pauseMs = 0) =>
+    operation('POST types', {
+      needs: 'user',
+      async run(_, call) {
+        await wait(pauseMs);
+        // An inner call of one for which the import waits.
+        if (pauseMs) await call.ask(add(`${name} inside`), {});
+        call.db.run`INSERT INTO fixed_data_types (name) VALUES (${name})`;
+        done.push(name);
+      },
+    });
+  const count = operation('GET types', {
+    needs: 'user',
+    run: (_, call) => call.db.value<number>`SELECT count(*) FROM fixed_data_types`,
+  });
+  const ask = <Answer>(asked: ReturnType<typeof operation<Answer>>, who = doctor) =>
+    runOperation(asked, {}, { window: 'w', address: null, doctor: who, password: null });
+
+  const first = ask(add('begun before', 50));
+  await wait(1);
+  let own: Promise<unknown> | undefined;
+  await holdWrites([doctor], async () => {
+    expect(done).toEqual(['begun before inside', 'begun before']);
+    const importer = new Database(db.file);
+    importer.transaction(() => {
+      own = ask(add('own'));
+      importer.run`INSERT INTO fixed_data_types (name) VALUES ('imported')`;
+      // What writes past the calls fails at once instead of stopping the back end.
+      const startedAt = performance.now();
+      expect(() => db.run`DELETE FROM fixed_data_types`).toThrow('locked');
+      expect(performance.now() - startedAt).toBeLessThan(500);
+    });
+    importer.close();
+    await ask(add('colleague’s'), colleague.doctor);
+    expect(await ask(count)).toBeGreaterThan(0);
+  });
+  await Promise.all([first, own]);
+  expect(done).toEqual(['begun before inside', 'begun before', 'colleague’s', 'own']);
+
+  const slow = ask(add('slow', 300));
+  await wait(1);
+  await expect(holdWrites([doctor], async () => {}, 50)).rejects.toMatchObject({ code: 'writes_running' });
+  await slow;
+});

@@ -1,0 +1,22 @@
+import { canonicalJson, isObject } from '#shared/json.ts';
+import { sha256Hex } from '../core/sha256.ts';
+
+/** The digest of a row's values by column. It tells whether the row still is what it was, on any computer. */
+export const contentHash = (values: Readonly<Record<string, unknown>>): string =>
+  sha256Hex(
+    canonicalJson(
+      Object.fromEntries(Object.entries(values).map(([key, value]) => [key, encodeValue(value)])),
+    ),
+  );
+
+/** A column's value as JSON. Bytes travel as base64. */
+export const encodeValue = (value: unknown): unknown =>
+  value instanceof Uint8Array ? { $bytes: Buffer.from(value).toString('base64') } : (value ?? null);
+
+/** Returns undefined for what no column can hold. */
+export function decodeValue(value: unknown): string | number | Buffer | null | undefined {
+  if (value === null || typeof value === 'string' || typeof value === 'number') return value;
+  return isObject(value) && typeof value.$bytes === 'string'
+    ? Buffer.from(value.$bytes, 'base64')
+    : undefined;
+}

@@ -1,0 +1,158 @@
+import { z } from 'zod';
+import { localMoment } from '#shared/dates.ts';
+import {
+  EXCHANGE_PASSWORD_LENGTH,
+  type ExchangeOptions,
+  exchangeCategories,
+  PACKAGE_EXTENSION,
+  periodModes,
+} from '#shared/exchange.ts';
+import { decidePermission } from '#shared/permissions.ts';
+import { isRestoringFiles } from '../backup/backup.ts';
+import { desktop } from '../core/desktop.ts';
+import { announce } from '../core/events.ts';
+import { flag, listOf } from '../core/fields.ts';
+import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../core/installation.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { askProcess } from '../core/process.ts';
+import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
+import { resolveStoredFile } from '../files/files.ts';
+import { declaredTables } from './catalogue.ts';
+import type { exportTasks } from './export.child.ts';
+import type { ExportOrder, ExportResult } from './export-package.ts';
+import { lastExportTime, readExchangeDoctor } from './log.ts';
+import { runExchange } from './running.ts';
+import { resolveExchangePeriod } from './selection.ts';
+import { noteUnfinished, removeUnfinished } from './unfinished.ts';
+
+const needs = 'data.exchange';
+
+const optionsInput = z.object({
+  period: z.object({ mode: z.enum(periodModes), from: z.string().nullish(), to: z.string().nullish() }),
+  categories: listOf(z.enum(exchangeCategories)),
+  includeFiles: flag,
+});
+
+/** They run where the databases are, for the person at that computer: the file lies on its disk. */
+export const exportOperations = {
+  /** Whether this window may exchange data, or why not. */
+  'get-exchange-status': operation('desktop', {
+    needs: 'user',
+    reads: ['exchange', 'doctors'],
+    run(_, call) {
+      const reason = whyUnavailable(call);
+      const known = reason === 'client' || !call.doctorIfAny ? null : readExchangeDoctor(call.db);
+      return {
+        available: !reason && known !== null,
+        reason: reason ?? (known ? null : ('no-doctor' as const)),
+        doctorCode: known?.code ?? null,
+        doctorName: known?.name ?? null,
+        lastExportAt: !reason && known ? lastExportTime(call.db) : null,
+      };
+    },
+  }),
+
+  'preview-export': operation('desktop', {
+    needs,
+    input: { options: optionsInput },
+    run: ({ options }, call) => exportProcess().previewExport(orderOf(call, options)).catch(refuseFailure),
+  }),
+
+  'export-package': operation('desktop', {
+    needs,
+    input: { options: optionsInput, password: z.string().max(1000) },
+    async run({ options, password }, call): Promise<ExportedPackage | { cancelled: true }> {
+      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
+      const order = orderOf(call, options);
+      const path = await desktop().dialogs.save({
+        title: 'Vuzo',
+        name: fileNameOf(order),
+        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
+      });
+      if (!path) return { cancelled: true };
+      return runExchange(call.doctor, async ({ progress, signal }) => {
+        progress(null, 'select');
+        removeUnfinished(call.doctor);
+        noteUnfinished(call.doctor, path);
+        try {
+          const result = await exportProcess(signal).exportPackage(
+            { ...order, path, password, machineHash: getMachineHash(), userId: call.user?.userId ?? null },
+            { progress, fetchFile: (file) => resolveStoredFile(call.doctor, file) },
+          );
+          announce('exchange', call.doctor);
+          return { ...result, filePath: path, fileName: path.split(/[\\/]/).at(-1)! };
+        } catch (error) {
+          return signal.aborted ? refuse('cancelled') : refuseFailure(error);
+        } finally {
+          removeUnfinished(call.doctor);
+        }
+      });
+    },
+  }),
+};
+
+export interface ExportedPackage extends ExportResult {
+  filePath: string;
+  fileName: string;
+}
+
+function whyUnavailable(call: Call): 'client' | 'no-access' | 'no-doctor' | null {
+  if (getIsClient()) return 'client';
+  if (!call.doctorIfAny || !heldDoctors().includes(call.doctorIfAny)) return 'no-doctor';
+  return decidePermission(needs, call.user) ? null : 'no-access';
+}
+
+const refusalOf = {
+  client: 'clientMode',
+  'no-access': 'permission_denied',
+  'no-doctor': 'no_doctor',
+} as const;
+
+function orderOf(call: Call, options: ExchangeOptions): ExportOrder {
+  const reason = whyUnavailable(call);
+  if (reason) refuse(refusalOf[reason]);
+  const { db, doctor } = call;
+  if (!readExchangeDoctor(db)) refuse('no_doctor');
+  return {
+    doctor,
+    file: db.file,
+    declared: declaredTables(),
+    options,
+    period: resolveExchangePeriod(db, options.period),
+    isRestoring: isRestoringFiles(doctor),
+  };
+}
+
+/** Such as "vendaliss-90123456-20260131-0930-since-2026-01-01.vnx". */
+function fileNameOf({ doctor, period }: ExportOrder): string {
+  const time = localMoment().slice(0, 16).replaceAll(/[-:]/g, '').replace(' ', '-');
+  const since = period.mode === 'all' ? 'all' : `since-${period.fromUtc?.slice(0, 10) ?? 'start'}`;
+  return `vendaliss-${doctor}-${time}-${since}.${PACKAGE_EXTENSION}`;
+}
+
+/** Flushing a large file to a slow drive takes minutes, without a sign of life. */
+const SILENCE_MS = 10 * 60_000;
+
+/** A process of its own, which can be ended: a drive that was pulled may never answer. */
+const exportProcess = (signal?: AbortSignal) =>
+  askProcess<typeof exportTasks>('exchange-export', {
+    silenceMs: SILENCE_MS,
+    signal,
+    env: { VUZO_DATA_FOLDER: userDataFile() },
+  });
+
+const knownFailures: [RegExp, RefusalCode][] = [
+  [/^EFBIG$/, 'exchange_file_too_large'],
+  [/^(ENOSPC|EDQUOT)$/, 'disk_full'],
+  [/^(EACCES|EPERM|EROFS)$/, 'exchange_not_writable'],
+  [/^(EIO|ENOENT|ENODEV|ENXIO|ENOTDIR|ETIMEDOUT)$/, 'exchange_drive_gone'],
+  [/^SQLITE_(NOTADB|CORRUPT.*)$/, 'database_damaged'],
+];
+
+function refuseFailure(error: unknown): never {
+  if (error instanceof Refusal) throw error;
+  console.error('data-exchange export failed', error);
+  const { code, message } = error as NodeJS.ErrnoException;
+  const known = knownFailures.find(([pattern]) => pattern.test(String(code)))?.[1];
+  return refuse(known ?? 'exportFailed', { reason: message });
+}

@@ -1,0 +1,6 @@
+import { setUserDataFolder } from '../core/installation.ts';
+import { serveProcess } from '../core/process.ts';
+import { exportPackage, previewExport } from './export-package.ts';
+
+setUserDataFolder(process.env.VUZO_DATA_FOLDER!);
+export const exportTasks = serveProcess({ previewExport, exportPackage });

@@ -1,0 +1,152 @@
+import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy } from '../../backup/backup.ts';
+import type { DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { installedFeatures } from '../../core/feature.ts';
+import { runHooks } from '../../core/hooks.ts';
+import { getDoctorName } from '../../core/installation.ts';
+import type { Call } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { inPieces } from '../../core/work.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { holdWrites } from '../../db/hold-writes.ts';
+import { settleUploads, takeInFileTypes } from '../../files/files.ts';
+import { writeExchangeLog } from '../log.ts';
+import type { ColleagueField } from './colleague-fixed-data.ts';
+import type { ImportOrder } from './import-package.ts';
+import { importProcess } from './import-process.ts';
+import type { Warning } from './import-run.ts';
+import type { ImportSession } from './import-sessions.ts';
+import { PlacedFiles } from './placed-files.ts';
+
+interface Tools {
+  progress(part: number | null, step: string): void;
+}
+
+interface ColleagueBackup {
+  doctorCode: DoctorCode;
+  doctorName: string | null;
+  path: string;
+}
+
+/**
+ * Takes a package in: first the copies and the documents, then all of the doctor's rows at once, then what belongs to
+ * colleagues. If that last part fails, importing the same package again completes it.
+ */
+export async function applyPackage(
+  session: ImportSession,
+  order: ImportOrder,
+  { user }: Call,
+  { progress }: Tools,
+) {
+  const { doctor } = session;
+  const own = { doctor, db: databaseOf(doctor) };
+  progress(null, 'backup');
+  const backupPath = await backUp(doctor);
+  const colleagueBackups: ColleagueBackup[] = [];
+  const files = new PlacedFiles(doctor, session.folder);
+  try {
+    await files.place(session.files, (part) => progress(part, 'files'));
+    progress(null, 'apply');
+    const { result, fields } = await holdWrites([doctor], () =>
+      importProcess().applyImport(order, {
+        progress: (part) => progress(part, 'apply'),
+        async beforeCommit(colleagues, missing) {
+          for (const colleague of colleagues) colleagueBackups.push(await backUpColleague(colleague));
+          await files.place(missing);
+        },
+      }),
+    );
+    const { colleaguesFailed, warnings } = await writeToColleagues(fields);
+    await tellOthers(own, result.changedPatients);
+    const {
+      packageId,
+      exportedAt,
+      period,
+      categories,
+      doctor: source,
+      machineHash,
+    } = session.opened.manifest;
+    const { neverOverwrite } = order.options;
+    const { placed: filesCopied, failed: filesFailed } = files;
+    writeExchangeLog(own.db, {
+      ...{ direction: 'import', packageId, exportedAt, period, categories, fileName: session.fileName },
+      counts: {
+        ...{ totals: result.totals, filesCopied, filesFailed, neverOverwrite },
+        colleaguesWritten: colleagueBackups.map(({ doctorCode }) => doctorCode),
+      },
+      ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash, userId: user?.userId ?? null },
+    });
+    return {
+      ...{ stats: result.categoryStats, totals: result.totals, leftPeople: result.leftPeople },
+      ...{ filesCopied, filesFailed, backupPath, colleagueBackups, colleaguesFailed },
+      warnings: [...result.warnings, ...warnings],
+    };
+  } finally {
+    // Removes the documents whose rows weren't committed.
+    await inPieces(function* () {
+      for (const file of files.all) {
+        settleUploads(own, [file]);
+        yield;
+      }
+    });
+  }
+}
+
+const PURPOSE = 'exchange';
+const KEPT_COPIES = 3;
+
+async function backUp(doctor: DoctorCode): Promise<string> {
+  const { file } = await makeCheckedCopy(doctor, PURPOSE);
+  for (const { id } of listCheckedCopies(doctor, PURPOSE).slice(KEPT_COPIES)) removeCheckedCopy(doctor, id);
+  return file;
+}
+
+async function backUpColleague(doctorCode: DoctorCode): Promise<ColleagueBackup> {
+  const doctorName = getDoctorName(doctorCode);
+  try {
+    return { doctorCode, doctorName, path: await backUp(doctorCode) };
+  } catch (error) {
+    console.error('data-exchange colleague backup failed', error);
+    return refuse('colleagueBackupFailed', { name: doctorName ?? doctorCode });
+  }
+}
+
+async function writeToColleagues(fields: readonly ColleagueField[]) {
+  const warnings: Warning[] = [];
+  const colleaguesFailed: string[] = [];
+  for (const [doctor, theirs] of Map.groupBy(fields, (field) => field.doctor)) {
+    const { file } = databaseOf(doctor);
+    try {
+      const changed = await holdWrites([doctor], () => importProcess().writeToColleague(file, theirs));
+      if (changed) warnings.push({ code: 'colleagueFixedDataChanged', detail: null });
+      announce('fixedData', doctor);
+    } catch (error) {
+      console.error('data-exchange: fixed data not written to a colleague', error);
+      colleaguesFailed.push(getDoctorName(doctor) ?? doctor);
+    }
+  }
+  return { warnings, colleaguesFailed };
+}
+
+/** The rows are committed, so nothing here may fail the import. */
+async function tellOthers(own: DoctorData, changedPatients: readonly number[]): Promise<void> {
+  const { doctor, db } = own;
+  const attempt = (what: string, run: () => void) => {
+    try {
+      run();
+    } catch (error) {
+      console.error(`data-exchange ${what} failed`, error);
+    }
+  };
+  attempt('merge of file types', () => takeInFileTypes(own));
+  await inPieces(function* () {
+    for (const patientId of changedPatients) {
+      attempt('broadcast', () =>
+        db.transaction(() => runHooks('patient-changed', db, { doctor, patientId })),
+      );
+      yield;
+    }
+  });
+  for (const kind of installedFeatures().flatMap(({ changes = [] }) => changes)) announce(kind, doctor);
+}

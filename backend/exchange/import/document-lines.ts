@@ -1,0 +1,117 @@
+import { isDeepStrictEqual } from 'node:util';
+import { sql } from '../../core/database.ts';
+import type { ExchangeTableSpec } from '../catalogue.ts';
+import { decodeValue } from '../content.ts';
+import { type ExchangeRecord, readMedicationInstruction } from '../records.ts';
+import { tableRecords } from './entry-lines.ts';
+import type { ImportRun } from './import-run.ts';
+import { isSameValue, type Values } from './local-rows.ts';
+
+/** The lines of a document, such as the medicines of a prescription, always travel and change as a whole. */
+export class DocumentLines {
+  /** By table, the documents that this import wrote. */
+  readonly #written = new Map<string, Map<string, { id: number; isNew: boolean }>>();
+  /** By table of lines, the lines of each document in the package. */
+  readonly #incoming = new Map<string, Map<string, Partial<ExchangeRecord>[]>>();
+  /** By table of lines, the documents that get those of the package. */
+  readonly #replaced = new Map<string, ReadonlySet<string>>();
+
+  constructor(readonly run: ImportRun) {}
+
+  #linesOf({ name }: ExchangeTableSpec): ExchangeTableSpec[] {
+    return this.run.catalog.filter(({ ownedBy }) => ownedBy?.table === name);
+  }
+
+  noteWritten({ name }: ExchangeTableSpec, rid: string, id: number, isNew: boolean): void {
+    const written = this.#written.get(name) ?? new Map();
+    this.#written.set(name, written.set(rid, { id, isNew }));
+  }
+
+  /** Whether the package has other lines for a document than it has here. */
+  differ(spec: ExchangeTableSpec, rid: string, id: number): boolean {
+    return this.#linesOf(spec).some((lines) => {
+      if (!this.run.manifest.completeChildSets[lines.name]?.includes(rid)) return false;
+      const incoming = this.#incomingOf(lines).get(rid) ?? [];
+      const local = new Set(this.#localOf(lines, id));
+      return (
+        incoming.length !== local.size ||
+        !incoming.every((record) => {
+          const found = this.run.rows.find(lines, String(record.rid));
+          return found && local.delete(found.id) && this.#isSameLine(lines, record, found.id);
+        })
+      );
+    });
+  }
+
+  /** Whether no line was added here since the last import. */
+  areAsImported(spec: ExchangeTableSpec, id: number): boolean {
+    return this.#linesOf(spec).every((lines) =>
+      this.#localOf(lines, id).every(
+        (line) =>
+          this.run.db
+            .value`SELECT 1 FROM exchange_ids WHERE table_name = ${lines.name} AND local_id = ${line}`,
+      ),
+    );
+  }
+
+  /** Empties the documents whose lines the package replaces. */
+  replace(spec: ExchangeTableSpec): void {
+    if (!spec.ownedBy) return;
+    const { db, manifest } = this.run;
+    const written =
+      this.#written.get(spec.ownedBy.table) ?? new Map<string, { id: number; isNew: boolean }>();
+    const complete = manifest.completeChildSets[spec.name];
+    if (!complete && [...written.values()].some(({ isNew }) => !isNew))
+      throw new Error(`Package does not contain a complete document version: ${spec.name}`);
+    const replaced = new Set((complete ?? [...written.keys()]).filter((rid) => written.has(rid)));
+    this.#replaced.set(spec.name, replaced);
+    for (const rid of replaced) {
+      const { id, isNew } = written.get(rid)!;
+      if (isNew) continue;
+      const lines = sql.list(this.#localOf(spec, id));
+      db.run`DELETE FROM exchange_ids WHERE table_name = ${spec.name} AND local_id IN ${lines}`;
+      db.run`DELETE FROM ${sql.named(spec.name)} WHERE id IN ${lines}`;
+    }
+  }
+
+  /** Whether a line belongs to a document that gets those of the package. */
+  isWanted(spec: ExchangeTableSpec, { refs }: Partial<ExchangeRecord>): boolean {
+    return !spec.ownedBy || !!this.#replaced.get(spec.name)?.has(String(refs?.[spec.ownedBy.column]));
+  }
+
+  #incomingOf(spec: ExchangeTableSpec) {
+    let byDocument = this.#incoming.get(spec.name);
+    if (byDocument) return byDocument;
+    byDocument = new Map<string, Partial<ExchangeRecord>[]>();
+    this.#incoming.set(spec.name, byDocument);
+    for (const record of tableRecords(this.run.folder, spec.name)) {
+      const document = String(record.refs?.[spec.ownedBy!.column]);
+      const lines = byDocument.get(document);
+      if (lines) lines.push(record);
+      else byDocument.set(document, [record]);
+    }
+    return byDocument;
+  }
+
+  #localOf({ name, ownedBy }: ExchangeTableSpec, id: number): number[] {
+    return this.run.db.all<{ id: number }>`
+      SELECT id FROM ${sql.named(name)} WHERE ${sql.named(ownedBy!.column)} = ${id}`.map((line) => line.id);
+  }
+
+  #isSameLine(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>, id: number): boolean {
+    const { instructionColumn: medicine } = spec;
+    const known = Object.entries(record.columns ?? {}).filter(([column]) => spec.allColumns.includes(column));
+    const values: Values = Object.fromEntries(
+      known.map(([column, value]) => [column, decodeValue(value) ?? null]),
+    );
+    const local = this.run.rows.read(spec.name, id, { ...values, ...(medicine && { [medicine]: null }) });
+    return (
+      Object.keys(values).every((column) => isSameValue(values[column], local[column])) &&
+      (!medicine ||
+        isDeepStrictEqual(
+          { ...readMedicationInstruction(this.run.db, local[medicine]) },
+          { ...record.instruction },
+        ))
+    );
+  }
+}

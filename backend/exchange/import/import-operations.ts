@@ -1,0 +1,123 @@
+import { rm } from 'node:fs/promises';
+import { basename } from 'node:path';
+import { z } from 'zod';
+import { EXCHANGE_PASSWORD_LENGTH, PACKAGE_EXTENSION } from '#shared/exchange.ts';
+import { desktop } from '../../core/desktop.ts';
+import { flag, shortText } from '../../core/fields.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { runExchange } from '../running.ts';
+import { applyPackage } from './apply-package.ts';
+import { refuseImportFailure } from './import-failures.ts';
+import { importProcess, orderOf, requireOwnDatabase } from './import-process.ts';
+import type { ImportOptions } from './import-run.ts';
+import {
+  closeSession,
+  findSession,
+  isAnyApplying,
+  keepSession,
+  newSession,
+  type OpenedSession,
+} from './import-sessions.ts';
+
+const needs = 'data.exchange';
+
+const choice = z.object({
+  choice: z.enum(['colleague', 'package', 'both']),
+  colleagueText: z.string().nullable(),
+});
+const options = z.object({
+  neverOverwrite: flag,
+  fixedDataChoices: z.record(z.string(), choice).default({}),
+  people: z.record(z.string(), z.object({ card: z.string().nullable(), seen: z.string() })).default({}),
+});
+
+export const importOperations = {
+  'open-import': operation('desktop', {
+    needs,
+    largeInput: true,
+    input: { password: z.string().max(1000), options },
+    async run({ password, options }, call) {
+      requireOwnDatabase(call);
+      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
+      const [path] = await desktop().dialogs.open({
+        title: 'Vuzo',
+        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
+      });
+      if (!path) return { cancelled: true as const };
+      const session = newSession(call.doctor, basename(path));
+      return runExchange(call.doctor, async ({ progress, signal }) => {
+        try {
+          progress(null, 'extract');
+          const opened = await importProcess(signal).openPackage(
+            { path, password, folder: session.folder, file: call.db.file },
+            { progress: () => progress(null, 'extract') },
+          );
+          progress(null, 'preview');
+          return await preview({ ...session, opened, files: [] }, options, call, signal);
+        } catch (error) {
+          await rm(session.folder, { recursive: true, force: true });
+          return signal.aborted ? refuse('cancelled') : refuseImportFailure(error);
+        }
+      });
+    },
+  }),
+
+  'preview-import': operation('desktop', {
+    needs,
+    largeInput: true,
+    input: { sessionId: shortText, options },
+    run({ sessionId, options }, call) {
+      requireOwnDatabase(call);
+      const session = findSession(sessionId, call.doctor);
+      if (session.isApplying) refuse('importBusy');
+      return runExchange(call.doctor, async ({ progress, signal }) => {
+        progress(null, 'preview');
+        return preview(session, options, call, signal).catch(refuseImportFailure);
+      });
+    },
+  }),
+
+  'apply-import': operation('desktop', {
+    needs,
+    largeInput: true,
+    input: { sessionId: shortText, options },
+    async run({ sessionId, options }, call) {
+      requireOwnDatabase(call);
+      const session = findSession(sessionId, call.doctor);
+      if (isAnyApplying()) refuse('importBusy');
+      session.isApplying = true;
+      try {
+        const order = await orderOf(session, options, call);
+        const answer = await runExchange(call.doctor, (tools) => applyPackage(session, order, call, tools));
+        session.isCloseRequested = true;
+        return answer;
+      } catch (error) {
+        return refuseImportFailure(error);
+      } finally {
+        session.isApplying = false;
+        if (session.isCloseRequested) await closeSession(sessionId, call.doctor);
+      }
+    },
+  }),
+
+  'close-import': operation('desktop', {
+    needs: 'user',
+    input: { sessionId: shortText },
+    run: ({ sessionId }, call) => closeSession(sessionId, call.doctor),
+  }),
+};
+
+async function preview(session: OpenedSession, options: ImportOptions, call: Call, signal: AbortSignal) {
+  const order = await orderOf(session, options, call);
+  const { changedPatients: _, filesToCopy, ...result } = await importProcess(signal).previewImport(order);
+  keepSession({ ...session, files: filesToCopy });
+  const { doctor, exportedAt, period, categories, filesCount, filesBytes, filesMissing } =
+    session.opened.manifest;
+  return {
+    ...result,
+    ...{ sessionId: session.id, fileName: session.fileName, doctorCode: call.doctor, source: doctor },
+    ...{ exportedAt, period, categories, filesCount, filesBytes, filesMissing },
+    filesToCopy: filesToCopy.length,
+  };
+}

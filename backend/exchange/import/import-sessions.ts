@@ -1,0 +1,58 @@
+import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { userDataFile } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { OpenedPackage } from './import-package.ts';
+import type { FileToCopy } from './importer.ts';
+
+/** A package that was opened: its records lie unpacked in a folder of this account, until the session is closed. */
+export interface OpenedSession {
+  id: string;
+  doctor: DoctorCode;
+  folder: string;
+  fileName: string;
+  opened: OpenedPackage;
+  /** The documents that the last preview found missing here. */
+  files: readonly FileToCopy[];
+}
+
+export interface ImportSession extends OpenedSession {
+  isApplying: boolean;
+  isCloseRequested: boolean;
+}
+
+const sessions = new Map<string, ImportSession>();
+
+const workingFolder = () => userDataFile('exchange-import');
+
+/** Nothing that was unpacked stays: neither after use nor after a crash. */
+export const removeUnpacked = (): Promise<void> => rm(workingFolder(), { recursive: true, force: true });
+
+export function newSession(doctor: DoctorCode, fileName: string) {
+  const id = randomUUID();
+  return { id, doctor, fileName, folder: userDataFile('exchange-import', `import-${id}`) };
+}
+
+export function keepSession(session: OpenedSession): void {
+  sessions.set(session.id, { ...session, isApplying: false, isCloseRequested: false });
+}
+
+/** Another doctor's window can neither see nor use it. */
+export function findSession(id: string, doctor: DoctorCode): ImportSession {
+  const session = sessions.get(id);
+  if (session?.doctor !== doctor) refuse('sessionExpired');
+  return session!;
+}
+
+export const isAnyApplying = (): boolean => [...sessions.values()].some(({ isApplying }) => isApplying);
+
+/** While it is applied, closing waits for the end. */
+export async function closeSession(id: string, doctor: DoctorCode): Promise<void> {
+  const session = sessions.get(id);
+  if (session?.doctor !== doctor) return;
+  session.isCloseRequested = true;
+  if (session.isApplying) return;
+  sessions.delete(id);
+  await rm(session.folder, { recursive: true, force: true });
+}

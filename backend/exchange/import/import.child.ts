@@ -1,0 +1,6 @@
+import { setUserDataFolder } from '../../core/installation.ts';
+import { serveProcess } from '../../core/process.ts';
+import { applyImport, openPackage, previewImport, writeToColleague } from './import-package.ts';
+
+setUserDataFolder(process.env.VUZO_DATA_FOLDER!);
+export const importTasks = serveProcess({ openPackage, previewImport, applyImport, writeToColleague });

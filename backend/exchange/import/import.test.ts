@@ -1,0 +1,140 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { exchangeCategories } from '#shared/exchange.ts';
+import { type TestDoctor, testPractice } from '../../app/testing.ts';
+import { insert } from '../../core/database.ts';
+import { writeFileAtomic } from '../../core/files.ts';
+import { getDbPath } from '../../core/installation.ts';
+import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
+import { storedFilePath } from '../../files/files.ts';
+import { declaredTables } from '../catalogue.ts';
+import { exportPackage } from '../export-package.ts';
+import { resolveExchangePeriod } from '../selection.ts';
+import { applyImport, openPackage, previewImport } from './import-package.ts';
+import type { ImportOptions } from './import-run.ts';
+
+const password = 'un long mot de passe';
+const defaults: ImportOptions = { neverOverwrite: false, fixedDataChoices: {}, people: {} };
+
+function packageFile(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-exchange-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return join(folder, 'a.vnx');
+}
+
+async function exportTo(path: string, { doctor, db }: TestDoctor, mode: 'all' | 'sinceLastExport' = 'all') {
+  const options = { period: { mode }, categories: exchangeCategories, includeFiles: true };
+  const period = resolveExchangePeriod(db, options.period);
+  const order = { doctor, file: db.file, declared: declaredTables(), options, period, isRestoring: false };
+  return exportPackage(
+    { ...order, path, password, machineHash: 'm', userId: null },
+    { progress: () => {}, fetchFile: () => null },
+  );
+}
+
+async function importFrom(path: string, { doctor, db }: TestDoctor, options: Partial<ImportOptions> = {}) {
+  const folder = join(dirname(path), 'open');
+  const opened = await openPackage({ path, password, folder, file: db.file }, { progress: () => {} });
+  const whole = { ...defaults, ...options };
+  const order = {
+    ...opened,
+    ...{ doctor, file: db.file, folder, declared: declaredTables(), colleagues: [], options: whole },
+  };
+  const preview = await previewImport(order);
+  const { result } = await applyImport(order, { progress: () => {}, beforeCommit: () => {} });
+  rmSync(folder, { recursive: true });
+  expect(result).toEqual(preview);
+  return result;
+}
+
+function fill({ db, doctor }: TestDoctor) {
+  const patient = insert(db, 'patients', {
+    ...{ uuid: Buffer.alloc(16, 5), matricule: 1985061512345, title: '', name: 'Anna', surname: 'Weber' },
+    ...{ address: '', birth_date: '1985-06-15', updated_at: '2026-01-01 00:00:00' },
+  });
+  const type = insert(db, 'consultation_data_types', { name: 'Orthoptie' });
+  const data = JSON.stringify({ 1: 'Toux', [type]: 'Bilan' });
+  const visit = insert(db, 'consultation_data', {
+    patient_id: patient,
+    data,
+    created_at: '2026-07-01 10:00:00',
+  });
+  const text = insert(db, 'texts', { patient_id: patient, text: 'Repos' });
+  const meta = JSON.stringify({ remarques: 'ok', attached_text_id: text });
+  const list = insert(db, 'medications_list', { patient_id: patient, meta });
+  const medicine = insert(db, 'medications', {
+    extra_id: insert(db, 'medications_extra_registry', { name: 'Tisane' }),
+  });
+  const instruction = insert(db, 'medication_instructions', {
+    medication_id: medicine,
+    instruction_text_id: insert(db, 'medication_instructions_text', { instructions: 'le soir' }),
+    num: 2,
+  });
+  insert(db, 'medication_details', { medication_list_id: list, medication_instruction_id: instruction });
+  insert(db, 'fixed_data', { patient_id: patient, fixed_data_type_id: 3, text: 'Pénicilline' });
+  const uuid = Buffer.alloc(16, 200);
+  insert(db, 'files', { uuid, type: 'pdf', patient_id: patient });
+  const path = storedFilePath(doctor, { uuid, type: 'pdf' })!;
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, 'document');
+  return { patient, visit, list };
+}
+
+/** The same doctor's database on another computer. */
+function reopen(bytes: Uint8Array): TestDoctor {
+  closeAllDatabases();
+  const practice = testPractice();
+  closeAllDatabases();
+  writeFileAtomic(join(getDbPath(practice.doctor), 'db.db'), bytes);
+  return { ...practice, db: databaseOf(practice.doctor) };
+}
+
+const nothingNew = { totals: { inserted: 0, updated: 0, skipped: 0 }, warnings: [] };
+
+test('a second place gets everything once, and what is changed there comes home', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  fill(home);
+  await exportTo(path, home);
+  const bytes = home.db.connection.serialize();
+  closeAllDatabases();
+
+  const second = testPractice();
+  // It has the number that "Orthoptie" has at home.
+  insert(second.db, 'consultation_data_types', { name: 'Autre chose' });
+  const first = await importFrom(path, second);
+  expect(first.warnings).toEqual([]);
+  expect(first.filesToCopy).toHaveLength(1);
+  const visitOf = ({ db }: TestDoctor) => {
+    const data = db.value<string>`SELECT data FROM consultation_data`!;
+    const types = db.all<{ id: number; name: string }>`SELECT id, name FROM consultation_data_types`;
+    return Object.entries(JSON.parse(data)).map(([id, text]) => [
+      types.find((type) => type.id === Number(id))?.name,
+      text,
+    ]);
+  };
+  expect(visitOf(second)).toContainEqual(['Orthoptie', 'Bilan']);
+  expect(second.db.get`SELECT medications_list.meta ->> 'attached_text_id' = texts.id AS isAttached,
+      medications_list.meta ->> 'remarques' AS note, name, instructions
+    FROM medication_details
+    JOIN medications_list ON medications_list.id = medication_list_id JOIN texts
+    JOIN medication_instructions ON medication_instructions.id = medication_instruction_id
+    JOIN medication_instructions_text ON medication_instructions_text.id = instruction_text_id
+    JOIN medications ON medications.id = medication_id
+    JOIN medications_extra_registry ON medications_extra_registry.id = extra_id`).toEqual({
+    ...{ isAttached: 1, note: 'ok', name: 'Tisane', instructions: 'le soir' },
+  });
+  expect(await importFrom(path, second)).toMatchObject(nothingNew);
+
+  second.db.run`UPDATE consultation_data SET data = replace(data, 'Bilan', 'Second bilan')`;
+  second.db.run`DELETE FROM medication_details`;
+  await exportTo(path, second);
+  const back = reopen(bytes);
+  // The visit, and the prescription that has lost its only line.
+  expect(await importFrom(path, back)).toMatchObject({ totals: { inserted: 1, updated: 2 }, warnings: [] });
+  expect(visitOf(back)).toContainEqual(['Orthoptie', 'Second bilan']);
+  expect(back.db.value`SELECT count(*) FROM medication_details`).toBe(0);
+  expect(await importFrom(path, back)).toMatchObject(nothingNew);
+});

@@ -1,0 +1,393 @@
+import { randomUUID } from 'node:crypto';
+import { type ExchangeCategory, exchangeCategories } from '#shared/exchange.ts';
+import { normalizeExtension } from '#shared/files/file-types.ts';
+import { asObject, isObject, parseJson } from '#shared/json.ts';
+import { sql } from '../../core/database.ts';
+import { normalizeUuidHex } from '../../core/uuid.ts';
+import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
+import { decodeValue } from '../content.ts';
+import { findSameType, isIdentity, type LocalRow, readInstallId } from '../identities.ts';
+import { fileEntry, SETTINGS } from '../manifest.ts';
+import type { ExchangeRecord } from '../records.ts';
+import { isAsSent } from '../sent-rows.ts';
+import { takeSettings } from '../settings.ts';
+import { AppAccounts, accountColumns } from './app-accounts.ts';
+import type { ColleagueFixedData } from './colleague-fixed-data.ts';
+import { DocumentLines } from './document-lines.ts';
+import { entryLines, tableRecords } from './entry-lines.ts';
+import type { Counts, ImportRun, Outcome, Warning, WarningCode } from './import-run.ts';
+import { finishJsonFields, type OpenReference, remapJson } from './json-references.ts';
+import { areSame, LocalRows, type Values } from './local-rows.ts';
+import { resolveInstruction } from './medicines.ts';
+import { type LeftPerson, People } from './people.ts';
+import { takeTemplates } from './templates.ts';
+
+export interface ImportResult {
+  categoryStats: (Counts & { category: ExchangeCategory })[];
+  totals: Counts;
+  mergedPatients: People['merged'];
+  /** Those who stay out, and of whom somebody may say who they are. */
+  leftPeople: LeftPerson[];
+  fixedDataConflicts: ColleagueFixedData['conflicts'];
+  warnings: Warning[];
+  filesToCopy: FileToCopy[];
+  filesMissingInPackage: number;
+  /** The cards that were written. */
+  changedPatients: number[];
+}
+
+/** A document's bytes that aren't here yet. */
+export interface FileToCopy {
+  uuid: string;
+  type: string;
+  size: number;
+}
+
+interface ImporterOptions {
+  /** Of the database's own doctor. */
+  doctorId: number;
+  providerCode: string | null;
+  entrySizes: ReadonlyMap<string, number>;
+  hasFile(file: FileToCopy): boolean;
+  progress(part: number): unknown;
+}
+
+const ROWS_BETWEEN_PROGRESS = 2000;
+
+/**
+ * Takes an extracted package into a doctor's database. What is the same thing stays one: a row is found by its identity,
+ * else by what it says, and replaced only by a later version of itself. Runs in the caller's transaction.
+ */
+export function importRecords(
+  run: Omit<ImportRun, 'rows' | 'warn' | 'count'>,
+  colleaguesOf: (run: ImportRun) => ColleagueFixedData,
+  options: ImporterOptions,
+): ImportResult {
+  const warnings = new Map<string, Warning>();
+  const stats = new Map<string, Counts>();
+  const whole: ImportRun = {
+    ...run,
+    rows: new LocalRows(run.db, run.catalog),
+    warn: (code, detail = null) => void warnings.set(`${code} ${detail}`, { code, detail }),
+    count(table, outcome) {
+      const counts = stats.get(table) ?? { ...none };
+      counts[outcome]++;
+      stats.set(table, counts);
+    },
+  };
+  const importer = new Importer(whole, colleaguesOf(whole), options);
+  importer.takeAll();
+  const categoryOf = (table: string) =>
+    run.catalog.find(({ name }) => name === table)?.category ?? 'settings';
+  const sum = (all: Counts[]): Counts =>
+    all.reduce(
+      (total, each) => {
+        for (const outcome of Object.keys(none) as Outcome[]) total[outcome] += each[outcome];
+        return total;
+      },
+      { ...none },
+    );
+  return {
+    categoryStats: exchangeCategories.map((category) => ({
+      category,
+      ...sum([...stats].flatMap(([table, counts]) => (categoryOf(table) === category ? counts : []))),
+    })),
+    totals: sum([...stats.values()]),
+    warnings: [...warnings.values()],
+    ...importer.result,
+  };
+}
+
+const none: Counts = { inserted: 0, updated: 0, unchanged: 0, skipped: 0 };
+
+class Importer {
+  readonly #people: People;
+  readonly #lines: DocumentLines;
+  readonly #accounts: AppAccounts;
+  readonly #openReferences: OpenReference[] = [];
+  readonly #filesToCopy: FileToCopy[] = [];
+  readonly #changedPatients = new Set<number>();
+  #filesMissing = 0;
+  #done = 0;
+
+  constructor(
+    readonly run: ImportRun,
+    readonly colleagues: ColleagueFixedData,
+    readonly options: ImporterOptions,
+  ) {
+    this.#people = new People(run, run.catalog.find(({ name }) => name === 'patients')!);
+    this.#lines = new DocumentLines(run);
+    this.#accounts = new AppAccounts(run);
+  }
+
+  get result() {
+    return {
+      mergedPatients: this.#people.merged,
+      leftPeople: [...this.#people.left.values()],
+      fixedDataConflicts: this.colleagues.conflicts,
+      filesToCopy: this.#filesToCopy,
+      filesMissingInPackage: this.#filesMissing,
+      changedPatients: [...this.#changedPatients],
+    };
+  }
+
+  takeAll(): void {
+    const { db, manifest, catalog, warn } = this.run;
+    if (manifest.installId === readInstallId(db)) warn('samePackageInstall');
+    for (const name of manifest.tables)
+      if (!catalog.some((spec) => spec.name === name)) warn('unknownTable', name);
+    for (const spec of catalog) if (manifest.tables.includes(spec.name)) this.#takeTable(spec);
+    finishJsonFields(this.run, this.#openReferences);
+    takeTemplates(this.run);
+    this.#takeSettings();
+    this.#accounts.settle();
+  }
+
+  #takeSettings(): void {
+    const { db, folder, options } = this.run;
+    const stats = takeSettings(db, [...entryLines(folder, SETTINGS)], options.neverOverwrite);
+    for (const [outcome, count] of Object.entries(stats))
+      for (let each = 0; each < count; each++) this.run.count('settings', outcome as Outcome);
+  }
+
+  #takeTable(spec: ExchangeTableSpec): void {
+    const { manifest, folder } = this.run;
+    // A colleague's invoices would become this doctor's income, and get his reminders.
+    if (spec.category === 'invoices' && manifest.doctor.code !== this.options.providerCode) {
+      if (manifest.counts[spec.name]) this.run.warn('invoicesLeftOut');
+      return;
+    }
+    this.#lines.replace(spec);
+    let hasSkipped = false;
+    for (const record of tableRecords(folder, spec.name)) {
+      const outcome = this.#takeRecord(spec, record);
+      if (outcome) this.run.count(spec.name, outcome);
+      hasSkipped ||= outcome === 'skipped';
+      if (++this.#done % ROWS_BETWEEN_PROGRESS === 0)
+        this.options.progress(Math.min(this.#done / (manifest.totalRows || 1), 1));
+    }
+    if (spec.ownedBy && hasSkipped) throw new Error(`Incomplete document contents: ${spec.name}`);
+  }
+
+  /** Returns undefined if the record was counted elsewhere. */
+  #takeRecord(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>): Outcome | undefined {
+    const { rid } = record;
+    const isDeleted = spec.deletedColumns.some((column) => (record.columns?.[column] ?? '') !== '');
+    if (!isIdentity(rid) || isDeleted) return this.#skip('badRecord', spec);
+    if (!this.#lines.isWanted(spec, record)) return 'unchanged';
+    const values = this.#valuesOf(spec, record);
+    if (!values) return 'skipped';
+    if (this.colleagues.takes(spec.name, record, values)) return undefined;
+    if (spec.name === 'patients') return this.#takePatient(spec, { ...record, rid }, values);
+
+    const local = this.#find(spec, { ...record, rid }, values);
+    if (spec.name === 'custom_invoices' && values.invoice_number !== null) {
+      const holder = this.run.db.value<number>`SELECT id FROM custom_invoices
+        WHERE invoice_number = ${values.invoice_number} AND id IS NOT ${local?.id} AND deleted_at IS NULL`;
+      if (holder) return this.#skip('customInvoiceNumberConflict');
+    }
+    if (spec.name === 'invoices' && !local && values.custom_invoice_number != null) {
+      const { custom_invoice_number } = values;
+      if (this.run.rows.findEqual('invoices', { custom_invoice_number }))
+        this.run.warn('invoiceNumberDuplicate');
+    }
+    return local
+      ? this.#update(spec, { ...record, rid }, values, local)
+      : this.#insert(spec, { ...record, rid }, values);
+  }
+
+  #skip(code: WarningCode, spec?: ExchangeTableSpec): 'skipped' {
+    this.run.warn(code, spec?.name);
+    return 'skipped';
+  }
+
+  #takePatient(spec: ExchangeTableSpec, record: Incoming, given: Values): Outcome {
+    const { rows } = this.run;
+    const values = Object.fromEntries(Object.entries(given).filter(([column]) => !isAccountColumn(column)));
+    const local = this.#people.find(record.rid, record.uuid, values);
+    if (local === undefined) return 'skipped';
+    if (!local) {
+      const numbered = this.#people.numberForNew(record.rid, values);
+      if (!numbered) return 'skipped';
+      const account = this.#accounts.ofNewCard(given);
+      const outcome = this.#insert(spec, record, numbered, account);
+      this.#accounts.note(account);
+      return outcome;
+    }
+    const settled = this.#people.settleNumber(values, local.id);
+    // Two cards that meet for the first time complete each other.
+    const isFirst = local.matchedBy === 'matricule' || local.matchedBy === 'person';
+    const current = rows.read('patients', local.id, settled);
+    const merged = Object.fromEntries(
+      Object.entries(settled).map(([column, value]) => [
+        column,
+        isFirst && (value ?? '') === '' ? current[column]! : value,
+      ]),
+    );
+    const outcome = this.#update(spec, record, merged, local);
+    if (!this.#accounts.merge(local.id, given)) return outcome;
+    this.#changedPatients.add(local.id);
+    return 'updated';
+  }
+
+  /** Returns the row in this database's own terms, or undefined if it can't stand here. */
+  #valuesOf(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>): Values | undefined {
+    const { rows } = this.run;
+    const columns = asObject(record.columns);
+    const values: Values = {};
+    for (const column of spec.allColumns) {
+      if (!(column in columns) || !isPlain(spec, column)) continue;
+      const value = decodeValue(columns[column]);
+      if (value === undefined) return void this.#skip('badRecord', spec);
+      values[column] = value;
+    }
+    for (const { column, key } of spec.jsonRefFields ?? []) {
+      const cut = withoutMember(values[column] ?? null, key);
+      if (cut !== values[column] && !record.jsonRefs?.[column])
+        this.run.warn('unresolvedMetadataRef', spec.name);
+      values[column] = cut;
+    }
+    for (const { column, table } of spec.refs) {
+      const identity = record.refs?.[column] ?? null;
+      const id = identity === null ? null : rows.resolve(table, identity);
+      const isNeeded =
+        spec.required.includes(column) ||
+        (identity !== null && (table === 'patients' || column === spec.ownedBy?.column));
+      if (id == null && isNeeded && !this.colleagues.has(identity)) {
+        // The person is named already.
+        if (!this.#people.left.has(String(identity))) this.run.warn('unresolvedParent', spec.name);
+        return undefined;
+      }
+      values[column] = id ?? null;
+    }
+    for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
+    if (spec.instructionColumn)
+      values[spec.instructionColumn] = resolveInstruction(this.run, record.instruction ?? null);
+    return Object.assign(values, remapJson(this.run, spec, record));
+  }
+
+  #find(spec: ExchangeTableSpec, record: Incoming, values: Values): Found | undefined {
+    const { rows, db } = this.run;
+    const key = (spec.naturalKey ?? []).filter((column) => column in values);
+    const natural = Object.fromEntries(key.map((column) => [column, values[column]!]));
+    const known = rows.find(spec, record.rid);
+    // A number that is given again names another row.
+    if (known && (known.matchedBy !== 'own' || areSame(natural, rows.read(spec.name, known.id, natural))))
+      return known;
+    const id =
+      spec.standardIds === undefined
+        ? Object.values(natural).some((value) => (value ?? '') !== '')
+          ? rows.findEqual(spec.name, natural)
+          : undefined
+        : findSameType(db, spec, { id: Number(record.number), name: String(values.name) });
+    return id === undefined
+      ? undefined
+      : {
+          id,
+          stamp: db.value<
+            string | null
+          >`SELECT ${stampOf(spec)} FROM ${sql.named(spec.name)} WHERE id = ${id}`!,
+        };
+  }
+
+  #update(spec: ExchangeTableSpec, record: Incoming, values: Values, local: Found): Outcome {
+    const { rows, manifest, options } = this.run;
+    const { rid } = record;
+    const current = rows.read(spec.name, local.id, values);
+    for (const { column, key } of spec.jsonRefFields ?? [])
+      current[column] = withoutMember(current[column]!, key);
+    const isSame = areSame(values, current) && !this.#lines.differ(spec, rid, local.id);
+    const isFrozen =
+      options.neverOverwrite || (spec.kind === 'config' && !manifest.categories.includes('settings'));
+    const isReplaced = !isSame && !isFrozen && this.#wins(spec, record, local, current);
+    if (isReplaced) {
+      rows.update(spec.name, local.id, { ...values, ...this.#copiesOf(spec, values) });
+      this.#noteWritten(spec, record, local.id, false);
+    }
+    if (spec.documentUuidColumn) this.#settleDocumentUuid(spec, local.id, record, isReplaced);
+    rows.record(spec.name, rid, local.id, isReplaced || isSame ? values : null);
+    this.#scheduleFile(spec, record, values);
+    return isReplaced ? 'updated' : 'unchanged';
+  }
+
+  /** Whether the incoming version replaces the one here. */
+  #wins(spec: ExchangeTableSpec, { rid, stamp, columns }: Incoming, local: Found, current: Values): boolean {
+    const { rows, db, catalog, warn } = this.run;
+    if ('sent_at' in current) {
+      const [isSentThere, isSentHere] = [!!columns?.sent_at, !!current.sent_at];
+      if (isSentHere && !isSentThere && (stamp ?? '') > (local.stamp ?? '')) warn('localConflict', spec.name);
+      if (isSentThere !== isSentHere) return isSentThere;
+    }
+    if (stamp && local.stamp && stamp !== local.stamp) return stamp > local.stamp;
+    const isUntouched =
+      (rows.isAsImported(spec.name, rid, current) && this.#lines.areAsImported(spec, local.id)) ||
+      isAsSent(db, catalog, spec, local.id);
+    if (!isUntouched) warn('localConflict', spec.name);
+    return isUntouched;
+  }
+
+  #insert(spec: ExchangeTableSpec, record: Incoming, values: Values, further: Values = {}): Outcome {
+    const { rows } = this.run;
+    const uuid = randomUUID();
+    const row = { ...values, ...this.#copiesOf(spec, values), ...further };
+    if (spec.uuidColumn)
+      row.uuid = Buffer.from(normalizeUuidHex(record.uuid) ?? uuid.replaceAll('-', ''), 'hex');
+    if (spec.documentUuidColumn) row.uuid = documentUuidOf(record) ?? uuid;
+    const id = rows.insert(spec.name, row);
+    rows.record(spec.name, record.rid, id, values);
+    this.#noteWritten(spec, record, id, true);
+    this.#scheduleFile(spec, record, values);
+    return 'inserted';
+  }
+
+  /** What a row repeats of another one. */
+  #copiesOf({ name }: ExchangeTableSpec, { patient_id }: Values): Values {
+    if (name !== 'files') return {};
+    const uuid = this.run.db.value<Buffer | null>`SELECT uuid FROM patients WHERE id = ${patient_id}`;
+    return { patient_uuid: uuid ?? null };
+  }
+
+  #noteWritten(spec: ExchangeTableSpec, { rid, jsonRefs }: Incoming, id: number, isNew: boolean): void {
+    this.#lines.noteWritten(spec, rid, id, isNew);
+    if (spec.jsonRefFields && jsonRefs) this.#openReferences.push({ spec, id, jsonRefs });
+    if (spec.name === 'patients') this.#changedPatients.add(id);
+  }
+
+  #settleDocumentUuid({ name }: ExchangeTableSpec, id: number, record: Incoming, isReplaced: boolean): void {
+    const uuid = documentUuidOf(record);
+    this.run.db.run`UPDATE ${sql.named(name)} SET uuid = ${uuid ?? randomUUID()}
+      WHERE id = ${id} AND (uuid IS NULL OR ${isReplaced && uuid !== null})`;
+  }
+
+  #scheduleFile(spec: ExchangeTableSpec, { uuid }: Incoming, values: Values): void {
+    if (spec.name !== 'files' || !uuid || !this.run.manifest.includeFiles) return;
+    const type = normalizeExtension(values.type as string | null);
+    const size = this.options.entrySizes.get(fileEntry(uuid, type));
+    if (size === undefined) this.#filesMissing++;
+    else if (!this.options.hasFile({ uuid, type, size })) this.#filesToCopy.push({ uuid, type, size });
+  }
+}
+
+type Incoming = Partial<ExchangeRecord> & { rid: string };
+type Found = Pick<LocalRow, 'id' | 'stamp'>;
+
+const documentUuidOf = ({ columns }: Incoming): string | null =>
+  typeof columns?.uuid === 'string' ? columns.uuid : null;
+
+const isAccountColumn = (column: string) => (accountColumns as readonly string[]).includes(column);
+
+/** The others are ids, which each database has of its own. */
+const isPlain = (spec: ExchangeTableSpec, column: string): boolean =>
+  column !== 'uuid' &&
+  !spec.skipColumns.includes(column) &&
+  !spec.doctorColumns.includes(column) &&
+  !spec.refs.some((reference) => reference.column === column) &&
+  ![spec.instructionColumn, spec.jsonRefKeys?.column, spec.jsonRefList?.column].includes(column);
+
+/** JSON without one of its members, or null if nothing is left. What has no such member stays as it is. */
+function withoutMember(stored: Values[string], member: string): Values[string] {
+  const value = typeof stored === 'string' ? parseJson(stored) : null;
+  if (!isObject(value) || !(member in value)) return stored;
+  const { [member]: _, ...rest } = value;
+  return Object.keys(rest).length ? JSON.stringify(rest) : null;
+}

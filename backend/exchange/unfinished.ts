@@ -1,0 +1,35 @@
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { readJson, writeJson } from '../core/files.ts';
+import { heldDoctors, userDataFile } from '../core/installation.ts';
+
+/*
+ * A package is written beside its place, and moved there once it is whole. What a killed export leaves is named here, to
+ * be removed at the next start, or once the drive is back.
+ */
+
+const noteOf = (doctor: DoctorCode) => userDataFile('exchange', `unfinished-${doctor}.json`);
+
+export function noteUnfinished(doctor: DoctorCode, path: string): void {
+  mkdirSync(dirname(noteOf(doctor)), { recursive: true, mode: 0o700 });
+  writeJson(noteOf(doctor), { path });
+}
+
+/** Removes what is left of the doctor's last export, if that didn't end. */
+export function removeUnfinished(doctor: DoctorCode): void {
+  const note = noteOf(doctor);
+  if (!existsSync(note)) return;
+  try {
+    const { path } = readJson(note) as { path: string };
+    const isPart = (name: string) =>
+      name.startsWith(`${basename(path)}.`) && /\.[\da-f]{12}\.part$/.test(name);
+    for (const name of readdirSync(dirname(path)).filter(isPart)) rmSync(join(dirname(path), name));
+    rmSync(note);
+  } catch (error) {
+    // The drive may be gone for now.
+    console.warn('data-exchange: an unfinished package could not be removed', error);
+  }
+}
+
+export const removeAllUnfinished = (): void => heldDoctors().forEach(removeUnfinished);

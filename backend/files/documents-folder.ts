@@ -1,0 +1,108 @@
+import { constants, readFileSync } from 'node:fs';
+import { access, readdir, stat, statfs } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { z } from 'zod';
+import type { DoctorData } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { documentsDiskId } from '../core/documents-disk.ts';
+import { readJsonIfWhole, writeJson } from '../core/files.ts';
+import { userDataFile } from '../core/installation.ts';
+import { refuse } from '../core/refusal.ts';
+
+const registration = z.object({ folder: z.string(), diskId: z.string() });
+type Registration = z.output<typeof registration>;
+
+const fileOf = (doctor: DoctorCode) => userDataFile('doctors', doctor, 'documentsDisk.json');
+const held = new Map<string, Registration | null>();
+
+/** The disk that was chosen for a doctor's documents, or null if they are beside the databases. */
+function registeredDisk(doctor: DoctorCode): Registration | null {
+  const file = fileOf(doctor);
+  if (!held.has(file))
+    held.set(
+      file,
+      registration
+        .nullable()
+        .catch(null)
+        .parse(readJsonIfWhole(file) ?? null),
+    );
+  return held.get(file)!;
+}
+
+export const filesRootOfDoctor = (doctor: DoctorCode): string => {
+  const disk = registeredDisk(doctor);
+  return disk ? join(disk.folder, 'files', doctor) : userDataFile('files', doctor);
+};
+
+/** Refuses while another disk, or none, is where the doctor's documents are kept. */
+export function requireDocumentsDisk(doctor: DoctorCode): void {
+  const disk = registeredDisk(doctor);
+  if (disk) documentsDiskId(join(disk.folder, 'files'), disk.diskId);
+}
+
+export const hasDocuments = ({ db }: Pick<DoctorData, 'db'>): boolean =>
+  !!db.value`SELECT 1 FROM files LIMIT 1`;
+
+/** Chooses the disk for the documents of a doctor who has none yet; null for the one of the databases. */
+export function setFilesBaseFolder({ db, doctor }: DoctorData, folder: string | null): void {
+  if (hasDocuments({ db })) refuse('documents_disk_fixed');
+  const chosen = folder && { folder, diskId: documentsDiskId(join(folder, 'files'), null) };
+  writeJson(fileOf(doctor), chosen || null);
+  held.set(fileOf(doctor), chosen || null);
+}
+
+export interface DocumentsDisk {
+  /** The folder in which "files" stands. */
+  folder: string;
+  freeBytes: number | null;
+  isCurrent: boolean;
+}
+
+/** The disks on which a doctor's documents can be kept: that of the databases, then the others that stay in place. */
+export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<DocumentsDisk[]> {
+  const own = userDataFile();
+  const current = (doctor && registeredDisk(doctor)?.folder) || own;
+  const removable = await desktop()
+    .system.removableDrives()
+    .catch(() => []);
+  const device = (await stat(own)).dev;
+  const others = await Promise.all(
+    (await mountedDisks()).map(async (folder) => {
+      const isUsable =
+        !removable.some((drive) => parse(drive).root === folder || drive === folder) &&
+        (await access(folder, constants.W_OK).then(
+          async () => (await stat(folder)).dev !== device,
+          () => false,
+        ));
+      return isUsable ? [folder] : [];
+    }),
+  );
+  return Promise.all(
+    [...new Set([own, ...others.flat(), current])].map(async (folder) => ({
+      folder,
+      freeBytes: await freeBytesIn(folder),
+      isCurrent: folder === current,
+    })),
+  );
+}
+
+export const freeBytesIn = (folder: string): Promise<number | null> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize,
+    () => null,
+  );
+
+async function mountedDisks(): Promise<string[]> {
+  if (process.platform === 'win32')
+    return Array.from({ length: 24 }, (_, index) => `${String.fromCharCode(67 + index)}:\\`);
+  if (process.platform === 'darwin')
+    return (await readdir('/Volumes').catch(() => [])).map((name) => join('/Volumes', name));
+  return readFileSync('/proc/mounts', 'utf8')
+    .split('\n')
+    .flatMap((line) => {
+      const [source = '', folder = ''] = line.split(' ');
+      const isDisk = source.startsWith('/dev/') && !/^\/dev\/(loop|sr)/.test(source);
+      return isDisk && !/^\/(boot|etc|snap)\b/.test(folder) ? folder.replaceAll('\\040', ' ') : [];
+    });
+}

@@ -1,0 +1,117 @@
+import { readFileSync, type Stats, statSync } from 'node:fs';
+import { opendir, readFile, stat } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import type { Database } from '../core/database.ts';
+import { askWorker } from '../core/worker.ts';
+import type { tasks } from './pictures.worker.ts';
+import type { ImportFile } from './source.ts';
+
+const openZip = async (path: string) => (await import('./readers/zip.ts')).openZip(path);
+const pictures = askWorker<typeof tasks>('imports-pictures');
+
+interface Document {
+  name: string;
+  path: string;
+  /** The entry's name, if `path` is an archive. */
+  entry: string | null;
+  size: number;
+}
+
+/**
+ * Lists the files of a folder and everything below it, also those in ZIP files, in the staging file. An export's records
+ * find their documents there by name alone. Links aren't followed.
+ */
+export async function indexDocuments(db: Database, folder: string): Promise<void> {
+  db.script(`DROP TABLE IF EXISTS own_documents;
+    CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER)`);
+  let batch: Document[] = [];
+  const write = () => {
+    db.transaction(() => {
+      for (const { name, path, entry, size } of batch)
+        db.run`INSERT INTO own_documents VALUES (${name.toLowerCase()}, ${name}, ${path}, ${entry}, ${size})`;
+    });
+    batch = [];
+  };
+  for await (const document of listDocuments(folder)) if (batch.push(document) === 1000) write();
+  write();
+  db.script('CREATE INDEX own_documents_name ON own_documents (lower_name)');
+}
+
+async function* listDocuments(path: string): AsyncGenerator<Document> {
+  const found = await stat(path);
+  if (found.isFile()) {
+    const { entries, close } = await openZip(path);
+    close();
+    for (const { name, size } of entries)
+      yield { name: name.split(/[\\/]/).at(-1)!, path, entry: name, size };
+    return;
+  }
+  for await (const entry of await opendir(path)) {
+    const below = join(path, entry.name);
+    if (entry.isDirectory() || (entry.isFile() && /\.(zip|fileszip)$/i.test(entry.name)))
+      yield* listDocuments(below);
+    else if (entry.isFile()) yield { name: entry.name, path: below, entry: null, size: await sizeOf(below) };
+  }
+}
+
+const sizeOf = (path: string) =>
+  stat(path).then(
+    ({ size }: Stats) => size,
+    () => 0,
+  );
+
+export type FoundDocument = { file: ImportFile; size: number } | 'file-missing' | 'file-ambiguous';
+
+/**
+ * The document that has one of these names, the first name first. Copies with the same content count as one. One in the
+ * ZIP file of the given name, without its ending, comes before the others.
+ */
+export function findDocument(db: Database, names: readonly string[], archive?: string): FoundDocument {
+  for (const name of names) {
+    const found = hasIndex(db)
+      ? db.all<Document>`SELECT name, path, entry, size FROM own_documents WHERE lower_name = ${name.toLowerCase()}`
+      : [];
+    const isInArchive = ({ path, entry }: Document) =>
+      entry !== null && basename(path).replace(/\.\w+$/, '') === archive;
+    const [first, ...copies] = found.some(isInArchive) ? found.filter(isInArchive) : found;
+    if (!first) continue;
+    if (!copies.every((copy) => isSame(first, copy))) return 'file-ambiguous';
+    const { path, entry, size } = first;
+    return { file: { name: first.name, path, ...(entry !== null && { entry }) }, size };
+  }
+  return 'file-missing';
+}
+
+const hasIndex = (db: Database) => !!db.value`SELECT 1 FROM sqlite_master WHERE name = 'own_documents'`;
+
+function isSame(one: Document, other: Document): boolean {
+  if (one.size !== other.size || one.entry !== null || other.entry !== null) return one.size === other.size;
+  try {
+    return statSync(one.path).size === other.size && readFileSync(one.path).equals(readFileSync(other.path));
+  } catch {
+    return false;
+  }
+}
+
+/** Reads a document as the record keeps it: a bitmap picture becomes a JPEG, unless it can't be read. */
+export async function readImportFile(file: ImportFile): Promise<{ name: string; bytes: Uint8Array }> {
+  const bytes = await readBytes(file);
+  const picture = /\.bmp$/i.test(file.name) ? await pictures.convertBmpToJpeg(bytes) : null;
+  return picture
+    ? { name: file.name.replace(/\.bmp$/i, '.jpg'), bytes: picture }
+    : { name: file.name, bytes };
+}
+
+async function readBytes(file: ImportFile): Promise<Uint8Array> {
+  if ('bytes' in file) return file.bytes;
+  if (file.entry === undefined) return await readFile(file.path);
+  const { entries, close } = await openZip(file.path);
+  try {
+    const entry = entries.find(({ name }) => name === file.entry);
+    if (!entry) throw Object.assign(new Error(`no ${file.entry} in ${file.path}`), { code: 'ENOENT' });
+    return await buffer(await entry.open());
+  } finally {
+    close();
+  }
+}

@@ -1,0 +1,212 @@
+import { localDay } from '#shared/dates.ts';
+import {
+  cleanText,
+  importDay,
+  importTime,
+  isTrueCell,
+  joinBlocks,
+  numberValue,
+  textOrRtf,
+  valueText,
+} from '#shared/imports/values.ts';
+import { type MeasureKey, measures } from '#shared/records/measures.ts';
+import { fold } from '#shared/text.ts';
+import type { Database } from '../../core/database.ts';
+import { findDocument } from '../documents.ts';
+import { isInPeriod, type Selection } from '../selection.ts';
+import type { Accident, ImportChoices, ImportRecord, LeftOut, SourcePerson, VisitText } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { permanentTypes, visitTypes } from './layout.ts';
+import { rowsOf } from './store.ts';
+
+type Converted = Generator<ImportRecord | LeftOut>;
+
+export function* gecamedRecords(
+  db: Database,
+  person: SourcePerson,
+  choices: ImportChoices,
+  selection: Pick<Selection<never>, 'takes'>,
+): Converted {
+  for (const record of allRecords(db, person, choices.own, (author) => selection.takes(author, person.isOwn)))
+    if (record.kind === 'left-out' || isInPeriod(record.at.slice(0, 10), choices)) yield record;
+  // Fixed texts have no date of their own.
+  if (person.isOwn && choices.own.fixedTexts) yield* permanentData(db, person.reference);
+}
+
+function* allRecords(
+  db: Database,
+  { reference, isOwn }: SourcePerson,
+  own: ImportChoices['own'],
+  takes: (author: string | null) => boolean,
+): Converted {
+  const [patient] = rowsOf(db, 'patient', 'id', reference);
+  for (const incident of rowsOf(db, 'incident', 'patient_id', reference)) {
+    const author = incident.physician_id || null;
+    const entries = rowsOf(db, 'incident_entry', 'incident_id', incident.id ?? null);
+    if (takes(author)) {
+      if (own.visits) yield* visit(db, incident, entries);
+      if (own.scannedDocuments)
+        for (const entry of entries) yield* document(db, incident, entry, patient?.xml_file);
+    }
+    if (own.prescriptions)
+      for (const row of rowsOf(db, 'prescription', 'incident_id', incident.id ?? null))
+        if (takes(row.physician_id || author)) yield* prescription(incident, row);
+  }
+  if (own.labResults)
+    for (const row of rowsOf(db, 'laboratory_result', 'patient_id', reference))
+      if (takes(row.physician_id || null)) yield labResult(db, row);
+  if (!isOwn || !own.memos) return;
+  for (const row of rowsOf(db, 'patient_memo', 'patient_id', reference)) {
+    const text = cleanText(textOrRtf(row.note));
+    const day = importDay(row.created) ?? localDay();
+    if (text) yield { kind: 'memo', reference: `patient_memo:${row.id}`, at: `${day} 00:00:00`, text };
+  }
+}
+
+const momentOf = (...cells: (string | null | undefined)[]): string | null => {
+  const cell = cells.find((one) => importDay(one));
+  return cell ? `${importDay(cell)} ${importTime(cell) ?? '00:00:00'}` : null;
+};
+
+const accidentOf = (row: StagedRow): Accident | undefined => {
+  const number = valueText(row.accident_number) || null;
+  const date = importDay(row.accident_date);
+  return number || date ? { number, date } : undefined;
+};
+
+/** The name of an entry's type, which the XML export writes beside the entry. */
+function typeOf(db: Database, entry: StagedRow): string {
+  const [type] = rowsOf(db, 'incident_entry_types', 'id', entry.entry_type_id ?? null);
+  return valueText(entry.type) || valueText(type?.name);
+}
+
+function* visit(db: Database, incident: StagedRow, entries: readonly StagedRow[]): Converted {
+  const texts = new Map<VisitText, string>();
+  for (const entry of entries) {
+    const text = textOrRtf(entry.content);
+    if (!text || valueText(entry.file_name)) continue;
+    const name = typeOf(db, entry);
+    const type = visitTypes[fold(name)];
+    // What has no block of its own stands under the examination, with its name.
+    const written = type || !name ? text : `${name} : ${text}`;
+    texts.set(type ?? 'examination', joinBlocks([texts.get(type ?? 'examination'), written], '\n'));
+  }
+  const values = measuresOf(rowsOf(db, 'measurement', 'incident_id', incident.id ?? null));
+  if (Object.keys(values).length) texts.set('measures', JSON.stringify(values));
+  if (!texts.size) return;
+  const at = momentOf(incident.incident_date, ...entries.map(({ created }) => created));
+  if (!at) {
+    yield {
+      kind: 'left-out',
+      because: 'undated',
+      what: `Consultation ${[...texts.values()][0]!.slice(0, 80)}`,
+    };
+    return;
+  }
+  yield {
+    kind: 'visit',
+    reference: `incident:${incident.id}`,
+    at,
+    texts: [...texts].map(([type, text]) => ({ type, text })),
+    accident: accidentOf(incident),
+  };
+}
+
+/** By the names that both programs may use for a measure. */
+function measuresOf(rows: readonly StagedRow[]): Partial<Record<MeasureKey, string>> {
+  const values: Partial<Record<MeasureKey, string>> = {};
+  for (const { name, value } of rows) {
+    const known = measures.find(({ key, layoutKey }) =>
+      [key, layoutKey.toLowerCase()].includes(fold(valueText(name)).replace(/[^a-z0-9]/g, '')),
+    );
+    const number = numberValue(value);
+    if (known && number) values[known.key] = String(number);
+  }
+  return values;
+}
+
+/** The documents of a patient's XML file lie in the ZIP file beside it. */
+function* document(db: Database, incident: StagedRow, entry: StagedRow, xmlFile?: string | null): Converted {
+  const stored = valueText(entry.file_name).split(/[\\/]/).at(-1)!;
+  if (!stored) return;
+  const name = valueText(entry.original_name) || stored;
+  const at = momentOf(entry.created, incident.incident_date);
+  const found = findDocument(db, [stored, name], xmlFile?.replace(/\.xml$/i, ''));
+  if (!at) yield { kind: 'left-out', because: 'undated', what: name };
+  else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: name };
+  else {
+    const description = textOrRtf(entry.content);
+    yield {
+      kind: 'file',
+      reference: `incident_entry:${entry.id}`,
+      at,
+      file: { ...found.file, name },
+      title: name.replace(/\.\w+$/, ''),
+      description: description || null,
+    };
+  }
+}
+
+function* prescription(incident: StagedRow, row: StagedRow): Converted {
+  const text = cleanText(textOrRtf(row.content));
+  if (!text || isTrueCell(row.deleted)) return;
+  const at = momentOf(row.prescription_date, incident.incident_date);
+  const expiry = importDay(row.expiry_date);
+  if (!at) yield { kind: 'left-out', because: 'undated', what: `Ordonnance ${text.split('\n')[0]}` };
+  else
+    yield {
+      kind: 'text',
+      reference: `prescription:${row.id}`,
+      at,
+      text,
+      validUntil: expiry && `${expiry} 00:00:00`,
+      accident: accidentOf(row),
+    };
+}
+
+function labResult(db: Database, row: StagedRow): ImportRecord | LeftOut {
+  const reference = `laboratory_result:${row.id}`;
+  const file = valueText(row.file_name).split(/[\\/]/).at(-1)!;
+  const at = momentOf(row.downloaded, row.examination_date);
+  const name = file || `gecamed_labo_${row.id}.xml`;
+  if (!at) return { kind: 'left-out', because: 'undated', what: name };
+  const title = ['Résultats de laboratoire', valueText(row.laboratory)].filter(Boolean).join(' — ');
+  if (valueText(row.xml)) return { kind: 'lab-result', reference, at, name, xml: row.xml!, title };
+  const found = findDocument(db, [file]);
+  if (typeof found === 'string') return { kind: 'left-out', because: found, what: name };
+  return /\.xml$/i.test(file)
+    ? { kind: 'lab-result', reference, at, name, xml: found.file, title }
+    : { kind: 'file', reference, at, file: found.file, title };
+}
+
+function* permanentData(db: Database, patient: string): Converted {
+  const at = `${localDay()} 00:00:00`;
+  const texts = new Map<string, string>();
+  for (const row of rowsOf(db, 'permanent_data', 'patient_id', patient)) {
+    const type = permanentTypes[valueText(row.type)] ?? fold(valueText(row.type));
+    texts.set(type, joinBlocks([texts.get(type), textOrRtf(row.text)], '\n'));
+  }
+  for (const [type, text] of texts) {
+    const reference = `patient:${patient}:${type}`;
+    if (!text) continue;
+    if (type === 'treatments')
+      yield {
+        kind: 'chronic-list',
+        reference,
+        at,
+        name: null,
+        versions: [
+          {
+            date: at.slice(0, 10),
+            lines: text
+              .split('\n')
+              .filter(Boolean)
+              .map((name) => ({ name, instructions: '', quantity: 1, cnsId: null })),
+          },
+        ],
+      };
+    else if (type === 'allergies' || type === 'antecedents' || type === 'problems')
+      yield { kind: 'fixed-text', reference, at, type, text };
+    else yield { kind: 'memo', reference, at, text: `${type} : ${text}` };
+  }
+}

@@ -1,0 +1,174 @@
+import { importDay, isTrueCell, plausibleDay, valueText } from '#shared/imports/values.ts';
+import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
+import type { Database } from '../../core/database.ts';
+import type { PatientCard } from '../../patients/patients.ts';
+import { isInPeriod, type MapOwner, Selection } from '../selection.ts';
+import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { gecamedInvoice } from './invoices.ts';
+import { gecamedRecords } from './records.ts';
+import { gecamedProblems, prepareGecamed, rowsOf } from './store.ts';
+import { writeGecamedTemplates } from './templates.ts';
+
+/** Whose patient somebody is: his card's physician, or that of his first or latest visit. */
+const ownerRules = ['patient', 'incident', 'lastIncident'] as const;
+
+export const gecamed: ImportSource = {
+  key: 'gecamed',
+  // The readers of dumps and XML are loaded when somebody has an export.
+  recognise: async (path) => (await import('./tables.ts')).recogniseGecamed(path),
+  async *tables(found) {
+    yield* (await import('./tables.ts')).readGecamedTables(found);
+  },
+  prepare: prepareGecamed,
+  ownChoices: {
+    ownerRule: ownerRules,
+    foreignRecords: true,
+    visits: true,
+    prescriptions: true,
+    scannedDocuments: true,
+    labResults: true,
+    memos: true,
+    fixedTexts: true,
+    toothNumbers: false,
+    templates: true,
+  },
+  owners: ({ db }) => listOwners(db),
+  problems: gecamedProblems,
+  people: ({ db }, choices) => listPeople(db, choices),
+  records: ({ db }, person, choices) => gecamedRecords(db, person, choices, selectionOf(db, choices)),
+  *invoices({ db }, person, choices) {
+    const selection = selectionOf(db, choices);
+    for (const row of rowsOf(db, 'invoice', 'patient_id', person.reference))
+      if (
+        selection.takes(row.physician_id || null, person.isOwn) &&
+        isInPeriod(importDay(row.created), choices)
+      )
+        yield gecamedInvoice(db, row, choices.own.toothNumbers === true);
+  },
+  ofDoctor: ({ db }, choices, here) => {
+    if (choices.own.templates) writeGecamedTemplates(db, choices.ownerIds, here);
+  },
+};
+
+export interface Activity {
+  patient: string;
+  owner: string | null;
+  source: string;
+  kind: 'record' | 'document' | 'invoice';
+  count: number;
+  first: string | null;
+  last: string | null;
+}
+interface Person {
+  row: StagedRow;
+  activity: readonly Activity[];
+}
+
+const selections = new WeakMap<ImportChoices, Selection<Person>>();
+
+function selectionOf(db: Database, choices: ImportChoices): Selection<Person> {
+  const known = selections.get(choices);
+  if (known) return known;
+  const doctors = new Set(
+    db.all<{ id: string }>`SELECT id FROM own_physician WHERE ucm_code <> ''`.map(({ id }) => id),
+  );
+  const selection = new Selection<Person>(
+    choices,
+    (physician) => doctors.has(physician),
+    (person, mapOwner) => ownerBy(person, choices.own.ownerRule, mapOwner),
+  );
+  selections.set(choices, selection);
+  return selection;
+}
+
+function ownerBy(
+  { row, activity }: Person,
+  rule: ImportChoices['own'][string] | undefined,
+  mapOwner: MapOwner,
+) {
+  const own =
+    rule !== 'incident' && rule !== 'lastIncident' && row.physician_id && mapOwner(row.physician_id);
+  if (own) return own;
+  const isByLast = rule === 'lastIncident';
+  const visits = activity.flatMap(({ owner, source, first, last }) => {
+    const physician = owner && source === 'incident' ? mapOwner(owner) : null;
+    return physician ? { physician, day: (isByLast ? last : first) ?? '' } : [];
+  });
+  visits.sort((one, other) => (one.day < other.day ? -1 : one.day > other.day ? 1 : 0));
+  const visit = isByLast ? visits.at(-1) : visits[0];
+  return visit?.physician ?? activity.map(({ owner }) => owner && mapOwner(owner)).find(Boolean) ?? null;
+}
+
+const listOwners = (db: Database): SourceOwner[] =>
+  db.all<StagedRow & Record<'people', number>>`
+    SELECT physician.*, (SELECT count(DISTINCT patient) FROM own_activity WHERE owner = id) AS people,
+      (SELECT max(last) FROM own_activity WHERE owner = id) AS last
+    FROM own_physician AS physician WHERE id IS NOT NULL ORDER BY people DESC, row_number`
+    .filter((row) => row.people || !isTrueCell(row.obsolete))
+    .map((row) => ({
+      id: row.id!,
+      name: [row.first_name, row.name].map(valueText).filter(Boolean).join(' '),
+      providerCode: valueText(row.ucm_code).replace(/\D/g, '') || null,
+      people: row.people,
+      lastRecordAt: row.last ?? null,
+      card: {
+        name: valueText(row.first_name),
+        surname: valueText(row.name),
+        specialty_text: valueText(row.speciality).split('\n')[0]!,
+      },
+    }));
+
+function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePerson> {
+  const selection = selectionOf(db, choices);
+  const activities = Map.groupBy(
+    db.all<Activity>`SELECT * FROM own_activity WHERE patient IS NOT NULL`,
+    ({ patient }) => patient,
+  );
+  const patients = db.all<StagedRow>`SELECT * FROM own_patient WHERE row_number IN
+    (SELECT min(row_number) FROM own_patient WHERE id IS NOT NULL GROUP BY id) ORDER BY row_number`;
+  for (const row of patients) {
+    const activity = activities.get(row.id!) ?? [];
+    const owner = selection.ownerOf({ row, activity });
+    const isOwn = selection.isOwn(owner);
+    const taken = activity.filter((one) => selection.takes(one.owner, isOwn));
+    if (!isOwn && (!choices.own.foreignRecords || !taken.length)) continue;
+    const count = (kind: Activity['kind']) =>
+      taken.filter((one) => one.kind === kind).reduce((sum, one) => sum + one.count, 0);
+    yield {
+      reference: row.id!,
+      ownerId: owner,
+      isOwn,
+      isDeleted: isTrueCell(row.deleted),
+      card: gecamedCard(row),
+      counts: { records: count('record'), documents: count('document'), invoices: count('invoice') },
+      lastRecordAt: taken.map(({ last }) => last).reduce(later, null),
+    };
+  }
+}
+
+const later = (one: string | null, other: string | null) => (other && (!one || other > one) ? other : one);
+
+export function gecamedCard(row: StagedRow): PatientCard {
+  const matricule = normalizeMatricule(row.social_security_number);
+  const isReal = /^\d{13}$/.test(matricule) && !isPlaceholder(matricule);
+  const gender = valueText(row.gender).toLowerCase();
+  return {
+    matricule: isReal ? matricule : null,
+    noMatricule: !isReal,
+    name: valueText(row.first_name),
+    surname: valueText(row.sur_name),
+    maidenName: valueText(row.maiden_name),
+    title: valueText(row.title),
+    sex: /^(f|w)/.test(gender) ? 'female' : gender.startsWith('m') ? 'male' : null,
+    birthDate: birthDateFromMatricule(matricule) ?? plausibleDay(row.birth_date),
+    address: valueText(row.street_name),
+    houseNumber: valueText(row.street_number),
+    postalCode: valueText(row.zip).replace(/^[A-Z]{1,3}-(?=\d)/i, ''),
+    city: valueText(row.locality),
+    country: valueText(row.country),
+    phone: [...new Set([row.mobile, row.phone].map(valueText).filter(Boolean))].join(', '),
+    insurance: valueText(row.insurance),
+    email: valueText(row.email),
+  };
+}

@@ -1,0 +1,149 @@
+import { importDay } from '#shared/imports/values.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { SourceProblem, Staged } from '../source.ts';
+import { createOwnView, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
+import { quoted } from '../staging/staging-file.ts';
+import { type GecamedTable, gecamedLayout, gecamedTables, requiredTables } from './layout.ts';
+import type { PatientFile } from './tables.ts';
+
+const words = (text: string) => text.split(/\s+/).filter(Boolean);
+
+/** Gives every table of the layout a view or table of its own, and counts what each physician wrote for whom. */
+export async function* prepareGecamed(staged: Staged): AsyncGenerator<void> {
+  if (staged.found.form === 'xml') yield* takeApartFiles(staged.db);
+  else yield* createViews(staged.db);
+  countActivity(staged.db);
+}
+
+/** A dump names the schema before the table. */
+const tableName = (name: string) => name.toLowerCase().split('.').at(-1)!;
+
+function* createViews(db: Database): Generator<void> {
+  const staged = new Map(stagedTables(db).map((table) => [tableName(table.name), table]));
+  refuseIncomplete(staged);
+  for (const table of gecamedTables) {
+    const { keys, columns } = gecamedLayout[table];
+    createOwnView(db, table, staged.get(table), { keys: words(keys), columns: words(columns) });
+    yield;
+  }
+}
+
+function refuseIncomplete(staged: ReadonlyMap<string, StagedTable>): void {
+  const missing = gecamedTables.flatMap((name) => {
+    const table = staged.get(name);
+    if (!table) return requiredTables.includes(name) ? [name] : [];
+    return words(gecamedLayout[name].keys)
+      .filter((key) => !table.columns.some((column) => column.toLowerCase() === key))
+      .map((key) => `${name}.${key}`);
+  });
+  if (missing.length) refuse('import_incomplete', { missing });
+}
+
+async function* takeApartFiles(db: Database): AsyncGenerator<void> {
+  const { takeApart } = await import('./tables.ts');
+  db.script('DROP TABLE IF EXISTS own_unreadable_files; CREATE TABLE own_unreadable_files (name TEXT)');
+  for (const table of gecamedTables) {
+    const { keys, columns } = gecamedLayout[table];
+    const names = words(`${keys} ${columns} xml_file`);
+    db.script(`DROP TABLE IF EXISTS ${quoted(`own_${table}`).text};
+      CREATE TABLE ${quoted(`own_${table}`).text} (row_number INTEGER PRIMARY KEY, ${names.map((name) => quoted(name).text).join()})`);
+    for (const key of words(keys)) db.script(`CREATE INDEX own_${table}_${key} ON own_${table} (${key})`);
+  }
+  const physicians = new Set<string>();
+  let after = 0;
+  for (;;) {
+    const files = db.all<{ row_number: number; name: string; xml: string }>`
+      SELECT row_number, name, xml FROM xml_files WHERE row_number > ${after} ORDER BY row_number LIMIT 50`;
+    if (!files.length) return;
+    db.transaction(() => {
+      for (const { name, xml } of files) addRows(db, name, () => takeApart(xml), physicians);
+    });
+    after = files.at(-1)!.row_number;
+    yield;
+  }
+}
+
+function addRows(db: Database, name: string, read: () => PatientFile, physicians: Set<string>): void {
+  let tables: PatientFile;
+  try {
+    tables = read();
+  } catch {
+    db.run`INSERT INTO own_unreadable_files VALUES (${name})`;
+    return;
+  }
+  for (const table of gecamedTables) {
+    const { keys, columns } = gecamedLayout[table];
+    const known = words(`${keys} ${columns}`);
+    for (const row of tables[table]) {
+      // Every file repeats the practice's physicians.
+      if (table === 'physician' && (!row.id || physicians.has(row.id))) continue;
+      if (table === 'physician') physicians.add(row.id!);
+      const values = known.filter((column) => row[column]).map((column) => [column, row[column]!] as const);
+      db.run`INSERT INTO ${sql.named(`own_${table}`)}
+        (${sql.join([...values.map(([column]) => sql.named(column)), sql`xml_file`], ', ')})
+        VALUES (${sql.join([...values.map(([, value]) => sql`${value}`), sql`${name}`], ', ')})`;
+    }
+  }
+}
+
+function countActivity(db: Database): void {
+  db.connection.function('import_day', (value) => importDay(value as string), { deterministic: true });
+  db.script(`DROP TABLE IF EXISTS own_activity;
+    CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, first TEXT, last TEXT);
+    INSERT INTO own_activity SELECT patient_id, physician_id, 'incident', 'record', count(*),
+      min(import_day(incident_date)), max(import_day(incident_date)) FROM own_incident GROUP BY patient_id, physician_id;
+    INSERT INTO own_activity SELECT patient_id, coalesce(prescription.physician_id, incident.physician_id), 'prescription',
+      'record', count(*), min(import_day(prescription_date)), max(import_day(prescription_date))
+      FROM own_prescription AS prescription JOIN own_incident AS incident ON incident.id = incident_id GROUP BY 1, 2;
+    INSERT INTO own_activity SELECT patient_id, physician_id, 'incident_entry', 'document', count(*), min(import_day(created)),
+      max(import_day(created)) FROM own_incident_entry AS entry JOIN own_incident AS incident ON incident.id = incident_id
+      WHERE file_name <> '' GROUP BY 1, 2;
+    INSERT INTO own_activity SELECT patient_id, physician_id, 'laboratory_result', 'document', count(*),
+      min(import_day(downloaded)), max(import_day(downloaded)) FROM own_laboratory_result GROUP BY 1, 2;
+    INSERT INTO own_activity SELECT patient_id, physician_id, 'invoice', 'invoice', count(*), min(import_day(created)),
+      max(import_day(created)) FROM own_invoice GROUP BY 1, 2;
+    CREATE INDEX own_activity_patient ON own_activity (patient)`);
+}
+
+/** The rows of a table that have this value in one of its keys, in the order of the export. */
+export const rowsOf = (db: Database, table: GecamedTable, key: string, value: string | null): StagedRow[] =>
+  value === null
+    ? []
+    : db.all`SELECT * FROM ${sql.named(`own_${table}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
+
+/** What the layout doesn't know, files that can't be read, and the records of people whom the export lacks. */
+export function gecamedProblems({ db, found }: Staged): SourceProblem[] {
+  const unknown = stagedTables(db).flatMap(({ name, columns, rows }): SourceProblem[] => {
+    const table = tableName(name) as GecamedTable;
+    if (!rows || found.form === 'xml') return [];
+    if (!gecamedTables.includes(table)) return [{ kind: 'unknown-table', table: name, rows }];
+    const known = words(`${gecamedLayout[table].keys} ${gecamedLayout[table].columns}`);
+    return columns
+      .filter((column) => !known.includes(column.toLowerCase()))
+      .map((column) => ({
+        kind: 'unknown-column' as const,
+        table: name,
+        column,
+        rows: db.value<number>`SELECT count(*) FROM ${quoted(name)} WHERE ${quoted(column)} <> ''`!,
+      }))
+      .filter((problem) => problem.rows > 0);
+  });
+  const unreadable =
+    found.form === 'xml'
+      ? db.all<{ name: string }>`SELECT name FROM own_unreadable_files`.map(({ name }) => ({
+          kind: 'unreadable-file' as const,
+          table: name,
+          rows: 1,
+        }))
+      : [];
+  const strays = db.all<{ table: string; rows: number }>`
+    SELECT source AS "table", sum(count) AS rows FROM own_activity
+    WHERE patient IS NULL OR patient NOT IN (SELECT id FROM own_patient WHERE id IS NOT NULL)
+    GROUP BY source ORDER BY source`;
+  return [
+    ...unknown,
+    ...unreadable,
+    ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray })),
+  ];
+}

@@ -1,0 +1,97 @@
+import { afterCommit } from '../../core/after-commit.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
+import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
+import { changesOf, type RowChange } from './changes.ts';
+import { findStaying } from './staying.ts';
+import { keyIs } from './tables.ts';
+
+/** So many rows are taken back before other calls get their turn. */
+const PIECE = 300;
+
+export interface StayingRow {
+  table: string;
+  /** When the visit, document or the like took place, in local time. */
+  date: string | null;
+  because: 'changed' | 'in-use';
+}
+
+/**
+ * Takes back what a run has written for a person, except for what somebody has changed since or refers to. Returns that.
+ * Cut off in the middle, it can be repeated.
+ */
+export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
+  const { db } = here;
+  const changes = changesOf(db, sql`person_id = ${personId}`).filter(({ table }) => !isShared(table.name));
+  const staying = findStaying(db, changes);
+  keepReferences(changes, staying);
+  const free = changes.filter((change) => !staying.has(change)).reverse();
+  yield;
+  for (let first = 0; first < free.length; first += PIECE) {
+    db.transaction(() => {
+      // Rows that name each other can only go together.
+      db.script('PRAGMA defer_foreign_keys = ON');
+      for (const change of free.slice(first, first + PIECE)) {
+        deleteBytes(here, change);
+        revert(here, change);
+      }
+    });
+    yield;
+  }
+  db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
+  return [...staying].flatMap(([{ table, key }, because]) => {
+    // What only belongs to a visit or document isn't named beside it.
+    const isOwn = table.columns.includes('patient_id') && !table.name.startsWith('import_');
+    if (table.name !== 'patients' && !isOwn) return [];
+    const date = table.columns.includes('created_at')
+      ? (db.value<string>`SELECT created_at FROM ${sql.named(table.name)} WHERE id = ${key}` ?? null)
+      : null;
+    return { table: table.name, date, because };
+  });
+}
+
+/** Their entries serve everybody, and may be in use already. */
+const sharedLists = new Set([
+  'medications',
+  'medications_extra_registry',
+  'medication_instructions',
+  'medication_instructions_text',
+  'custom_invoice_recipients',
+  'payer_organizations',
+  'file_labels',
+  'fixed_data_types',
+]);
+export const isShared = (table: string): boolean => sharedLists.has(table);
+
+/** What stays must be known to the next import, or it would come a second time. */
+function keepReferences(changes: readonly RowChange[], staying: Map<RowChange, 'changed' | 'in-use'>): void {
+  const entries = [...staying.keys()].map(({ entry }) => entry);
+  const kept = new Set<string>();
+  for (const change of changes) {
+    if (change.table.name !== 'import_references') continue;
+    const [, first, last] = /,(\d+),(\d+)$/.exec(change.after ?? '') ?? [];
+    if (!entries.some((entry) => entry >= Number(first) && entry <= Number(last))) continue;
+    staying.set(change, 'in-use');
+    kept.add(String(change.key).split(',', 1)[0]!);
+  }
+  for (const change of changes)
+    if (change.table.name === 'import_identities' && kept.has(String(change.key)))
+      staying.set(change, 'in-use');
+}
+
+/** The bytes of a document that the run has added go with its row. */
+function deleteBytes({ doctor, db }: DoctorData, { table, key, before }: RowChange): void {
+  if (table.name !== 'files' || before !== null) return;
+  const file = db.get<StoredFileRef>`SELECT uuid, type FROM files WHERE id = ${key}`;
+  if (file) afterCommit(() => deleteStoredFiles(doctor, [file]), `${doctor} ${key}`);
+}
+
+/** Writes a row back as it was. Belongs inside a transaction. */
+export function revert({ db }: DoctorData, { table, key, before, columnsBefore }: RowChange): void {
+  const name = sql.named(table.name).text;
+  const where = keyIs(table, key);
+  const columns = columnsBefore.map((column) => sql.named(column).text).join();
+  if (before === null) db.script(`DELETE FROM ${name} WHERE ${where}`);
+  else if (db.connection.prepare(`SELECT 1 FROM ${name} WHERE ${where}`).get())
+    db.script(`UPDATE ${name} SET (${columns}) = (${before}) WHERE ${where}`);
+  else db.script(`INSERT OR IGNORE INTO ${name} (${columns}) VALUES (${before})`);
+}

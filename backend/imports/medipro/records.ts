@@ -1,0 +1,77 @@
+import { importDay, recordId } from '#shared/imports/values.ts';
+import type { Database } from '../../core/database.ts';
+import { isInPeriod } from '../selection.ts';
+import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { attachments, documentRecord, patientAttachments } from './documents.ts';
+import { labReports } from './labs.ts';
+import {
+  certificate,
+  formPrescription,
+  letter,
+  medication,
+  operativeReport,
+  servicePrescription,
+} from './papers.ts';
+import { permanentRecords } from './permanent.ts';
+import { selectionOf } from './selection.ts';
+import { idColumn, type RecordTable, rowsOf } from './store.ts';
+import type { TemplateContext } from './template.ts';
+import { mediproVisit } from './visits.ts';
+
+type Converted = Iterable<ImportRecord | LeftOut>;
+
+/** How the rows of each table become records. What is missing here belongs to the patient as a whole. */
+const converters: Partial<
+  Record<
+    RecordTable,
+    (
+      db: Database,
+      row: StagedRow,
+      reference: string,
+      context: TemplateContext,
+      choices: ImportChoices,
+    ) => Converted
+  >
+> = {
+  consultation: (_db, row, reference, _context, { own }) =>
+    mediproVisit(row, reference, own.implausibleMeasures === true),
+  certificats: (db, row, reference, context) => certificate(db, row, context, reference),
+  lettres: (db, row, reference, context) => letter(db, row, context, reference),
+  prescriptions: (db, row, reference, context) => servicePrescription(db, row, context, reference),
+  ordonnances: (db, row, reference, { patient }) => medication(db, row, patient, reference),
+  formulaires: (_db, row, reference) => formPrescription(row, reference),
+  *comptes_rendus(db, row, reference) {
+    yield* operativeReport(row, reference);
+    yield* attachments(db, 'comptes_rendus', row, importDay(row.date_creation), ['Compte rendu opératoire']);
+  },
+  biologie: (db, row, reference) => documentRecord(db, 'biologie', row, reference),
+  radio: (db, row, reference, _context, { own }) =>
+    own.scannedDocuments ? documentRecord(db, 'radio', row, reference) : [],
+  cr_specialiste: (db, row, reference, _context, { own }) =>
+    own.scannedDocuments ? documentRecord(db, 'cr_specialiste', row, reference) : [],
+};
+
+export function* mediproRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
+  const selection = selectionOf(db, choices);
+  const takes = (author: string | null) => selection.takes(author, person.isOwn);
+  const [patient] = rowsOf(db, 'patient', 'id_patients', person.reference);
+  if (!patient) return;
+  const inPeriod = function* (records: Converted): Converted {
+    for (const record of records)
+      if (record.kind === 'left-out' || isInPeriod(record.at.slice(0, 10), choices)) yield record;
+  };
+  for (const [name, convert] of Object.entries(converters)) {
+    const table = name as RecordTable;
+    for (const row of rowsOf(db, table, 'PATIENT_ID_', person.reference)) {
+      const author = recordId(row.DA_OWNER);
+      if (!takes(author)) continue;
+      const owner = selection.users.find(({ id_users }) => id_users === author);
+      const reference = `${table}:${recordId(row[idColumn(table)]) ?? `row ${row.row_number}`}`;
+      yield* inPeriod(convert(db, row, reference, { patient, owner }, choices));
+    }
+  }
+  if (choices.own.scannedDocuments) yield* inPeriod(patientAttachments(db, person.reference, takes));
+  yield* inPeriod(labReports(db, patient, takes));
+  if (person.isOwn) yield* permanentRecords(db, patient);
+}

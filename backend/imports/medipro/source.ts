@@ -1,0 +1,88 @@
+import { importDay, recordId, valueText } from '#shared/imports/values.ts';
+import type { Database } from '../../core/database.ts';
+import { isInPeriod } from '../selection.ts';
+import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { isDeletedCard, mediproCard } from './card.ts';
+import { mediproInvoice } from './invoices.ts';
+import { mediproRecords } from './records.ts';
+import { type Activity, ownerRules, selectionOf } from './selection.ts';
+import { mediproProblems, prepareMedipro, rowsOf } from './store.ts';
+
+export const medipro: ImportSource = {
+  key: 'medipro',
+  // The readers of workbooks, text files and XML are loaded when somebody has an export.
+  recognise: async (path) => (await import('./tables.ts')).recogniseMedipro(path),
+  async *tables(found) {
+    yield* (await import('./tables.ts')).readMediproTables(found);
+  },
+  prepare: prepareMedipro,
+  ownChoices: {
+    ownerRule: ownerRules,
+    foreignRecords: true,
+    scannedDocuments: true,
+    implausibleMeasures: false,
+  },
+  owners: ({ db }) => listOwners(db),
+  problems: mediproProblems,
+  people: ({ db }, choices) => listPeople(db, choices),
+  records: ({ db }, person, choices) => mediproRecords(db, person, choices),
+  *invoices({ db }, person, choices) {
+    const selection = selectionOf(db, choices);
+    for (const row of rowsOf(db, 'facture', 'PATIENT_ID_', person.reference)) {
+      const day = importDay(row.date_facture);
+      if (!selection.takes(recordId(row.DA_OWNER), person.isOwn) || !isInPeriod(day, choices)) continue;
+      yield mediproInvoice(db, row);
+    }
+  },
+};
+
+/** The users with a provider code, and whoever else has written something. */
+function listOwners(db: Database): SourceOwner[] {
+  const owners = db.all<StagedRow & Record<'people', number>>`
+    SELECT user.*, (SELECT count(DISTINCT patient) FROM own_activity WHERE owner = id_users) AS people,
+      (SELECT max(last) FROM own_activity WHERE owner = id_users) AS last
+    FROM own_utilisateurs AS user WHERE id_users IS NOT NULL GROUP BY id_users ORDER BY people DESC, row_number`;
+  return owners
+    .map((row) => ({
+      id: row.id_users!,
+      name: [row.firstname, row.lastname].map(valueText).filter(Boolean).join(' ') || valueText(row.username),
+      providerCode: valueText(row.no_practicien).replace(/\D/g, '') || null,
+      people: row.people,
+      lastRecordAt: row.last ?? null,
+      card: { name: valueText(row.firstname), surname: valueText(row.lastname) },
+    }))
+    .filter(({ providerCode, people }) => providerCode || people);
+}
+
+function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePerson> {
+  const selection = selectionOf(db, choices);
+  const activities = Map.groupBy(
+    db.all<Activity>`SELECT * FROM own_activity WHERE patient IS NOT NULL`,
+    ({ patient }) => patient,
+  );
+  const patients = db.all<StagedRow>`SELECT * FROM own_patient WHERE id_patients IS NOT NULL
+    GROUP BY id_patients HAVING min(row_number) ORDER BY row_number`;
+  for (const row of patients) {
+    const reference = row.id_patients!;
+    const activity = activities.get(reference) ?? [];
+    const owner = selection.ownerOf({ row, activity });
+    const isOwn = selection.isOwn(owner);
+    const taken = activity.filter((one) => selection.takes(one.owner, isOwn));
+    if (!isOwn && (!choices.own.foreignRecords || !taken.length)) continue;
+    const count = (kind: Activity['kind']) =>
+      taken.filter((one) => one.kind === kind).reduce((sum, one) => sum + one.count, 0);
+    yield {
+      reference,
+      ownerId: owner,
+      isOwn,
+      isDeleted: isDeletedCard(row),
+      card: mediproCard(row),
+      counts: { records: count('record'), documents: count('document'), invoices: count('invoice') },
+      lastRecordAt: taken.reduce<string | null>(
+        (last, one) => (one.last && (!last || one.last > last) ? one.last : last),
+        null,
+      ),
+    };
+  }
+}

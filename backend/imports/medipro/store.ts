@@ -1,0 +1,177 @@
+import { importDay, recordId } from '#shared/imports/values.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { SourceProblem, Staged } from '../source.ts';
+import { createOwnView, literal, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
+import { quoted } from '../staging/staging-file.ts';
+import {
+  attachedTables,
+  fileOf,
+  knowsColumn,
+  type MediproForm,
+  type MediproTable,
+  mediproLayout,
+  mediproTables,
+  prescriptionServices,
+  wordsOf,
+} from './layout.ts';
+
+/** The tables whose rows belong to a patient and to a user, with the columns of their day, the best first. */
+export const recordTables = {
+  consultation: { kind: 'record', days: ['ch_date', 'idt_partir_de'] },
+  certificats: { kind: 'record', days: ['date_creation', 'date_document'] },
+  lettres: { kind: 'record', days: ['date_creation', 'date_document'] },
+  prescriptions: { kind: 'record', days: ['date', 'date_rapport'] },
+  radio: { kind: 'document', days: ['date', 'date_rapport'] },
+  biologie: { kind: 'record', days: ['date_creation', 'date_document'] },
+  cr_specialiste: { kind: 'document', days: ['date', 'date_rapport'] },
+  ordonnances: { kind: 'record', days: ['date_creation', 'date_document'] },
+  formulaires: { kind: 'record', days: ['date_creation', 'date_document'] },
+  comptes_rendus: { kind: 'record', days: ['date_creation', 'date_document'] },
+  vaccin: { kind: 'fixed', days: ['date'] },
+  allergie: { kind: 'fixed', days: ['date_creation'] },
+  ttt_chronique: { kind: 'fixed', days: ['date_creation'] },
+  facture: { kind: 'invoice', days: ['date_facture'] },
+} as const satisfies Partial<Record<MediproTable, { kind: string; days: string[] }>>;
+export type RecordTable = keyof typeof recordTables;
+
+/** Gives every table of the layout a view, finds whose document each one is, and counts what each user wrote for whom. */
+export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<void> {
+  const form = found.form as MediproForm;
+  const staged = new Map(stagedTables(db).map((table) => [table.name.toLowerCase(), table]));
+  refuseIncomplete(form, staged);
+  for (const table of mediproTables) {
+    const { keys, columns } = mediproLayout[table];
+    const isSplit = form !== 'xlsx' && (table === 'radio' || table === 'prescriptions');
+    const file = isSplit ? 'radio' : fileOf(table, form);
+    const service = staged.get('radio')?.columns.find((column) => column.toLowerCase() === 'service_radio');
+    const isPrescription = service
+      ? sql`lower(coalesce(${quoted(service)}, '')) IN (${sql.join(prescriptionServices.map(literal), ', ')})`
+      : sql`0`;
+    const condition = table === 'radio' ? sql`WHERE NOT (${isPrescription})` : sql`WHERE ${isPrescription}`;
+    createOwnView(
+      db,
+      table,
+      file === null ? undefined : staged.get(file),
+      { keys: wordsOf(keys), columns: wordsOf(columns) },
+      isSplit ? condition : sql.none,
+    );
+    yield;
+  }
+  yield* countActivity(db);
+  placeAttachments(db);
+}
+
+/** Without the columns that link its rows, a table can't be imported. */
+function refuseIncomplete(form: MediproForm, staged: ReadonlyMap<string, StagedTable>): void {
+  const missing = mediproTables.flatMap((name) => {
+    const file = fileOf(name, form);
+    const table = file === null ? undefined : staged.get(file);
+    if (!table?.rows) return [];
+    const columns = new Set(table.columns.map((column) => column.toLowerCase()));
+    return wordsOf(mediproLayout[name].keys)
+      .filter((key) => !columns.has(key.toLowerCase()))
+      .map((key) => `${table.name}.${key}`);
+  });
+  if (missing.length) refuse('import_incomplete', { missing });
+}
+
+function* countActivity(db: Database): Generator<void> {
+  db.connection.function('import_day', (value) => importDay(value as string), { deterministic: true });
+  db.script(`DROP TABLE IF EXISTS own_activity;
+    CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, last TEXT)`);
+  for (const [table, { kind, days }] of Object.entries(recordTables)) {
+    const day = sql.join([...days.map((column) => sql`import_day(${sql.named(column)})`), sql`NULL`], ', ');
+    db.run`INSERT INTO own_activity SELECT PATIENT_ID_, DA_OWNER, ${table}, ${kind}, count(*), max(coalesce(${day}))
+      FROM ${sql.named(`own_${table}`)} GROUP BY PATIENT_ID_, DA_OWNER`;
+    yield;
+  }
+  db.run`INSERT INTO own_activity SELECT PATIENT_ID_, NULL, 'analyses', 'document', count(*),
+    max(coalesce(import_day(ExaminationDate), import_day(SpecimenDate))) FROM own_analyses GROUP BY PATIENT_ID_`;
+  db.script('CREATE INDEX own_activity_patient ON own_activity (patient)');
+}
+
+/**
+ * Each attached document belongs to one record that keeps its documents, else to the patient whom a link names. One that
+ * a laboratory's report refers to comes with that report.
+ */
+function placeAttachments(db: Database): void {
+  db.script(`DROP TABLE IF EXISTS own_attachments;
+    CREATE TABLE own_attachments (document TEXT PRIMARY KEY, patient TEXT, source TEXT, record TEXT, is_on_record INTEGER)`);
+  const usable = new Set(
+    db.all<{ id: string }>`SELECT id_ext_document AS id FROM own_ext_docs
+      WHERE coalesce(supprimer, '0') NOT IN ('1', 'true', 'Vrai') AND coalesce(Doc_Introuvable, '0') NOT IN ('1', 'true', 'Vrai')
+        AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`.map(
+      ({ id }) => id,
+    ),
+  );
+  const links = db.all<Record<'document' | 'code' | 'record' | 'patient', string | null>>`
+    SELECT DOCUMENT_ID_ AS document, TABLE_ID_ AS code, FICHE_ID_ AS record, PATIENT_ID_ AS patient
+    FROM own_nn_docs_attach ORDER BY row_number`;
+  const place = (isFirstPass: boolean) => {
+    for (const { document, code, record, patient } of links) {
+      if (!document || !usable.has(document)) continue;
+      const table = attachedTables[code ?? ''];
+      const owner = table && table !== 'patient' && record ? patientOfRecord(db, table, record) : undefined;
+      // The record must be the patient's whom the link names.
+      const isRecord = owner !== undefined && (!recordId(patient) || owner === patient);
+      const isKept = isRecord && keepsDocuments.has(table!);
+      if (isKept !== isFirstPass) continue;
+      const ofPatient = isRecord ? owner : table === 'patient' ? record : patient;
+      if (!ofPatient || !db.value`SELECT 1 FROM own_patient WHERE id_patients = ${ofPatient}`) continue;
+      db.run`INSERT INTO own_attachments VALUES (${document}, ${ofPatient}, ${isRecord ? table : null},
+        ${isRecord ? record : null}, ${isKept})`;
+      usable.delete(document);
+    }
+  };
+  db.transaction(() => {
+    place(true);
+    place(false);
+  });
+  db.script('CREATE INDEX own_attachments_patient ON own_attachments (patient)');
+}
+
+const keepsDocuments = new Set<MediproTable>(['radio', 'biologie', 'cr_specialiste', 'comptes_rendus']);
+
+/** A record among the imaging records may be a prescription. */
+const patientOfRecord = (db: Database, table: MediproTable, id: string): string | undefined =>
+  (table === 'radio' ? (['radio', 'prescriptions'] as const) : [table])
+    .map(
+      (name) =>
+        db.value<string>`SELECT PATIENT_ID_ FROM ${sql.named(`own_${name}`)}
+          WHERE ${sql.named(idColumn(name))} = ${id} ORDER BY row_number`,
+    )
+    .find((patient) => patient !== undefined);
+
+/** The column that numbers a table's rows. */
+export const idColumn = (table: MediproTable): string => wordsOf(mediproLayout[table].keys)[0]!;
+
+/** The rows of a table that have this value in one of its keys, in the order of the export. */
+export const rowsOf = (db: Database, table: MediproTable, key: string, value: string | null): StagedRow[] =>
+  value === null
+    ? []
+    : db.all`SELECT * FROM ${sql.named(`own_${table}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
+
+/** What the layout doesn't know, and the records of people whom the export lacks. */
+export function mediproProblems({ db, found }: Staged): SourceProblem[] {
+  const form = found.form as MediproForm;
+  const unknown = stagedTables(db).flatMap(({ name, columns, rows }): SourceProblem[] => {
+    const known = mediproTables.filter((table) => fileOf(table, form) === name.toLowerCase());
+    if (!rows) return [];
+    if (!known.length) return [{ kind: 'unknown-table', table: name, rows }];
+    return columns
+      .filter((column) => !known.some((table) => knowsColumn(table, column)))
+      .map((column) => ({
+        kind: 'unknown-column' as const,
+        table: name,
+        column,
+        rows: db.value<number>`SELECT count(*) FROM ${quoted(name)} WHERE ${quoted(column)} <> ''`!,
+      }))
+      .filter((problem) => problem.rows > 0);
+  });
+  const strays = db.all<{ table: string; rows: number }>`
+    SELECT source AS "table", sum(count) AS rows FROM own_activity
+    WHERE patient IS NULL OR patient NOT IN (SELECT id_patients FROM own_patient WHERE id_patients IS NOT NULL)
+    GROUP BY source ORDER BY source`;
+  return [...unknown, ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray }))];
+}

@@ -1,0 +1,163 @@
+import type { Database } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
+import { announce } from '../core/events.ts';
+import { count, doctorCode, filled, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { work } from '../core/work.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
+import { offeredDemoExport } from './demo.ts';
+import { answerOpenQuestions, answerPerson } from './review/answers.ts';
+import { readPersonRecords } from './review/person-records.ts';
+import { readPlanRequest, readSurvey } from './review/plan-store.ts';
+import { type ImportRequest, importRequest } from './review/request.ts';
+import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
+import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
+import { requireDatabases, requireImportRights } from './rights.ts';
+import { discardStagedExport, hasStagedExport, stagedExport, stageExport } from './staging/staging.ts';
+import { listStagedTables, readStagedTable } from './staging/tables.ts';
+
+/** A practice may also move in before it has any doctor. */
+const needs = 'first-start';
+
+/** Opens the review for somebody who holds the rights at the doctors into whose databases it leads. */
+async function openReview(call: Call): Promise<Database> {
+  const { db } = stagedExport();
+  const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  await requireImportRights(call, doctorsOf(request));
+  return db;
+}
+
+const doctorsOf = ({ doctors }: ImportRequest) => doctors.map(({ doctor }) => doctor);
+
+/** Everything here happens on the computer with the databases, where the export must be too. */
+export const importOperations = {
+  'choose-import-path': operation('desktop', {
+    needs,
+    input: { kind: oneOf('folder', 'file') },
+    run: async ({ kind }) => {
+      const { dialogs } = desktop();
+      return kind === 'folder' ? dialogs.folder({}) : ((await dialogs.open({}))[0] ?? null);
+    },
+  }),
+
+  /** An export to try the import with, in the demo. */
+  'get-sample-import': operation('computer', { needs, run: offeredDemoExport }),
+
+  'load-import': operation('computer', {
+    needs,
+    input: { path: filled },
+    async run({ path }) {
+      requireDatabases();
+      await work('import-load', null, (tools) =>
+        stageExport(path.replace(/^"(.*)"$/, '$1'), tools).then(() => {}),
+      );
+      announce('imports', null);
+    },
+  }),
+
+  /** The disks for the documents of a doctor, or of doctors who are only created. */
+  'get-documents-disks': operation('computer', {
+    needs,
+    input: { of: doctorCode.nullable() },
+    async run({ of }, call) {
+      if (of) await requireImportRights(call, [of]);
+      return {
+        isFixed: of !== null && hasDocuments({ db: databaseOf(of) }),
+        disks: await listDocumentsDisks(of),
+      };
+    },
+  }),
+
+  'discard-import': operation('computer', {
+    needs,
+    run() {
+      discardStagedExport();
+      announce('imports', null);
+    },
+  }),
+
+  /** The export that is loaded, and what the last review of it found; null without one. */
+  'get-import': operation('computer', {
+    needs,
+    reads: 'imports',
+    run() {
+      if (!hasStagedExport()) return null;
+      const staged = stagedExport();
+      const { db, source, found } = staged;
+      const owners = source.owners(staged);
+      const plan = readPlanRequest(db);
+      return {
+        source: source.key,
+        path: found.path,
+        form: found.form,
+        tables: listStagedTables(db),
+        problems: source.problems(staged),
+        ownChoices: source.ownChoices,
+        owners: owners.map(({ card: _, ...owner }) => owner),
+        doctors: practiceDoctorsOf(owners),
+        review: plan && { request: plan.request, survey: readSurvey(db), people: countPeople(db) },
+      };
+    },
+  }),
+
+  'read-import-table': operation('computer', {
+    needs,
+    input: {
+      table: shortText,
+      offset: count(0, 1_000_000_000),
+      count: count(100),
+      sortBy: shortText.nullable().default(null),
+      isDescending: flag.default(false),
+      q: text(''),
+    },
+    run: (page) => readStagedTable(stagedExport().db, page),
+  }),
+
+  'review-import': operation('computer', {
+    needs,
+    input: { request: importRequest },
+    async run({ request }, call) {
+      await requireImportRights(call, doctorsOf(request), request.mode);
+      await reviewImport(request);
+      announce('imports', null);
+    },
+  }),
+
+  'list-import-people': operation('computer', {
+    needs,
+    reads: 'imports',
+    input: { group: oneOf(...peopleGroups), q: text(''), most: count(200) },
+    async run(wanted, call) {
+      return listPeople(await openReview(call), wanted);
+    },
+  }),
+
+  'get-import-person-records': operation('computer', {
+    needs,
+    input: { id: rowId },
+    async run({ id }, call) {
+      await openReview(call);
+      return readPersonRecords(id);
+    },
+  }),
+
+  'answer-import-person': operation('computer', {
+    needs,
+    input: { id: rowId, choice: shortText.nullable() },
+    async run({ id, choice }, call) {
+      answerPerson(await openReview(call), id, choice);
+      announce('imports', null);
+    },
+  }),
+
+  'answer-open-import-questions': operation('computer', {
+    needs,
+    input: { choice: oneOf('new', 'leave') },
+    async run({ choice }, call) {
+      answerOpenQuestions(await openReview(call), choice);
+      announce('imports', null);
+    },
+  }),
+};

@@ -1,0 +1,46 @@
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import {
+  cardOf,
+  diffMissingPatientFields,
+  keysOf,
+  type PatientCard,
+  type PatientRow,
+} from '../../patients/patients.ts';
+import type { ImportRequest } from './request.ts';
+
+/** What an import changes in the card of a patient who is here already. An empty value never replaces anything. */
+export function cardChanges(
+  stored: PatientRow,
+  incoming: PatientCard,
+  { policy, isNumberFree }: { policy: ImportRequest['cards']; isNumberFree: boolean },
+): Partial<PatientCard> {
+  if (policy === 'keep') return {};
+  const known = cardOf(stored);
+  const keys = policy === 'complete' ? diffMissingPatientFields(stored, incoming) : updatable;
+  const changes = Object.fromEntries(
+    keys.flatMap((key) => {
+      const value = incoming[key];
+      return typeof value === 'string' && value.trim() && value.trim() !== known[key]
+        ? [[key, value.trim()]]
+        : [];
+    }),
+  );
+  // His real number takes the place of one that was made up here.
+  const isBetter =
+    trustOfNumber(stored) < 2 &&
+    trustOfNumber({ matricule: incoming.matricule, no_matricule: incoming.noMatricule ? 1 : 0 }) === 2;
+  return isBetter && isNumberFree
+    ? { ...changes, matricule: normalizeMatricule(incoming.matricule), noMatricule: false }
+    : changes;
+}
+
+const updatable = keysOf([
+  'names',
+  'address',
+  'phone',
+  'additionalPhone',
+  'email',
+  'insurance',
+  'additionalInsurance',
+]);

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
+import { Database, sql } from '../../core/database.ts';
+import { inPieces } from '../../core/work.ts';
+import { type PatientCard, readCard } from '../../patients/patients.ts';
+import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';
+import type { ImportSource, SourcePerson } from '../source.ts';
+import { planPeople } from './plan-people.ts';
+import { readPersonPlans, startPlan } from './plan-store.ts';
+import type { ImportRequest } from './request.ts';
+
+function planFor(doctor: string, cards: readonly PatientCard[]) {
+  const people = cards.map(
+    (card, index): SourcePerson => ({
+      reference: String(index),
+      ownerId: null,
+      isOwn: true,
+      isDeleted: false,
+      card,
+      counts: { records: 0, documents: 0, invoices: 0 },
+      lastRecordAt: null,
+    }),
+  );
+  const source = { key: 'test', people: () => people } as unknown as ImportSource;
+  const request = { cards: 'complete', doctors: [{ doctor, ownerIds: [] }] } as unknown as ImportRequest;
+  const staged = { db: new Database(':memory:'), source, found: { path: '', form: '', missing: [] } };
+  startPlan(staged.db, request, []);
+  return inPieces(() => planPeople(staged, request)).then(() =>
+    readPersonPlans(staged.db, sql`1`, 100_000).sort(
+      (one, other) => Number(one.person.reference) - Number(other.person.reference),
+    ),
+  );
+}
+
+test('of a difficult practice nobody becomes somebody else, and each new patient gets a number of his own', async () => {
+  const { db, doctor } = testPractice();
+  const cards = difficultPractice({ doctors: 2, cards: 3000 });
+  const here = cards.filter((each) => each.doctor === 0);
+  const exported = cards.filter((each) => each.doctor === 1);
+  const idOf = new Map<number, TestCard>();
+  for (const each of here) {
+    const { matricule, noMatricule, birthDate = null, surname, maidenName = null, name, phone } = each.card;
+    const { id } =
+      db.run`INSERT INTO patients (uuid, title, address, matricule, no_matricule, birth_date, surname, maiden_name, name, phone)
+      VALUES (make_uuid(), '', '', ${matricule}, ${noMatricule ? 1 : null}, ${birthDate}, ${surname}, ${maidenName}, ${name}, ${phone})`;
+    idOf.set(id, each);
+  }
+
+  const plans = await planFor(
+    doctor,
+    exported.map(({ card }) => card),
+  );
+
+  expect(plans).toHaveLength(exported.length);
+  const personOf = (reference: string) => exported[Number(reference)]!.person;
+  const wrong = plans.filter(({ person, proposal }) => {
+    const truth = personOf(person.reference);
+    if (proposal?.kind === 'attach') return idOf.get(proposal.patientId)!.person !== truth;
+    return proposal?.kind === 'join' && personOf(proposal.reference) !== truth;
+  });
+  expect(wrong).toEqual([]);
+  const numbers = plans.flatMap(({ proposal }) => (proposal?.kind === 'new' ? proposal.card.matricule! : []));
+  expect(new Set(numbers).size).toBe(numbers.length);
+  expect(numbers.filter((number) => db.value`SELECT 1 FROM patients WHERE matricule = ${number}`)).toEqual(
+    [],
+  );
+  const asked = plans.filter(({ proposal }) => !proposal);
+  expect(asked.length).toBeLessThan(plans.length / 8);
+});
+
+test.each<[string, PatientCard, PatientCard, object | null]>([
+  [
+    'a newborn under the number of the mother becomes a patient with a number of his own',
+    { surname: 'Weber', name: 'Anna', matricule: '1985031512378' },
+    { surname: 'Weber', name: 'Luc', matricule: '1985031512378', birthDate: '2020-02-03' },
+    { kind: 'new', card: { matricule: '2020020300000', noMatricule: true } },
+  ],
+  [
+    'a namesake without birth date and number is asked about',
+    {
+      surname: 'Weber',
+      name: 'Anna',
+      matricule: '1985031500000',
+      noMatricule: true,
+      birthDate: '1985-03-15',
+    },
+    { surname: 'Weber', name: 'Anna', matricule: '' },
+    null,
+  ],
+  [
+    'a patient of the same number and names gets what his card lacks',
+    { surname: 'Weber', name: 'Anna', matricule: '1985031512378', phone: '26 10 10' },
+    { surname: 'Weber', name: 'Anna', matricule: '1985031512378', phone: '1', email: 'anna@weber.lu' },
+    { kind: 'attach', changes: { email: 'anna@weber.lu' } },
+  ],
+])('%s', async (_, stored, incoming, expected) => {
+  const { db, doctor } = testPractice();
+  db.run`INSERT INTO patients (title, address, matricule, no_matricule, birth_date, surname, name, phone)
+    VALUES ('', '', ${stored.matricule}, ${stored.noMatricule ? 1 : null}, ${stored.birthDate}, ${stored.surname}, ${stored.name}, ${stored.phone})`;
+  expect(readCard(db, 1)).toBeDefined();
+  const [plan] = await planFor(doctor, [incoming]);
+  if (expected) expect(plan!.proposal).toMatchObject(expected);
+  else expect(plan!.proposal).toBeNull();
+});

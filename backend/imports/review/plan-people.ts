@@ -1,0 +1,166 @@
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateOf, compareCards, type Person } from '#shared/patients/same-person.ts';
+import type { Database } from '../../core/database.ts';
+import { practiceOf } from '../../core/demo-practice.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { Pieces } from '../../core/work.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { cardOfMatricule, type PatientCard, readCard } from '../../patients/patients.ts';
+import { seenCard } from '../plan.ts';
+import type { SourcePerson } from '../source.ts';
+import type { StagedExport } from '../staging/staging.ts';
+import { cardChanges } from './card-changes.ts';
+import { CardIndex } from './card-index.ts';
+import { NumberPool } from './numbers.ts';
+import { type Candidate, type Decision, type PersonPlan, storePersonPlan } from './plan-store.ts';
+import { choicesOf, type ImportRequest } from './request.ts';
+import { indexStoredCards, type StoredCard } from './stored-cards.ts';
+
+interface ExportedCard extends PatientCard {
+  reference: string;
+  /** The patient here who gets his records. */
+  patientId?: number | undefined;
+}
+
+/** Decides who of the export becomes whom at each doctor, as far as the cards tell it. Whatever they don't is asked. */
+export async function* planPeople(staged: StagedExport, request: ImportRequest): Pieces {
+  const { db, source } = staged;
+  const numbers = new Numbers();
+  const here = heldDoctors();
+  const targets = request.doctors.map(({ doctor }) => doctor);
+  for (const doctor of new Set([...targets.filter((each) => here.includes(each)), ...practiceOf(here)]))
+    numbers.stored.set(doctor, yield* indexStoredCards(databaseOf(doctor), numbers.pool));
+
+  for (const [index, doctor] of targets.entries()) {
+    yield { part: index / targets.length, step: 'people' };
+    const people: SourcePerson[] = [];
+    for (const person of source.people(staged, choicesOf(request, doctor))) {
+      people.push(person);
+      yield;
+    }
+    const places: Places = {
+      db: here.includes(doctor) ? databaseOf(doctor) : null,
+      exported: new CardIndex(),
+      stored: numbers.stored.get(doctor) ?? new CardIndex(),
+      numbers,
+      policy: request.cards,
+    };
+    for (const [position, person] of people.sort(byWorth).entries()) {
+      storePersonPlan(db, doctor, planOf(person, places));
+      yield { part: (index + position / people.length) / targets.length };
+    }
+  }
+}
+
+/** Of two cards of one person, the living one with the better number and the newer records leads. */
+const byWorth = (one: SourcePerson, other: SourcePerson): number =>
+  Number(one.isDeleted) - Number(other.isDeleted) ||
+  trustOf(other.card) - trustOf(one.card) ||
+  (other.lastRecordAt ?? '').localeCompare(one.lastRecordAt ?? '') ||
+  one.reference.localeCompare(other.reference);
+
+interface Places {
+  /** Null for a doctor who is only created by the import. */
+  db: Database | null;
+  policy: ImportRequest['cards'];
+  /** Who of the export has a place at this doctor already. */
+  exported: CardIndex<ExportedCard>;
+  stored: CardIndex<StoredCard>;
+  numbers: Numbers;
+}
+
+function planOf(person: SourcePerson, places: Places): PersonPlan {
+  const { exported, stored, numbers } = places;
+  const { card, reference } = person;
+  const twins = exported.matchesOf(card);
+  const locals = stored
+    .matchesOf(card)
+    .sort((one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved));
+  const isListed = (patientId: number | undefined) => locals.some((local) => local.card.id === patientId);
+  const candidates: Candidate[] = [
+    ...locals.map(({ card: { id, isRemoved } }) => ({ patientId: id, isRemoved })),
+    ...twins.flatMap((twin) => (isListed(twin.card.patientId) ? [] : [{ reference: twin.card.reference }])),
+  ];
+  const matricule = numbers.numberOf(reference, card);
+  const isHeld = [...stored.holdersOf(matricule), ...exported.holdersOf(matricule)].length > 0;
+  const separate = isHeld ? numbers.separateNumberOf(reference, card) : matricule;
+  const isMadeUp = separate !== normalizeMatricule(card.matricule);
+  const asNew = {
+    ...card,
+    matricule: separate,
+    ...(isMadeUp && { noMatricule: true, birthDate: birthDateOf(card) }),
+  };
+
+  const proposal = propose();
+  const patientId = proposal?.kind === 'attach' ? proposal.patientId : undefined;
+  if (proposal?.kind !== 'join') exported.add({ ...asNew, reference, patientId });
+  const isRenumbered = proposal?.kind === 'new' && isMadeUp && trustOf(card) > 0;
+  return { person, asNew, proposal, candidates, isRenumbered };
+
+  function propose(): Decision | null {
+    const [twin, local] = [twins[0], locals[0]];
+    if (twin?.verdict === 'same') return { kind: 'join', reference: twin.card.reference };
+    if (local?.verdict !== 'same') return twin || local ? null : { kind: 'new', card: asNew };
+    return local.card.isRemoved
+      ? { kind: 'leave', because: 'removed' }
+      : attachTo(places.db!, local.card.id, card, places.policy);
+  }
+}
+
+/** Gives the person's records to a patient who is here already. */
+export function attachTo(
+  db: Database,
+  patientId: number,
+  card: PatientCard,
+  policy: ImportRequest['cards'],
+): Decision {
+  const stored = readCard(db, patientId) ?? refuse('not_found');
+  const holder = cardOfMatricule(db, normalizeMatricule(card.matricule));
+  const changes = cardChanges(stored, card, { policy, isNumberFree: !holder });
+  return { kind: 'attach', patientId, seen: seenCard(stored), changes };
+}
+
+const trustOf = ({ matricule, noMatricule }: PatientCard) =>
+  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
+
+/** Gives everybody one number for all doctors of the practice. */
+class Numbers {
+  readonly pool = new NumberPool();
+  readonly stored = new Map<DoctorCode, CardIndex<StoredCard>>();
+  readonly #given = new Map<string, string>();
+  readonly #separate = new Map<string, string>();
+  readonly #exported = new CardIndex<ExportedCard>();
+
+  numberOf(reference: string, card: PatientCard): string {
+    const known = this.#given.get(reference);
+    if (known) return known;
+    const own = normalizeMatricule(card.matricule);
+    const indexes: CardIndex<Person>[] = [...this.stored.values(), this.#exported];
+    const isStrangers = () =>
+      indexes.some((index) =>
+        index.holdersOf(own).some((holder) => compareCards(card, holder) === 'different'),
+      );
+    const given =
+      trustOf(card) && !isStrangers()
+        ? own
+        : (indexes
+            .flatMap((index) => index.matchesOf(card))
+            .find(({ verdict, card: other }) => verdict === 'same' && other.noMatricule)?.card.matricule ??
+          this.pool.make(birthDateOf(card)));
+    const matricule = normalizeMatricule(given);
+    this.pool.take(matricule);
+    this.#given.set(reference, matricule);
+    this.#exported.add({ ...card, matricule, noMatricule: matricule !== own, reference });
+    return matricule;
+  }
+
+  /** For somebody who becomes a patient of his own although his number is held by one who may be him. */
+  separateNumberOf(reference: string, card: PatientCard): string {
+    const known = this.#separate.get(reference) ?? this.pool.make(birthDateOf(card));
+    this.#separate.set(reference, known);
+    return known;
+  }
+}

@@ -1,0 +1,138 @@
+import { fullName } from '#shared/documents/people.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { type Database, insert, type Sql, sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { PatientCard } from '../../patients/patients.ts';
+import type { ImportPlan, NewDoctor, PlannedPerson } from '../plan.ts';
+import type { SourcePerson } from '../source.ts';
+import { stagedExport } from '../staging/staging.ts';
+import { choicesOf, type ImportRequest } from './request.ts';
+import type { Survey } from './survey.ts';
+
+export type Decision = PlannedPerson['decision'];
+
+/** Somebody who is, or may be, the person: a patient here, or another card of the export. */
+export type Candidate = { patientId: number; isRemoved: boolean } | { reference: string };
+
+export interface PersonPlan {
+  person: SourcePerson;
+  /** His card if he becomes a new patient: with the number that he gets here. */
+  asNew: PatientCard;
+  /** Null where only somebody who knows the person can tell. */
+  proposal: Decision | null;
+  candidates: readonly Candidate[];
+  /** His own number is somebody else's here. */
+  isRenumbered: boolean;
+}
+
+/** The plan stands beside the export's tables, so that a run that was cut off goes on with the same decisions. */
+export function startPlan(db: Database, request: ImportRequest, newDoctors: readonly NewDoctor[]): void {
+  db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
+    CREATE TABLE plan_request (request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
+    CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, name TEXT, folded TEXT, person TEXT,
+      as_new TEXT, proposal TEXT, candidates TEXT, is_renumbered INTEGER, answer TEXT, UNIQUE (doctor, reference));
+    CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
+    CREATE TABLE plan_survey (survey TEXT)`);
+  insert(db, 'plan_request', { request: JSON.stringify(request), new_doctors: JSON.stringify(newDoctors) });
+}
+
+export function completePlan(db: Database, survey: Survey): void {
+  db.run`INSERT INTO plan_survey VALUES (${JSON.stringify(survey)})`;
+  db.run`UPDATE plan_request SET is_complete = 1`;
+}
+
+export function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): void {
+  const { person, asNew, proposal, candidates, isRenumbered } = plan;
+  const name = fullName(person.card);
+  insert(db, 'plan_people', {
+    doctor,
+    reference: person.reference,
+    name,
+    folded: foldName(`${name} ${person.card.birthDate ?? ''} ${person.card.matricule ?? ''}`),
+    person: JSON.stringify(person),
+    as_new: JSON.stringify(asNew),
+    proposal: proposal && JSON.stringify(proposal),
+    candidates: JSON.stringify(candidates),
+    is_renumbered: isRenumbered,
+  });
+}
+
+interface PlanRow {
+  id: number;
+  doctor: DoctorCode;
+  reference: string;
+  name: string;
+  person: string;
+  as_new: string;
+  proposal: string | null;
+  candidates: string;
+  is_renumbered: 0 | 1;
+  answer: string | null;
+}
+
+export interface StoredPlan extends PersonPlan {
+  id: number;
+  doctor: DoctorCode;
+  name: string;
+  answer: Decision | null;
+}
+
+export function readPersonPlans(db: Database, where: Sql, most: number): StoredPlan[] {
+  return db.all<PlanRow>`SELECT * FROM plan_people WHERE ${where} ORDER BY id LIMIT ${most}`.map((row) => ({
+    id: row.id,
+    doctor: row.doctor,
+    name: row.name,
+    person: JSON.parse(row.person),
+    asNew: JSON.parse(row.as_new),
+    proposal: row.proposal && JSON.parse(row.proposal),
+    candidates: JSON.parse(row.candidates),
+    isRenumbered: row.is_renumbered === 1,
+    answer: row.answer && JSON.parse(row.answer),
+  }));
+}
+
+export function readPlanRequest(db: Database): { request: ImportRequest; newDoctors: NewDoctor[] } | null {
+  if (!db.value`SELECT 1 FROM sqlite_master WHERE name = 'plan_request'`) return null;
+  const row = db.get<{ request: string; new_doctors: string }>`
+    SELECT request, new_doctors FROM plan_request WHERE is_complete = 1`;
+  return row ? { request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) } : null;
+}
+
+export const readSurvey = (db: Database): Survey =>
+  JSON.parse(db.value<string>`SELECT survey FROM plan_survey`!);
+
+/** The plan of the last review, with the user's answers. A run that was cut off finds it again here. */
+export function readImportPlan(): ImportPlan {
+  const staged = stagedExport();
+  const { request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
+  const { mode, doctors, invoiceStartNumber } = request;
+  return {
+    source: staged.source,
+    staged,
+    mode,
+    doctors: doctors.map(({ doctor }) => doctor),
+    newDoctors,
+    invoiceStartNumber,
+    choices: (doctor) => choicesOf(request, doctor),
+    people: (doctor) => plannedPeople(staged.db, doctor),
+  };
+}
+
+const PAGE = 200;
+
+function* plannedPeople(db: Database, doctor: DoctorCode): Generator<PlannedPerson> {
+  const left = new Map<string, Decision>();
+  for (let last = 0; ; ) {
+    const plans = readPersonPlans(db, sql`doctor = ${doctor} AND id > ${last}`, PAGE);
+    if (!plans.length) return;
+    last = plans.at(-1)!.id;
+    for (const { person, proposal, answer } of plans) {
+      let decision: Decision = answer ?? proposal ?? { kind: 'leave', because: 'undecided' };
+      // Whose leading card stays behind stays behind with it.
+      if (decision.kind === 'join') decision = left.get(decision.reference) ?? decision;
+      if (decision.kind === 'leave') left.set(person.reference, decision);
+      yield { person, decision };
+    }
+  }
+}

@@ -1,0 +1,77 @@
+import { DoctorCode } from '../../core/doctor-code.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { inPieces, work } from '../../core/work.ts';
+import type { NewDoctor } from '../plan.ts';
+import type { SourceOwner } from '../source.ts';
+import { type StagedExport, stagedExport, surveyStagedExport } from '../staging/staging.ts';
+import { planPeople } from './plan-people.ts';
+import { completePlan, startPlan } from './plan-store.ts';
+import { choicesOf, type ImportRequest } from './request.ts';
+
+/** Works out what an import with these choices would do, and stores it as the plan that the run follows. */
+export function reviewImport(request: ImportRequest): Promise<void> {
+  return work('import-review', null, async ({ progress, signal }) => {
+    const staged = stagedExport();
+    startPlan(staged.db, request, newDoctorsOf(staged, request));
+    const people = staged.source.owners(staged).reduce((sum, owner) => sum + owner.people, 0);
+    const survey = await surveyStagedExport(
+      request.doctors.map(({ doctor }) => choicesOf(request, doctor)),
+      { signal, report: (done) => progress(people ? Math.min(0.8, (0.8 * done) / people) : null, 'survey') },
+    );
+    await inPieces(() => planPeople(staged, request), {
+      signal,
+      progress: (part, step) => progress(part === null ? null : 0.8 + 0.2 * part, step),
+    });
+    completePlan(staged.db, survey);
+  });
+}
+
+function newDoctorsOf(staged: StagedExport, { doctors, isPractice }: ImportRequest): NewDoctor[] {
+  const owners = staged.source.owners(staged);
+  const missing = doctors.filter(({ doctor }) => !heldDoctors().includes(doctor));
+  if (missing.length && !isPractice) refuse('doctor_not_found');
+  return missing.map(({ doctor, ownerIds, isArchived }) => ({
+    doctor,
+    isArchived,
+    card: owners.find(({ id }) => ownerIds.includes(id))?.card ?? refuse('doctor_not_found'),
+  }));
+}
+
+/** The doctors of the export, by provider code. Several of its users may be one of them. */
+export function practiceDoctorsOf(owners: readonly SourceOwner[]) {
+  const doctors = new Map<DoctorCode, SourceOwner[]>();
+  for (const owner of owners) {
+    const code = DoctorCode.parse(owner.providerCode ?? '');
+    if (code && !/^0+$/.test(code)) doctors.set(code, [...(doctors.get(code) ?? []), owner]);
+  }
+  const newest = owners.reduce(
+    (last, { lastRecordAt }) => ((lastRecordAt ?? '') > last ? lastRecordAt! : last),
+    '',
+  );
+  return [...doctors].map(([doctor, all]) => {
+    const [main] = all.sort((one, other) => other.people - one.people || one.id.localeCompare(other.id));
+    const last = all.reduce(
+      (latest, { lastRecordAt }) => ((lastRecordAt ?? '') > latest ? lastRecordAt! : latest),
+      '',
+    );
+    return {
+      doctor,
+      name: main!.name,
+      ownerIds: all.map(({ id }) => id),
+      people: all.reduce((sum, { people }) => sum + people, 0),
+      lastRecordAt: last || null,
+      isHere: heldDoctors().includes(doctor),
+      /** Nothing of the last six months: he has left the practice. */
+      isArchived: !!newest && last.slice(0, 10) < sixMonthsBefore(newest),
+    };
+  });
+}
+
+function sixMonthsBefore(day: string): string {
+  const [year, month] = day.split('-').map(Number) as [number, number];
+  const before = new Date(Date.UTC(year, month - 7, 1));
+  const lastDay = new Date(Date.UTC(year, month - 6, 0)).getUTCDate();
+  const wanted = Math.min(Number(day.slice(8, 10)), lastDay);
+  return `${before.toISOString().slice(0, 8)}${String(wanted).padStart(2, '0')}`;
+}

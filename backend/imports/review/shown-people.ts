@@ -1,0 +1,127 @@
+import { fullName } from '#shared/documents/people.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { birthDateOf } from '#shared/patients/same-person.ts';
+import { type Database, sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { type PatientCard, readCard } from '../../patients/patients.ts';
+import { type Candidate, type Decision, readPersonPlans, type StoredPlan } from './plan-store.ts';
+
+const groups = {
+  questions: sql`proposal IS NULL`,
+  open: sql`proposal IS NULL AND answer IS NULL`,
+  renumbered: sql`is_renumbered = 1`,
+  changed: sql`coalesce(answer, proposal) ->> 'changes' <> '{}'`,
+  attach: sql`coalesce(answer, proposal) ->> 'kind' = 'attach'`,
+  join: sql`coalesce(answer, proposal) ->> 'kind' = 'join'`,
+  new: sql`coalesce(answer, proposal) ->> 'kind' = 'new'`,
+  leave: sql`coalesce(answer, proposal) ->> 'kind' = 'leave'`,
+  all: sql`1`,
+};
+export type PeopleGroup = keyof typeof groups;
+export const peopleGroups = Object.keys(groups) as [PeopleGroup, ...PeopleGroup[]];
+
+export const countPeople = (db: Database) =>
+  Object.fromEntries(
+    peopleGroups.map((group) => [
+      group,
+      db.value<number>`SELECT count(*) FROM plan_people WHERE ${groups[group]}`!,
+    ]),
+  ) as Record<PeopleGroup, number>;
+
+/** The people of a group in the review, with whom each may be. */
+export function listPeople(
+  db: Database,
+  { group, q, most }: { group: PeopleGroup; q: string; most: number },
+) {
+  const words = foldName(q).split(' ').filter(Boolean);
+  const found = sql.join([groups[group], ...words.map((word) => sql`instr(folded, ${word})`)], ' AND ');
+  return readPersonPlans(db, found, most).map((plan) => shownPerson(db, plan));
+}
+
+function shownPerson(
+  db: Database,
+  { id, doctor, person, asNew, candidates, isRenumbered, ...plan }: StoredPlan,
+) {
+  const decision = plan.answer ?? plan.proposal;
+  return {
+    id,
+    doctor,
+    ...shownCard(person.card),
+    address: [person.card.address, person.card.city].filter(Boolean).join(', '),
+    counts: person.counts,
+    lastRecordAt: person.lastRecordAt,
+    newMatricule: asNew.matricule ?? '',
+    isRenumbered,
+    choice: decision && choiceOf(decision),
+    changes: decision?.kind === 'attach' ? changesIn(decision) : [],
+    candidates: candidates.flatMap((candidate) => describe(db, doctor, candidate) ?? []),
+  };
+}
+
+/** As the screen writes a decision: "new", "leave", "patient:12", "card:77". */
+export const choiceOf = (decision: Decision): string =>
+  decision.kind === 'attach'
+    ? `patient:${decision.patientId}`
+    : decision.kind === 'join'
+      ? `card:${decision.reference}`
+      : decision.kind;
+
+function changesIn({ seen, changes }: Extract<Decision, { kind: 'attach' }>) {
+  const [matricule, , before] = JSON.parse(seen) as [string | number, unknown, PatientCard];
+  return Object.entries(changes).flatMap(([field, to]) =>
+    typeof to === 'string'
+      ? [
+          {
+            field,
+            from: field === 'matricule' ? String(matricule) : String(before[field as 'name'] ?? ''),
+            to,
+          },
+        ]
+      : [],
+  );
+}
+
+function describe(db: Database, doctor: DoctorCode, candidate: Candidate) {
+  if ('reference' in candidate) {
+    const [twin] = readPersonPlans(db, sql`doctor = ${doctor} AND reference = ${candidate.reference}`, 1);
+    return (
+      twin && {
+        choice: `card:${candidate.reference}`,
+        id: twin.id,
+        ...shownCard(twin.person.card),
+        counts: twin.person.counts,
+        isRemoved: false,
+      }
+    );
+  }
+  const { patientId, isRemoved } = candidate;
+  const here = databaseOf(doctor);
+  const stored = isRemoved
+    ? here.get<
+        NonNullable<ReturnType<typeof readCard>>
+      >`SELECT * FROM deleted_patients WHERE id = ${patientId}`
+    : readCard(here, patientId);
+  return (
+    stored && {
+      choice: `patient:${patientId}`,
+      id: patientId,
+      ...shownCard({
+        ...stored,
+        maidenName: stored.maiden_name,
+        birthDate: stored.birth_date,
+        matricule: String(stored.matricule),
+        noMatricule: stored.no_matricule === 1,
+      }),
+      counts: null,
+      isRemoved,
+    }
+  );
+}
+
+const shownCard = (card: PatientCard) => ({
+  name: fullName(card),
+  matricule: card.matricule ?? '',
+  isGenerated: card.noMatricule === true,
+  birthDate: birthDateOf(card),
+});

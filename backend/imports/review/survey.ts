@@ -1,0 +1,58 @@
+import { statSync } from 'node:fs';
+import { fullName } from '#shared/documents/people.ts';
+import { categoriesOf, type ImportCategory } from '../categories.ts';
+import type { ImportChoices, ImportFile, ImportSource, LeftOutReason, Staged } from '../source.ts';
+
+/** What the import of these choices would write, and what stays behind. */
+export interface Survey {
+  counts: Partial<Record<ImportCategory, number>>;
+  documentBytes: number;
+  leftOut: { name: string; because: LeftOutReason; what: string }[];
+  leftOutCounts: Partial<Record<LeftOutReason, number>>;
+}
+
+/** How many of each reason are listed by name. */
+const MOST_LISTED = 2000;
+
+/** Converts every record once without writing it: what can't come over is known before the run. */
+export function surveyExport(
+  staged: Staged,
+  source: ImportSource,
+  doctors: readonly ImportChoices[],
+  report: (people: number) => void,
+): Survey {
+  const survey: Survey = { counts: {}, documentBytes: 0, leftOut: [], leftOutCounts: {} };
+  const seen = new Set<string>();
+  let people = 0;
+  for (const choices of doctors)
+    for (const person of source.people(staged, choices)) {
+      report(++people);
+      if (!seen.has(person.reference)) raise(survey.counts, 'patients');
+      seen.add(person.reference);
+      const records = source.records(staged, person, choices);
+      const invoices = choices.withInvoices ? (source.invoices?.(staged, person, choices) ?? []) : [];
+      for (const record of both(records, invoices)) {
+        if (record.kind !== 'left-out') {
+          for (const category of categoriesOf(record)) raise(survey.counts, category);
+          if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
+        } else if (raise(survey.leftOutCounts, record.because) <= MOST_LISTED) {
+          survey.leftOut.push({ name: fullName(person.card), because: record.because, what: record.what });
+        }
+      }
+    }
+  return survey;
+}
+
+function* both<One, Other>(one: Iterable<One>, other: Iterable<Other>): Generator<One | Other> {
+  yield* one;
+  yield* other;
+}
+
+function raise<Key extends string>(counts: Partial<Record<Key, number>>, key: Key): number {
+  const count = (counts[key] ?? 0) + 1;
+  counts[key] = count;
+  return count;
+}
+
+const sizeOf = (file: ImportFile): number =>
+  'bytes' in file ? file.bytes.length : (statSync(file.path, { throwIfNoEntry: false })?.size ?? 0);

@@ -1,0 +1,28 @@
+import { decidePermission, type Permission } from '#shared/permissions.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { getIsClient, heldDoctors } from '../core/installation.ts';
+import type { Call } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { whoAmI } from '../sessions/operations.ts';
+
+const always: Permission[] = ['settings.access', 'patients.profile'];
+const toReplace: Permission[] = [...always, 'patient.delete', 'invoice.delete'];
+
+/** An import concerns the whole computer, but what it writes into a doctor's database needs the rights there. */
+export async function requireImportRights(
+  call: Call,
+  doctors: readonly DoctorCode[],
+  mode: 'add' | 'replace' = 'add',
+): Promise<void> {
+  requireDatabases();
+  for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
+    const user = await call.ask(whoAmI, {}, doctor);
+    const missing = (mode === 'replace' ? toReplace : always).find((right) => !decidePermission(right, user));
+    if (missing) refuse('permission_denied', { requiredPermission: missing });
+  }
+}
+
+/** A workstation has no databases: its practice server reads the exports. */
+export function requireDatabases(): void {
+  if (getIsClient()) refuse('import_on_server');
+}

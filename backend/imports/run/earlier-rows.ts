@@ -1,0 +1,70 @@
+import { asObject, parseJson } from '#shared/json.ts';
+import type { Database } from '../../core/database.ts';
+import { getMedicationsList } from '../../prescriptions/prescriptions.ts';
+import type { ImportInvoice, ImportRecord } from '../source.ts';
+import type { Lookups } from './lookups.ts';
+
+/**
+ * What an earlier version of this application has imported for a patient. It kept no references, so its rows are recognised
+ * by date and content.
+ */
+export class EarlierRows {
+  readonly #known = new Map<string, number>();
+
+  constructor(db: Database, patientId: number) {
+    const add = (key: string, id: number) => this.#known.set(key, id);
+    for (const { id, at, data } of db.all<{ id: number; at: string; data: string }>`
+      SELECT id, created_at AS at, data FROM consultation_data
+      WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
+      add(keyOf('visit', at, Object.values(asObject(parseJson(data))).join(' ')), id);
+    for (const { id, at, text } of db.all<{ id: number; at: string; text: string }>`
+      SELECT id, created_at AS at, text FROM texts WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
+      add(keyOf('text', at, text), id);
+    for (const { id, at, name } of db.all<{ id: number; at: string; name: string }>`
+      SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
+      add(keyOf('file', at.slice(0, 10), name), id);
+    for (const [id, lines] of Map.groupBy(
+      getMedicationsList(db, [patientId]),
+      (line) => line.medication_list_id,
+    ))
+      add(
+        keyOf(
+          'medicines',
+          lines[0]!.medication_created_at ?? '',
+          lines.map((line) => line.full_name).join(' '),
+        ),
+        id,
+      );
+    for (const { id, at, total } of db.all<{ id: number; at: string; total: number }>`
+      SELECT id, created_at AS at, total_amount AS total FROM invoices
+      WHERE patient_id = ${patientId} AND json_valid(details) AND details ->> 'source' IS NOT NULL`)
+      add(keyOf('invoice', at.slice(0, 10), String(total)), id);
+  }
+
+  /** Returns the row's id. */
+  find(record: ImportRecord | ImportInvoice, lookups: Lookups): number | undefined {
+    switch (record.kind) {
+      case 'visit':
+        return this.#known.get(
+          keyOf('visit', record.at, Object.values(lookups.visitData(record.texts)).join(' ')),
+        );
+      case 'text':
+        return this.#known.get(keyOf('text', record.at, record.text));
+      case 'medicines':
+        return this.#known.get(keyOf('medicines', record.at, record.lines.map(({ name }) => name).join(' ')));
+      case 'file':
+        return this.#known.get(keyOf('file', record.at.slice(0, 10), record.file.name));
+      case 'lab-result':
+        return this.#known.get(keyOf('file', record.at.slice(0, 10), record.name));
+      case 'invoice':
+        return this.#known.get(
+          keyOf('invoice', record.invoice.createdAt.slice(0, 10), String(record.invoice.totalAmount)),
+        );
+      default:
+        return undefined;
+    }
+  }
+}
+
+const keyOf = (kind: string, at: string, content: string): string =>
+  `${kind} ${at} ${content.replace(/\s+/g, ' ').trim().toLowerCase()}`;

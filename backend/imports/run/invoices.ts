@@ -1,0 +1,70 @@
+import { fold } from '#shared/text.ts';
+import {
+  fillImportedInvoiceTeeth,
+  importContext,
+  insertImportedInvoice,
+  replaceImportedInvoice,
+  slotOfImportedAccount,
+} from '../../billing/billing.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import type { RowChange } from '../journal/changes.ts';
+import { findStaying } from '../journal/staying.ts';
+import type { ImportInvoice } from '../source.ts';
+import type { RunNote } from './books.ts';
+
+/** Writes the invoices of a run under ids that lie apart from those of the practice, if there is room. */
+export class InvoiceWriter {
+  readonly #context: ReturnType<typeof importContext>;
+  #nextId: number | undefined;
+
+  constructor(db: Database, ids: readonly [first: number, last: number] | undefined) {
+    this.#context = importContext(db);
+    // After a crash, some of them are used.
+    this.#nextId =
+      ids &&
+      db.value<number>`SELECT coalesce(max(id) + 1, ${ids[0]}) FROM invoices WHERE id BETWEEN ${ids[0]} AND ${ids[1]}`;
+  }
+
+  add(here: DoctorData, patientId: number, item: ImportInvoice, notes: RunNote[]): void {
+    insertImportedInvoice(here, this.#rowOf(here, patientId, item, notes), this.#context, this.#nextId);
+    if (this.#nextId !== undefined) this.#nextId++;
+  }
+
+  /** Takes over what has changed in the other program. What somebody has changed here stays, and gets only its teeth. */
+  change(
+    here: DoctorData,
+    patientId: number,
+    item: ImportInvoice,
+    rows: readonly RowChange[],
+    notes: RunNote[],
+  ): boolean {
+    const row = rows.find(({ table }) => table.name === 'invoices');
+    if (!row) return false;
+    const id = Number(row.key);
+    if (findStaying(here.db, [row]).size) return this.fillTeeth(here, id, item);
+    replaceImportedInvoice(here, id, this.#rowOf(here, patientId, item, notes), this.#context);
+    return true;
+  }
+
+  fillTeeth = (here: DoctorData, id: number, { invoice }: ImportInvoice): boolean =>
+    fillImportedInvoiceTeeth(here, id, invoice.data) > 0;
+
+  #rowOf(
+    here: DoctorData,
+    patientId: number,
+    { invoice, number, bankAccount, payer }: ImportInvoice,
+    notes: RunNote[],
+  ) {
+    const bankAccountId = bankAccount ? slotOfImportedAccount(here, bankAccount) : invoice.bankAccountId;
+    if (bankAccount && bankAccountId === null)
+      notes.push({ because: 'no-bank-slot', what: `${bankAccount.name} ${bankAccount.iban}`.trim() });
+    const customInvoiceNumber = number || invoice.customInvoiceNumber;
+    const otherPayerId = payer ? payerId(here.db, payer) : invoice.otherPayerId;
+    return { ...invoice, patientId, bankAccountId, customInvoiceNumber, otherPayerId, v2: invoice.v2 ?? 1 };
+  }
+}
+
+const payerId = (db: Database, name: string): number | null =>
+  db.all<{ id: number; name: string }>`SELECT id, short_name AS name FROM other_payers ORDER BY id`.find(
+    (payer) => fold(payer.name) === fold(name),
+  )?.id ?? null;

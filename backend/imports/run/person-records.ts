@@ -1,0 +1,162 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { DoctorData } from '../../core/database.ts';
+import type { PreparedDocument } from '../../files/files.ts';
+import type { FixedDataHome } from '../../record/record.ts';
+import { categoriesOf } from '../categories.ts';
+import type { ImportInvoice, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
+import type { PersonDetails } from './books.ts';
+import { EarlierRows } from './earlier-rows.ts';
+import { digestOfRecord, KnownRecords, removeUntouched } from './known-records.ts';
+import type { Job } from './person.ts';
+import { recordWriters, storeBytes, type Writing } from './records.ts';
+import { reasonToStop } from './trouble.ts';
+
+interface Prepared {
+  item: ImportRecord | ImportInvoice;
+  digest: string;
+  stored?: PreparedDocument<unknown>;
+}
+
+export interface TextElsewhere {
+  home: FixedDataHome;
+  typeId: number;
+  text: string;
+}
+
+/** The records of one person: first read with their documents, then written, so many at a time. */
+export class PersonRecords {
+  /** Fixed texts whose home is at a colleague's. */
+  readonly elsewhere: TextElsewhere[] = [];
+  readonly #job: Job;
+  readonly #here: DoctorData;
+  readonly #details: PersonDetails;
+  readonly #items: Iterator<ImportRecord | ImportInvoice | LeftOut>;
+  #prepared: Prepared[] = [];
+  #known: KnownRecords | undefined;
+  #earlier: EarlierRows | undefined;
+  #patientId: number | undefined;
+
+  constructor(job: Job, here: DoctorData, person: SourcePerson, details: PersonDetails) {
+    this.#job = job;
+    this.#here = here;
+    this.#details = details;
+    this.#items = itemsOf(job, person);
+  }
+
+  get hasBegun(): boolean {
+    return this.#patientId !== undefined;
+  }
+
+  /** Lets records that are here already be passed over before their documents are read. */
+  useKnown(identityId: number | undefined): void {
+    if (identityId !== undefined) this.#known = new KnownRecords(this.#here.db, identityId);
+  }
+
+  begin(patientId: number, known: KnownRecords, mayHaveEarlierRows: boolean): void {
+    this.#patientId = patientId;
+    this.#known = known;
+    if (mayHaveEarlierRows) this.#earlier = new EarlierRows(this.#here.db, patientId);
+  }
+
+  /** Returns true once there are no more. */
+  async prepare(most: number, longestTurn: number): Promise<boolean> {
+    let turnStarted = performance.now();
+    while (this.#prepared.length < most) {
+      const { done, value: item } = this.#items.next();
+      if (done) return true;
+      if (item.kind === 'left-out') this.#details.notes.push({ because: item.because, what: item.what });
+      else await this.#prepareOne(item);
+      if (performance.now() - turnStarted < longestTurn) continue;
+      await nextTurn();
+      turnStarted = performance.now();
+    }
+    return false;
+  }
+
+  async #prepareOne(item: ImportRecord | ImportInvoice): Promise<void> {
+    const digest = digestOfRecord(item);
+    if (this.#known?.stateOf(item.reference, digest) === 'known') {
+      this.#details.known++;
+      return;
+    }
+    if (item.kind !== 'file' && item.kind !== 'lab-result') {
+      this.#prepared.push({ item, digest });
+      return;
+    }
+    try {
+      this.#prepared.push({ item, digest, stored: await storeBytes(this.#here, item, this.#job.run.id) });
+    } catch (error) {
+      const { plan, doctor } = this.#job;
+      const reason = reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
+      if (reason) throw reason;
+      this.#details.notes.push({
+        because: 'unreadable',
+        what: item.kind === 'file' ? item.file.name : item.name,
+      });
+      if (item.kind === 'file' && item.fallback?.trim()) this.#prepared.push({ item, digest });
+    }
+  }
+
+  /** Belongs inside the transaction. */
+  write(): void {
+    for (const prepared of this.#prepared) {
+      const isWritten = this.#writeOne(prepared);
+      if (!isWritten) this.#details.known++;
+      else
+        for (const category of categoriesOf(prepared.item))
+          this.#details.counts[category] = (this.#details.counts[category] ?? 0) + 1;
+    }
+  }
+
+  /** Removes the documents that no row names. */
+  settle(): void {
+    for (const { stored } of this.#prepared) stored?.settle();
+    this.#prepared = [];
+  }
+
+  #writeOne({ item, digest, stored }: Prepared): boolean {
+    const { db } = this.#here;
+    const [known, patientId] = [this.#known!, this.#patientId!];
+    const { invoices, lookups, run } = this.#job;
+    const { notes } = this.#details;
+    const isChanged = known.stateOf(item.reference, digest) === 'changed';
+    const earlierId = this.#earlier?.find(item, lookups);
+    let isWritten = true;
+    if (item.kind === 'invoice') {
+      const rows = isChanged ? known.rowsOf(db, item.reference) : [];
+      known.note(db, item.reference, digest, () => {
+        if (isChanged) isWritten = invoices!.change(this.#here, patientId, item, rows, notes);
+        else if (earlierId !== undefined) isWritten = invoices!.fillTeeth(this.#here, earlierId, item);
+        else invoices!.add(this.#here, patientId, item, notes);
+      });
+      return isWritten;
+    }
+    // Fixed texts and memos are merged with what is here.
+    const isReplaced = isChanged && item.kind !== 'fixed-text' && item.kind !== 'memo';
+    if (isReplaced && !removeUntouched(this.#here, known.rowsOf(db, item.reference))) {
+      notes.push({ because: 'changed-here', what: `${item.kind} ${item.at.slice(0, 10)}` });
+      return false;
+    }
+    const writing: Writing = {
+      here: this.#here,
+      patientId,
+      batchId: run.id,
+      lookups,
+      writeAt: (home, typeId, text) => this.elsewhere.push({ home, typeId, text }),
+    };
+    known.note(db, item.reference, digest, () => {
+      if (earlierId !== undefined) isWritten = false;
+      else isWritten = writeRecord(writing, item, stored) !== false;
+    });
+    return isWritten;
+  }
+}
+
+const writeRecord = (writing: Writing, record: ImportRecord, stored?: PreparedDocument<unknown>): unknown =>
+  (recordWriters[record.kind] as (...given: unknown[]) => unknown)(writing, record, stored);
+
+function* itemsOf({ plan, doctor, invoices }: Job, person: SourcePerson) {
+  const choices = plan.choices(doctor);
+  yield* plan.source.records(plan.staged, person, choices);
+  if (invoices) yield* plan.source.invoices?.(plan.staged, person, choices) ?? [];
+}

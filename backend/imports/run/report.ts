@@ -1,0 +1,114 @@
+import { groupBy } from '#shared/group-by.ts';
+import { sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { type ImportCategory, importCategories } from '../categories.ts';
+import type { ImportRun } from '../plan.ts';
+import { listPeople, listRuns, type Run, type RunNote } from './books.ts';
+import { runningImport } from './run.ts';
+import { runsOf } from './undo.ts';
+
+/** All runs of this computer, the newest first. */
+export function listImportRuns(): ImportRun[] {
+  const runs = heldDoctors().flatMap((doctor) =>
+    listRuns(databaseOf(doctor)).map((run) => ({ doctor, run })),
+  );
+  return [...groupBy(runs, ({ run }) => run.key).values()]
+    .map(asImportRun)
+    .sort((one, other) => other.startedAt.localeCompare(one.startedAt));
+}
+
+function asImportRun(parts: readonly { doctor: DoctorCode; run: Run }[]): ImportRun {
+  const { run } = parts[0]!;
+  const states = parts.map((part) => part.run.state);
+  const isWhole = states.every((state) => state === 'done' || state === 'undone');
+  return {
+    id: run.key,
+    source: run.source,
+    mode: run.mode,
+    doctors: parts.map(({ doctor }) => doctor),
+    startedAt: run.startedAt,
+    state:
+      run.key === runningImport()
+        ? 'running'
+        : !isWhole
+          ? 'interrupted'
+          : states.includes('done')
+            ? 'done'
+            : 'undone',
+    canContinue: !isWhole && !states.includes('undoing') && !states.includes('undone'),
+    canUndo: parts.every((part) => part.run.hasJournal === 1),
+  };
+}
+
+export interface ImportReport {
+  run: ImportRun;
+  doctors: {
+    doctor: DoctorCode;
+    counts: Partial<Record<ImportCategory, number>>;
+    /** Records that were here already. */
+    known: number;
+    people: { new: number; added: number };
+    /** Who is not here, and why: "failed" with its message, or the reason why he was left out. */
+    missing: { name: string; hasFailed: boolean; because: string }[];
+    renumbered: { name: string; from: string; to: string }[];
+    /** What has not come, or after an undo what has stayed. Notes without a name concern the doctor. */
+    notes: (RunNote & { name: string })[];
+    /** After "replace everything": what people have written since, and an undo would lose. */
+    writtenSince: Partial<Record<(typeof contentTables)[number], number>> | null;
+  }[];
+}
+
+export function readImportReport(id: string): ImportReport {
+  const runs = runsOf(id);
+  if (!runs.length) refuse('not_found');
+  return {
+    run: asImportRun(runs),
+    doctors: runs.map(({ doctor, db, run }) => {
+      const people = listPeople(db, run);
+      const sum = (category: ImportCategory) =>
+        people.reduce((total, { details }) => total + (details.counts[category] ?? 0), 0);
+      return {
+        doctor,
+        counts: Object.fromEntries(
+          importCategories.flatMap((category) => (sum(category) ? [[category, sum(category)]] : [])),
+        ),
+        known: people.reduce((total, { details }) => total + details.known, 0),
+        people: {
+          new: people.filter(({ outcome }) => outcome === 'new').length,
+          added: people.filter(({ outcome, reference }) => outcome === 'added' && reference).length,
+        },
+        missing: people
+          .filter(({ outcome }) => outcome === 'left' || outcome === 'failed')
+          .map(({ name, outcome, details }) => ({
+            name,
+            hasFailed: outcome === 'failed',
+            because: details.because ?? '',
+          })),
+        renumbered: people.flatMap(({ name, details }) =>
+          details.renumbered ? [{ name, ...details.renumbered }] : [],
+        ),
+        notes: [
+          ...(run.details.notes ?? []).map((note) => ({ ...note, name: '' })),
+          ...people.flatMap(({ name, details }) => details.notes.map((note) => ({ ...note, name }))),
+        ],
+        writtenSince: run.details.copy && run.hasJournal ? writtenSince(db) : null,
+      };
+    }),
+  };
+}
+
+const contentTables = ['consultation_data', 'texts', 'medications_list', 'files', 'invoices'] as const;
+
+/** The database was emptied before the run: whatever the journal doesn't know is newer. */
+const writtenSince = (db: ReturnType<typeof databaseOf>) =>
+  Object.fromEntries(
+    contentTables.map((table) => [
+      table,
+      db.value<number>`SELECT count(*) FROM ${sql.named(table)} WHERE id NOT IN (
+        SELECT row_key FROM import_journal JOIN import_journal_tables AS tables ON tables.id = table_id
+        WHERE name = ${table})`!,
+    ]),
+  );

@@ -1,0 +1,161 @@
+import { randomUUID } from 'node:crypto';
+import { makeCheckedCopy } from '../../backup/backup.ts';
+import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { inPieces } from '../../core/work.ts';
+import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
+import { createDoctor } from '../../doctors/doctors.ts';
+import { journalled, removeTriggers } from '../journal/journal.ts';
+import type { ImportPlan } from '../plan.ts';
+import { addPerson, findPerson, findRun, openRun, type Run, saveRun } from './books.ts';
+import { emptyDatabase } from './empty-database.ts';
+import { InvoiceWriter } from './invoices.ts';
+import { Lookups } from './lookups.ts';
+import { type Job, writePerson } from './person.ts';
+
+export interface RunTools {
+  progress(part: number | null, step?: ImportStep): void;
+  signal: AbortSignal;
+  /** Whether the user may write fixed texts into a colleague's database, where a patient may have his. */
+  mayWriteAt(colleague: DoctorCode): boolean;
+}
+export type ImportStep = 'copying' | 'emptying' | 'counting' | 'patients' | 'undoing';
+
+/** Writes what the review has planned. Returns the run's id, by which it can be read, continued and undone. */
+export const runImport = (plan: ImportPlan, tools: RunTools): Promise<string> =>
+  continueImport(randomUUID(), plan, tools);
+
+/** Goes on with a run that was cut off, by the same plan. Whoever was written whole stays as he is. */
+export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): Promise<string> =>
+  alone(id, async () => {
+    try {
+      for (const { doctor, card, isArchived } of plan.newDoctors) {
+        // A run that was cut off has created him already.
+        if (!heldDoctors().includes(doctor)) createDoctor(doctor, card, { archived: isArchived });
+      }
+      const runs: [DoctorCode, Run][] = [];
+      for (const doctor of plan.doctors) runs.push([doctor, await beginRun(id, plan, doctor, tools)]);
+      const total = runs.reduce((sum, [, { details }]) => sum + (details.people ?? 0), 0);
+      let done = 0;
+      for (const [doctor, run] of runs) {
+        const job = startJob(plan, run, doctor, tools);
+        for (const planned of plan.people(doctor)) {
+          tools.signal.throwIfAborted();
+          await writePerson(job, planned);
+          tools.progress(++done / total, 'patients');
+        }
+        endRun(plan, run, doctor);
+      }
+      return id;
+    } finally {
+      for (const doctor of heldDoctors()) {
+        const db = getDatabase(doctor);
+        if (db) removeTriggers(db);
+      }
+      for (const doctor of plan.doctors) announceImport(doctor);
+    }
+  });
+
+let running: string | null = null;
+
+export const runningImport = (): string | null => running;
+
+/** One run or undo at a time for the whole computer: they may write into the same databases. */
+export async function alone<Result>(id: string, run: () => Promise<Result>): Promise<Result> {
+  if (running) refuse('import_running');
+  running = id;
+  announce('imports', null);
+  try {
+    return await run();
+  } finally {
+    running = null;
+    announce('imports', null);
+  }
+}
+
+/** Before the first patient of a doctor: counts, and for "replace everything" the copy and the emptying. */
+async function beginRun(key: string, plan: ImportPlan, doctor: DoctorCode, tools: RunTools): Promise<Run> {
+  const { source, mode } = plan;
+  let run = findRun(databaseOf(doctor), key);
+  if (!run) {
+    const isNewDoctor = plan.newDoctors.some((each) => each.doctor === doctor);
+    tools.progress(null, 'copying');
+    // Taken before the run is noted, so that the copy doesn't hold a run that never ends.
+    const copy =
+      mode === 'replace' && !isNewDoctor ? (await makeCheckedCopy(doctor, 'import')).id : undefined;
+    tools.progress(null, 'counting');
+    const { people, invoices, patientIds } = await countPlan(plan, doctor, tools);
+    const db = databaseOf(doctor);
+    const first = plan.choices(doctor).withInvoices ? findFreeInvoiceIdRange(db, invoices) : null;
+    run = openRun(
+      db,
+      { key, source: source.key, mode },
+      {
+        people,
+        isNewDoctor,
+        copy,
+        keptPatients: copy ? patientIds : undefined,
+        invoiceIds: first === null ? undefined : [first, first + invoices - 1],
+      },
+    );
+  }
+  if (run.details.copy && !run.details.isEmptied) {
+    tools.progress(null, 'emptying');
+    await inPieces(() => emptyDatabase(databaseOf(doctor), run.details.keptPatients ?? []), {
+      signal: tools.signal,
+    });
+    run.details.isEmptied = true;
+    saveRun(databaseOf(doctor), run);
+  }
+  return run;
+}
+
+const countPlan = (plan: ImportPlan, doctor: DoctorCode, { signal }: RunTools) =>
+  inPieces(
+    function* () {
+      const count = { people: 0, invoices: 0, patientIds: [] as number[] };
+      for (const { person, decision } of plan.people(doctor)) {
+        count.people++;
+        count.invoices += person.counts.invoices;
+        if (decision.kind === 'attach') count.patientIds.push(decision.patientId);
+        yield;
+      }
+      return count;
+    },
+    { signal },
+  );
+
+function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt }: RunTools): Job {
+  const db = databaseOf(doctor);
+  const choices = plan.choices(doctor);
+  if (plan.source.ofDoctor && !findPerson(db, run, OF_DOCTOR)) {
+    const nobody = { reference: OF_DOCTOR, name: '', patientId: null, outcome: 'added' } as const;
+    const details = { counts: {}, known: 0, notes: [] };
+    journalled(
+      db,
+      () => addPerson(db, run, { ...nobody, details }),
+      () => plan.source.ofDoctor!(plan.staged, choices, { doctor, db }),
+    );
+  }
+  const invoices = choices.withInvoices ? new InvoiceWriter(db, run.details.invoiceIds) : null;
+  return { plan, run, doctor, lookups: new Lookups(db), invoices, mayWriteAt };
+}
+
+/** What belongs to the doctor himself, such as his templates, stands in the journal under nobody's reference. */
+export const OF_DOCTOR = '';
+
+function endRun({ invoiceStartNumber }: ImportPlan, run: Run, doctor: DoctorCode): void {
+  const db = databaseOf(doctor);
+  if (invoiceStartNumber && run.state === 'running' && !setNextInvoiceId(db, invoiceStartNumber))
+    run.details.notes = [{ because: 'invoice-number-refused', what: String(invoiceStartNumber) }];
+  saveRun(db, { ...run, state: 'done' });
+}
+
+/** A run writes thousands of rows: whoever shows any of them reads again once. */
+export function announceImport(doctor: DoctorCode): void {
+  for (const kind of ['patients', 'record', 'files', 'invoices', 'fixedData', 'notices'] as const)
+    announce(kind, doctor);
+}

@@ -1,0 +1,150 @@
+import { listCheckedCopies, removeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { inPieces } from '../../core/work.ts';
+import { openToRead } from '../../db/database-file.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { deleteDoctor } from '../../doctors/doctors.ts';
+import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
+import { changesOf } from '../journal/changes.ts';
+import { isShared, takeBack } from '../journal/take-back.ts';
+import { findRun, listPeople, type Run, savePerson, saveRun } from './books.ts';
+import { writtenRows } from './known-records.ts';
+import { alone, announceImport, type RunTools } from './run.ts';
+
+/**
+ * Takes a run back person by person, the last one first. What somebody has changed since or refers to stays, and stands in
+ * the report. After "replace everything", the copy from before comes back with the next start of the application: then
+ * `needsRestart` is true.
+ */
+export const undoImport = (
+  id: string,
+  { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
+): Promise<{ needsRestart: boolean }> =>
+  alone(id, async () => {
+    const runs = runsOf(id);
+    if (!runs.length) refuse('not_found');
+    if (runs.some(({ run }) => !run.hasJournal)) refuse('import_final');
+    let needsRestart = false;
+    const people = runs.map(({ db, run }) => listPeople(db, run, 'DESC'));
+    const total = people.reduce((sum, each) => sum + each.length, 0);
+    let done = 0;
+    for (const [index, { doctor, run }] of runs.entries()) {
+      if (run.details.copy) {
+        const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === run.details.copy);
+        await stageCheckedCopy(copy ?? refuse('import_final'));
+        needsRestart = true;
+        continue;
+      }
+      saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
+      let isKept = false;
+      for (const person of people[index]!) {
+        signal.throwIfAborted();
+        const here = { doctor, db: databaseOf(doctor) };
+        if (person.outcome !== 'undone' && person.outcome !== 'kept') {
+          const staying = await inPieces(() => takeBack(here, person.id));
+          const notes = staying.map(({ table, date, because }) => ({
+            because,
+            what: `${table} ${date?.slice(0, 10) ?? ''}`.trim(),
+          }));
+          savePerson(here.db, {
+            ...person,
+            outcome: notes.length ? 'kept' : 'undone',
+            details: { ...person.details, notes },
+          });
+          isKept ||= notes.length > 0;
+        }
+        progress(++done / total, 'undoing');
+      }
+      const here = { doctor, db: databaseOf(doctor) };
+      saveRun(here.db, { ...run, state: 'undone', hasJournal: 0 });
+      announceImport(doctor);
+      if (run.details.isNewDoctor && !isKept && !hasWorked(here)) deleteDoctor(here);
+    }
+    return { needsRestart };
+  });
+
+/** Whether a doctor whom an import has created has begun to work here. */
+const hasWorked = ({ db }: DoctorData): boolean =>
+  ['patients', 'deleted_patients', 'invoices', 'files', 'tasks', 'texts_templates'].some(
+    (table) => db.value`SELECT 1 FROM ${sql.named(table)} LIMIT 1` !== undefined,
+  );
+
+/**
+ * Gives up the undo, and with it the room that the journal or the copy takes. Later imports still know what came from this
+ * one.
+ */
+export const forgetImportJournal = (id: string): Promise<void> =>
+  alone(id, async () => {
+    for (const { doctor, run } of runsOf(id)) {
+      if (!run.hasJournal || run.state === 'running') continue;
+      const { copy } = run.details;
+      if (copy) {
+        await deleteBytesOfCopy(doctor, copy);
+        removeCheckedCopy(doctor, copy);
+      }
+      await inPieces(() => forgetJournal({ doctor, db: databaseOf(doctor) }, run));
+      saveRun(databaseOf(doctor), { ...run, hasJournal: 0 });
+    }
+  });
+
+/** Removes the documents that only the copy still names. */
+async function deleteBytesOfCopy(doctor: DoctorCode, id: string): Promise<void> {
+  const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === id);
+  if (!copy) return;
+  const earlier = openToRead(copy.file);
+  try {
+    await inPieces(function* () {
+      for (let last = 0; ; ) {
+        const files = earlier.all<StoredFileRef & { id: number }>`
+          SELECT id, uuid, type FROM files WHERE id > ${last} AND uuid IS NOT NULL ORDER BY id LIMIT 100`;
+        if (!files.length) return;
+        last = files.at(-1)!.id;
+        const db = databaseOf(doctor);
+        deleteStoredFiles(
+          doctor,
+          files.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`),
+        );
+        yield;
+      }
+    });
+  } finally {
+    earlier.close();
+  }
+}
+
+function* forgetJournal({ db }: DoctorData, run: Run): Generator<undefined, void> {
+  for (const { id } of listPeople(db, run)) {
+    db.transaction(() => {
+      const range = db.get<{ first: number | null; last: number | null }>`
+        SELECT min(id) AS first, max(id) AS last FROM import_journal WHERE person_id = ${id}`!;
+      if (range.first === null) return;
+      const references = db.all<{ identity: number; reference: string; first: number; last: number }>`
+        SELECT identity_id AS identity, reference, first_entry AS first, last_entry AS last FROM import_references
+        WHERE identity_id IN (
+            SELECT identities.id FROM import_identities AS identities JOIN import_people AS person
+            ON person.patient_id = identities.patient_id AND person.reference = identities.person WHERE person.id = ${id})
+          AND written IS NULL AND first_entry BETWEEN ${range.first} AND ${range.last! + 1}`;
+      for (const { identity, reference, first, last } of references) {
+        const rows = changesOf(db, sql`id BETWEEN ${first} AND ${last}`).filter(
+          ({ table, after }) => after !== null && !isShared(table.name),
+        );
+        db.run`UPDATE import_references SET written = ${writtenRows(rows)}
+          WHERE identity_id = ${identity} AND reference = ${reference}`;
+      }
+      db.run`DELETE FROM import_journal WHERE person_id = ${id}`;
+    });
+    yield;
+  }
+}
+
+/** The run in each database into which it has written. */
+export const runsOf = (id: string) =>
+  heldDoctors().flatMap((doctor) => {
+    const db = databaseOf(doctor);
+    const run = findRun(db, id);
+    return run ? [{ doctor, db, run }] : [];
+  });

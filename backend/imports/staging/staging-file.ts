@@ -1,0 +1,87 @@
+import { statfsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Database, Sql, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { FoundExport, ImportSource, SourceTable } from '../source.ts';
+
+/** What must stay free on the disk of the databases, however much an export unpacks to. */
+const FREE_BYTES = 2 * 1024 ** 3;
+const ROWS_BETWEEN_CHECKS = 50_000;
+
+/** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
+export async function writeStagingFile(
+  file: string,
+  source: ImportSource,
+  found: FoundExport,
+  report: (table: string, rows: number) => void = () => {},
+): Promise<void> {
+  // A file that is cut off is thrown away whole, so it needs no journal.
+  const db = new Database(file, { create: true, unsafe: true });
+  try {
+    db.script(`PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -64000;
+      CREATE TABLE staged_export (source TEXT, found TEXT);
+      CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
+    for await (const table of source.tables(found)) await writeStagedTable(db, table, report);
+    const staged = { db, found };
+    for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
+    db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)})`;
+  } finally {
+    db.close();
+  }
+}
+
+export async function writeStagedTable(
+  db: Database,
+  table: SourceTable,
+  report: (table: string, rows: number) => void = () => {},
+): Promise<void> {
+  const name = freeName(db, table.name);
+  const columns = distinct(table.columns);
+  const list = sql.join(columns.map(quoted), ', ');
+  db.run`CREATE TABLE ${quoted(name)} (row_number INTEGER PRIMARY KEY, ${list})`;
+  const insert = db.connection.prepare(
+    `INSERT INTO ${quoted(name).text} (${list.text}) VALUES (${columns.map(() => '?').join()})`,
+  );
+  let rows = 0;
+  db.script('BEGIN');
+  for await (const row of table.rows) {
+    // A row that is cut short ends in empty cells.
+    insert.run(...columns.map((_, index) => storable(row[index] ?? null)));
+    if (++rows % ROWS_BETWEEN_CHECKS) continue;
+    checkDisk(db.file);
+    report(name, rows);
+  }
+  db.run`INSERT INTO staged_tables VALUES (${name}, ${JSON.stringify(columns)}, ${rows})`;
+  db.script('COMMIT');
+  report(name, rows);
+}
+
+/** Quotes a name that stands in an export, and may be anything. */
+export const quoted = (name: string): Sql => new Sql(`"${name.replaceAll('"', '""')}"`, []);
+
+/** SQLite, and the copies that the journal keeps, end a text at its first NUL character. */
+const storable = <Value>(value: Value): Value | string =>
+  typeof value === 'string' && value.includes('\0') ? value.replaceAll('\0', '') : value;
+
+function freeName(db: Database, wanted: string): string {
+  const clean = wanted.replaceAll('\0', '') || 'table';
+  const name = /^(sqlite_|staged_|plan_|own_)/i.test(clean) ? `export_${clean}` : clean;
+  const isTaken = db.value`SELECT 1 FROM sqlite_master WHERE name = ${name} COLLATE NOCASE`;
+  return isTaken ? freeName(db, `${name}_2`) : name;
+}
+
+/** SQLite tells columns apart by their names, whatever their case. */
+function distinct(names: readonly string[]): string[] {
+  const taken = new Set(['row_number']);
+  return names.map((given) => {
+    let name = given.replaceAll('\0', '') || 'column';
+    while (taken.has(name.toLowerCase())) name += '_2';
+    taken.add(name.toLowerCase());
+    return name;
+  });
+}
+
+function checkDisk(file: string): void {
+  const { bavail, bsize } = statfsSync(dirname(file));
+  if (bavail * bsize < FREE_BYTES) refuse('disk_full');
+}

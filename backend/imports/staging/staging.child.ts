@@ -1,0 +1,48 @@
+import { Database } from '../../core/database.ts';
+import { reportAlive, serveProcess } from '../../core/process.ts';
+import { refuse } from '../../core/refusal.ts';
+import { registerFunctions } from '../../db/database-file.ts';
+import { indexDocuments } from '../documents.ts';
+import { type Survey, surveyExport } from '../review/survey.ts';
+import type { FoundExport, ImportChoices } from '../source.ts';
+import { importSources } from '../sources.ts';
+import { writeStagingFile } from './staging-file.ts';
+
+interface Callbacks {
+  report(table: string, rows: number): void;
+}
+
+/** Returns null for a folder or file that no program's export looks like. */
+async function recognise(path: string): Promise<{ source: string; found: FoundExport } | null> {
+  for (const source of importSources) {
+    const found = await source.recognise(path);
+    if (found) return { source: source.key, found };
+  }
+  return null;
+}
+
+async function stage(key: string, found: FoundExport, file: string, { report }: Callbacks): Promise<void> {
+  const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');
+  await writeStagingFile(file, source, found, (table, rows) => {
+    reportAlive();
+    report(table, rows);
+  });
+}
+
+async function survey(
+  file: string,
+  doctors: readonly ImportChoices[],
+  { report }: Callbacks,
+): Promise<Survey> {
+  const db = new Database(file);
+  registerFunctions(db);
+  const { source: key, found } = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
+  const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');
+  await indexDocuments(db, doctors[0]?.documentsFolder ?? JSON.parse(found).path);
+  return surveyExport({ db, found: JSON.parse(found) }, source, doctors, (people) => {
+    reportAlive();
+    if (people % 100 === 0) report('', people);
+  });
+}
+
+export const tasks = serveProcess({ recognise, stage, survey });

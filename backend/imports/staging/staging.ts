@@ -1,0 +1,102 @@
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { Database } from '../../core/database.ts';
+import { userDataFile } from '../../core/installation.ts';
+import { askProcess } from '../../core/process.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
+import { registerFunctions } from '../../db/database-file.ts';
+import type { Survey } from '../review/survey.ts';
+import type { ImportChoices, ImportSource, Staged } from '../source.ts';
+import { importSources } from '../sources.ts';
+import type { tasks } from './staging.child.ts';
+
+/** A drive that was pulled out, or a reader that got lost, says nothing any more. */
+const SILENCE_MS = 5 * 60_000;
+const HEAP_MB = 2048;
+
+export interface StagedExport extends Staged {
+  source: ImportSource;
+}
+
+const folder = () => userDataFile('imports');
+const stagingFile = () => join(folder(), 'staged.db');
+let open: StagedExport | null = null;
+
+const readerProcess = (signal?: AbortSignal) =>
+  askProcess<typeof tasks>('imports-staging', { silenceMs: SILENCE_MS, heapMb: HEAP_MB, signal });
+
+/** Converts every record once, in a process of its own, to learn what would be written and what stays behind. */
+export const surveyStagedExport = (
+  doctors: readonly ImportChoices[],
+  { signal, report }: { signal?: AbortSignal; report(people: number): void },
+): Promise<Survey> =>
+  readerProcess(signal).survey(stagingFile(), doctors, { report: (_, people) => report(people) });
+
+/** Reads an export into the staging file, in place of the one before. That one stays if the new one can't be read. */
+export async function stageExport(
+  path: string,
+  { progress, signal }: { progress?(part: null, step: string): void; signal?: AbortSignal } = {},
+): Promise<StagedExport> {
+  const reader = readerProcess(signal);
+  const recognised = await reader.recognise(path).catch((error) => refuseUnreadable(error, path));
+  if (!recognised) return refuse('import_not_recognised');
+  const { source, found } = recognised;
+  if (found.missing.length) refuse('import_incomplete', { missing: found.missing.join(', ') });
+  mkdirSync(folder(), { recursive: true });
+  const part = join(folder(), 'staged.part');
+  removeDatabase(part);
+  try {
+    await reader
+      .stage(source, found, part, { report: (table, rows) => progress?.(null, `${table} ${rows}`.trim()) })
+      .catch((error) => refuseUnreadable(error, path));
+    discardStagedExport();
+    renameSync(part, stagingFile());
+  } finally {
+    removeDatabase(part);
+  }
+  return stagedExport();
+}
+
+/** The export that is loaded, with the review's plan beside its tables. */
+export function stagedExport(): StagedExport {
+  if (open) return open;
+  if (!existsSync(stagingFile())) refuse('import_not_loaded');
+  const db = new Database(stagingFile());
+  db.script('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32000');
+  registerFunctions(db);
+  const row = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`;
+  const source = importSources.find(({ key }) => key === row?.source);
+  if (!row || !source) {
+    db.close();
+    removeDatabase(stagingFile());
+    return refuse('import_not_loaded');
+  }
+  open = { db, source, found: JSON.parse(row.found) };
+  return open;
+}
+
+export const hasStagedExport = (): boolean => existsSync(stagingFile());
+
+export function discardStagedExport(): void {
+  closeStagedExport();
+  removeDatabase(stagingFile());
+}
+
+export function closeStagedExport(): void {
+  open?.db.close();
+  open = null;
+}
+
+function removeDatabase(file: string): void {
+  for (const end of ['', '-wal', '-shm', '-journal']) rmSync(file + end, { force: true });
+}
+
+/** Says which file couldn't be read, or that the disk is full. Anything else is a fault of ours. */
+function refuseUnreadable(error: unknown, path: string): never {
+  if (error instanceof Refusal) throw error;
+  const { code = '', path: file = path } = error as NodeJS.ErrnoException;
+  if (code === 'ENOSPC' || code.startsWith('SQLITE_FULL')) refuse('disk_full');
+  if (/^(ENOENT|ENOTDIR|EACCES|EPERM|EIO|ENXIO|ENODEV|ESTALE|EBUSY|ETIMEDOUT)$/.test(code))
+    refuse('import_unreadable', { file });
+  throw error;
+}

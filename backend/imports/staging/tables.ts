@@ -1,0 +1,42 @@
+import { type Database, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import { quoted } from './staging-file.ts';
+
+export const listStagedTables = (db: Database) =>
+  db.all<{ name: string; rows: number }>`SELECT name, rows FROM staged_tables ORDER BY name COLLATE NOCASE`;
+
+interface Page {
+  table: string;
+  offset: number;
+  count: number;
+  sortBy: string | null;
+  isDescending: boolean;
+  /** Rows with this text in any cell. */
+  q: string;
+}
+
+/** Reads a page of a table as the export has it. */
+export function readStagedTable(db: Database, { table, offset, count, sortBy, isDescending, q }: Page) {
+  const stored = db.get<{ columns: string }>`SELECT columns FROM staged_tables WHERE name = ${table}`;
+  const columns = JSON.parse((stored ?? refuse('not_found')).columns) as string[];
+  if (sortBy !== null && !columns.includes(sortBy)) refuse('invalid_input', { field: 'sortBy' });
+  const isFound = q
+    ? sql.join(
+        columns.map((name) => sql`instr(lower(CAST(${quoted(name)} AS TEXT)), lower(${q}))`),
+        ' OR ',
+      )
+    : sql`1`;
+  const order = sortBy === null ? sql`row_number` : quoted(sortBy);
+  const rows = db.all<Record<string, unknown>>`SELECT * FROM ${quoted(table)} WHERE ${isFound}
+    ORDER BY ${order} ${isDescending ? sql`DESC` : sql`ASC`}, row_number LIMIT ${count} OFFSET ${offset}`;
+  return {
+    columns,
+    rows: rows.map((row) => columns.map((name) => shown(row[name]))),
+    total: db.value<number>`SELECT count(*) FROM ${quoted(table)} WHERE ${isFound}`!,
+  };
+}
+
+const shown = (value: unknown): string => {
+  if (value instanceof Uint8Array) return `(${value.length} B)`;
+  return String(value ?? '').slice(0, 2000);
+};

@@ -1,0 +1,69 @@
+import { nearWords } from '#shared/spelling/near-words.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { onChange } from '../core/events.ts';
+import { listOf, oneOf, shortText } from '../core/fields.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { askWorker } from '../core/worker.ts';
+import { referenceOperations } from '../reference/operations.ts';
+import type { dictionaryTasks } from './dictionaries.worker.ts';
+import { type DictionaryLanguage, dictionaryLanguages, settingsOperations } from './settings.ts';
+
+const dictionaries = askWorker<typeof dictionaryTasks>('spelling-dictionaries');
+const MOST_SUGGESTIONS = 8;
+const MOST_NEAR_WORDS = 3;
+
+/** What the dictionaries don't know, by its lower case: medicines, diseases and analyses. */
+type MedicalWords = Map<string, string>;
+interface Held {
+  at: number;
+  words: Promise<MedicalWords>;
+}
+
+const held = new Map<string, Held>();
+/** A workstation may miss a change while its server is away. */
+const LIFETIME_MS = 600_000;
+onChange(({ kind }) => {
+  if (kind === 'reference' || kind === 'drugs') held.clear();
+});
+
+/** The words of the reference lists at this doctor, wherever his database is. */
+function medicalWords(call: Call, doctor: DoctorCode, language: DictionaryLanguage): Promise<MedicalWords> {
+  const key = `${doctor} ${language}`;
+  const known = held.get(key);
+  if (known && Date.now() - known.at < LIFETIME_MS) return known.words;
+  const words = call
+    .ask(referenceOperations['get-medical-words'], { language })
+    .then((text) => new Map(text.split(' ').map((word) => [word.toLowerCase(), word])));
+  held.set(key, { at: Date.now(), words });
+  words.catch(() => held.delete(key));
+  return words;
+}
+
+/** The dictionaries work on the window's own computer, so that typing never waits for the server. */
+export const checkingOperations = {
+  /** Returns the words that neither the dictionary nor the reference lists know. The doctor's own words count as misspelt. */
+  'check-spelling': operation('desktop', {
+    needs: 'delegated',
+    input: { language: oneOf(...dictionaryLanguages), words: listOf(shortText) },
+    async run({ language, words }, call) {
+      const medical = await medicalWords(call, call.doctor, language);
+      return dictionaries.misspelt(
+        language,
+        words.filter((word) => !medical.has(word.toLowerCase())),
+      );
+    },
+  }),
+  'suggest-spelling': operation('desktop', {
+    needs: 'delegated',
+    input: { language: oneOf(...dictionaryLanguages), word: shortText },
+    async run({ language, word }, call) {
+      const [medical, { words }, suggested] = await Promise.all([
+        medicalWords(call, call.doctor, language),
+        call.ask(settingsOperations['get-spellcheck-settings'], {}),
+        dictionaries.suggest(language, word),
+      ]);
+      const near = nearWords(word, [...words, ...medical.values()], MOST_NEAR_WORDS);
+      return [...new Set([...near, ...suggested])].slice(0, MOST_SUGGESTIONS);
+    },
+  }),
+};

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { addDoctor, testPractice } from '../app/testing.ts';
+
+test('the dictionaries, the reference lists and the doctor’s own words decide what is misspelt', async () => {
+  const { ask } = testPractice();
+  const words = ['patiant', 'l’hôpital', 'Atorvastatine', 'Grisemont'];
+  expect(await ask('check-spelling', { language: 'fr', words })).toEqual(['patiant', 'Grisemont']);
+  expect(
+    await ask('check-spelling', { language: 'de', words: ['Blutdruckmessung', 'Schmertz', 'Schmerz'] }),
+  ).toEqual(['Schmertz']);
+
+  await ask('add-spellcheck-word', { word: ' Grisemont ' });
+  expect(await ask('suggest-spelling', { language: 'fr', word: 'Grisemnot' })).toContain('Grisemont');
+  expect(await ask('suggest-spelling', { language: 'fr', word: 'atorvastaine' })).toContain('Atorvastatine');
+  expect(await ask('suggest-spelling', { language: 'fr', word: 'patiant' })).toContain('patient');
+});
+
+test('a doctor keeps his own settings and words', async () => {
+  const { ask, db } = testPractice();
+  const colleague = addDoctor();
+  db.run`INSERT INTO settings (key, value) VALUES ('spellcheck', '{"enabled":"true","language":"lb"}')`;
+  expect(await ask('get-spellcheck-settings')).toEqual({ enabled: false, language: 'interface', words: [] });
+
+  await ask('set-spellcheck-settings', { value: { enabled: true } });
+  await ask('set-spellcheck-settings', { value: { language: 'de' } });
+  for (const word of ['Dupont-Weis', 'Dupont-Weis', '  ', 'zwee Wierder'])
+    await ask('add-spellcheck-word', { word });
+  const settings = { enabled: true, language: 'de', words: ['Dupont-Weis'] };
+  expect(await ask('get-spellcheck-settings')).toEqual(settings);
+  expect(await colleague.ask('get-spellcheck-settings')).toMatchObject({ enabled: false, words: [] });
+  expect(await ask('remove-spellcheck-word', { word: 'Dupont-Weis' })).toEqual({ ...settings, words: [] });
+});

@@ -1,0 +1,180 @@
+import { readdirSync, rmSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { programFolder } from '#desktop/program.ts';
+import type { UpdateDownloadState, UpdateFailure, UpdateFailureReason } from '#shared/updates/state.ts';
+import { announce } from '../core/events.ts';
+import { reportError } from '../core/reports.ts';
+import { version as ownVersion } from '../core/version.ts';
+import { askWorker } from '../core/worker.ts';
+import { isServiceSetUp } from '../network/services.ts';
+import { keepWindowsOpen, restartApplication, saveAllWindows } from '../workstation/workstation.ts';
+import { download } from './download.ts';
+import { notePatience, setCurrentVersion, versionFolder } from './first-start.ts';
+import { chooseRelease, fetchReleases, type Release, UpdateError } from './release.ts';
+import { newestAllowedVersion, serversAllow } from './servers.ts';
+import type { updateTasks } from './tasks.worker.ts';
+import { tryVersion } from './trial.ts';
+import { copyTrialData, removeTrialData } from './trial-data.ts';
+
+const CHECK_MS = 7_200_000;
+/** The first page opens first. */
+const FIRST_CHECK_MS = 10_000;
+
+const tasks = askWorker<typeof updateTasks>('updates-tasks');
+
+let state: UpdateDownloadState = { status: 'idle' };
+export const updateState = (): UpdateDownloadState => state;
+
+function setState(next: UpdateDownloadState): void {
+  state = next;
+  announce('updates', null);
+}
+
+let clock: NodeJS.Timeout | undefined;
+let stopping = new AbortController();
+
+/** Looks for updates from now on, if this is an installed package that has a file host. */
+export function startUpdater(): void {
+  if (!programFolder || process.env.IS_TEST === '1' || isOutsideApplications(programFolder)) {
+    console.log('Auto-updater disabled for this launch');
+    return;
+  }
+  stopping = new AbortController();
+  removeTrialData();
+  const check = () => void checkForUpdates();
+  clock = setTimeout(() => {
+    check();
+    clock = setInterval(check, CHECK_MS).unref();
+  }, FIRST_CHECK_MS).unref();
+}
+
+export async function stopUpdater(): Promise<void> {
+  clearTimeout(clock);
+  stopping.abort();
+  await checking;
+}
+
+/** macOS runs a program that was never moved out of the downloads from a temporary place, which can't be written. */
+const isOutsideApplications = (folder: string) =>
+  process.platform === 'darwin' && !/\/Applications\//.test(folder);
+
+let checking: Promise<void> | undefined;
+
+/** Downloads and tries a newer version, if there is one. Several calls share one check. */
+export function checkForUpdates(): Promise<void> {
+  if (!programFolder || state.status === 'installing') return Promise.resolve();
+  checking ??= check().finally(() => {
+    checking = undefined;
+  });
+  return checking;
+}
+
+async function check(): Promise<void> {
+  if (!isServiceSetUp('fileHost')) return;
+  console.log('Checking for updates...');
+  let release: Release | null = null;
+  try {
+    release = chooseRelease(await fetchReleases(), await newestAllowedVersion());
+    if (!release) return void (state.status === 'failed' && setState({ status: 'idle' }));
+    if (state.status === 'ready' && state.version === release.version) return;
+    await prepare(release);
+    setState({ status: 'ready', version: release.version });
+  } catch (error) {
+    if (stopping.signal.aborted) return;
+    console.error('Error in auto-updater:', error);
+    // Without a connection there is nothing to say: the next check comes by itself.
+    if (!release && !(error instanceof UpdateError && error.reason === 'signature')) return;
+    reportError(error, 'updater');
+    const reason = reasonOf(error);
+    setState({
+      status: 'failed',
+      failure: { kind: kinds[reason], reason, version: release?.version ?? null },
+    });
+  }
+}
+
+const kinds: Record<UpdateFailureReason, UpdateFailure['kind']> = {
+  signature: 'verification',
+  trial: 'verification',
+  size: 'corrupt',
+  checksum: 'corrupt',
+  content: 'corrupt',
+  download: 'other',
+  disk_full: 'other',
+  start: 'install',
+};
+
+function reasonOf(error: unknown): UpdateFailureReason {
+  if (error instanceof UpdateError) return error.reason;
+  return Object(error).code === 'ENOSPC' ? 'disk_full' : 'download';
+}
+
+/** Brings a release so far that only a restart is missing: downloaded, verified, unpacked and tried on copies. */
+async function prepare(release: Release): Promise<void> {
+  const { version } = release;
+  const archive = join(programFolder!, 'versions', `${version}.zip`);
+  removeOtherDownloads(`${version}.zip`);
+  if (!(await isDownloaded(archive, release))) {
+    setState({ status: 'downloading', version, progress: 0 });
+    await download(release, archive, setProgress, stopping.signal);
+  }
+  setState({ status: 'verifying', version, progress: 100 });
+  const folder = versionFolder(version);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await tasks.unpack(archive, version, folder).catch((error) => {
+    throw error.code === 'ENOSPC' ? error : new UpdateError('content', error.message);
+  });
+  try {
+    const data = await copyTrialData(tasks.copyDatabase);
+    const startedAt = performance.now();
+    await tryVersion(folder, data, stopping.signal);
+    notePatience(folder, performance.now() - startedAt);
+  } finally {
+    removeTrialData();
+  }
+}
+
+function setProgress(progress: number): void {
+  if (state.status === 'downloading' && state.progress !== progress) setState({ ...state, progress });
+}
+
+/** From an earlier run of the application. */
+async function isDownloaded(archive: string, { size, sha512 }: Release): Promise<boolean> {
+  if (statSync(archive, { throwIfNoEntry: false })?.size !== size) return false;
+  return (await tasks.sha512(archive)) === sha512.toLowerCase();
+}
+
+function removeOtherDownloads(kept: string): void {
+  const folder = join(programFolder!, 'versions');
+  for (const name of readdirSync(folder))
+    if (/\.(zip|part)$/.test(name) && name !== kept) rmSync(join(folder, name), { recursive: true });
+}
+
+/**
+ * Restarts the application in the version that is ready, once every window has saved. Nothing happens if
+ * somebody wants to stay, or if the practice server no longer allows that version.
+ */
+export async function installUpdate(version: string): Promise<void> {
+  if (state.status !== 'ready' || state.version !== version) return;
+  const ready = state;
+  setState({ status: 'installing', version });
+  keepWindowsOpen(true);
+  try {
+    if ((await serversAllow(version)) && (await saveAllWindows()) && (await serversAllow(version))) {
+      setCurrentVersion(version, ownVersion);
+      restartApplication();
+      return;
+    }
+    setState(ready);
+  } catch (error) {
+    console.error('Error in auto-updater:', error);
+    reportError(error, 'updater');
+    failInstall(version, (error as Error).message);
+  }
+  keepWindowsOpen(false);
+}
+
+/** Also called by the earlier version when it takes over from one that didn't start. */
+export function failInstall(version: string, message: string): void {
+  setState({ status: 'failed', failure: { kind: 'install', reason: 'start', version, message } });
+}

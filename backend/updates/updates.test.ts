@@ -1,0 +1,162 @@
+import { generateKeyPairSync, hash, sign } from 'node:crypto';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { zipSync } from 'fflate';
+import { describe, expect, it, onTestFinished } from 'vitest';
+import { testStandIn } from '#stand-ins/testing.ts';
+import { updateFeed } from '#stand-ins/update-feed.ts';
+import { addDoctor, testPractice } from '../app/testing.ts';
+import { Database } from '../core/database.ts';
+import { setDoctorClientToken, userDataFile } from '../core/installation.ts';
+import { LAST_STEP } from '../db/steps/steps.ts';
+import { download } from './download.ts';
+import { chooseRelease, fetchReleases, type Release } from './release.ts';
+import { parseReleaseNotes } from './release-notes.ts';
+import { updateTasks } from './tasks.worker.ts';
+import { tryVersion } from './trial.ts';
+import { copyTrialData, removeTrialData } from './trial-data.ts';
+import { unpackVersion } from './unpack.ts';
+
+function testFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-updates-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+
+describe('a published release', () => {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519');
+  const zip = Buffer.from('a package');
+  const release: Release = {
+    version: '9.0.0',
+    platform: `${process.platform}-${process.arch}`,
+    file: 'vuzo.zip',
+    size: zip.length,
+    sha512: hash('sha512', zip),
+    lastStep: LAST_STEP,
+  };
+
+  /** Goes as far as the updater does before it unpacks. Returns what the computer then has. */
+  async function take(change: Partial<Release>, options: { key?: typeof privateKey; allowed?: string } = {}) {
+    const folder = testFolder();
+    const list = Buffer.from(JSON.stringify({ releases: [{ ...release, ...change }] }));
+    const signature = sign(null, list, options.key ?? privateKey).toString('base64');
+    const files = { 'release.json': list, 'release.json.sig': Buffer.from(signature), 'vuzo.zip': zip };
+    const standIn = await testStandIn(
+      'VUZO_FILE_HOST',
+      updateFeed(() => files),
+    );
+    if (change.file === 'cut.zip') standIn.next('cut', 'GET /kuz-updates/corvantide/win/none/cut.zip');
+    const outcome = async () => {
+      const chosen = chooseRelease(await fetchReleases(publicKey), options.allowed ?? null);
+      if (!chosen) return 'nothing newer';
+      await download(chosen, join(folder, 'x.zip'), () => {}, new AbortController().signal);
+      return 'downloaded';
+    };
+    const result = await outcome().catch(({ reason, code }) => reason ?? code);
+    return [result, readdirSync(folder)];
+  }
+
+  it.each<[string, Partial<Release>, Parameters<typeof take>[1], string]>([
+    ['that somebody else signed', {}, { key: generateKeyPairSync('ed25519').privateKey }, 'signature'],
+    ['that is older', { version: '0.0.9' }, {}, 'nothing newer'],
+    ['for another system', { platform: 'amiga-m68k' }, {}, 'nothing newer'],
+    ['that knows less than the data hold', { lastStep: LAST_STEP - 1 }, {}, 'nothing newer'],
+    ['that the practice server can’t work with', {}, { allowed: '8.9.12' }, 'nothing newer'],
+    ['of another size', { size: zip.length - 1 }, {}, 'size'],
+    ['with another content', { sha512: '0'.repeat(128) }, {}, 'checksum'],
+    ['whose download is cut', { file: 'cut.zip' }, {}, 'service_not_sent'],
+  ])('%s is refused, and leaves nothing behind', async (_, change, options, reason) => {
+    expect(await take(change, options)).toEqual([reason, []]);
+  });
+
+  it('that is all right is downloaded', async () => {
+    expect(await take({}, { allowed: '9.0.0' })).toEqual(['downloaded', ['x.zip']]);
+  });
+});
+
+it('unpacks only the wanted version, and only into its folder', () => {
+  const folder = testFolder();
+  const pack = (files: Record<string, string>) =>
+    writeFileSync(
+      join(folder, 'x.zip'),
+      zipSync(
+        Object.fromEntries(
+          Object.entries(files).map(([name, text]) => [name, new TextEncoder().encode(text)]),
+        ),
+      ),
+    );
+  const unpack = () => unpackVersion(join(folder, 'x.zip'), '2.0', join(folder, '2.0'));
+  pack({ 'Vuzo/current': '2.0', 'Vuzo/versions/2.0/a/b.txt': 'è'.repeat(9999), 'Vuzo/versions/1.0/c': '' });
+  unpack();
+  expect(readdirSync(join(folder, '2.0'), { recursive: true }).sort()).toEqual(['a', join('a', 'b.txt')]);
+  expect(readFileSync(join(folder, '2.0/a/b.txt'), 'utf8')).toBe('è'.repeat(9999));
+  rmSync(join(folder, '2.0'), { recursive: true });
+  for (const name of ['Vuzo/versions/2.0/../../../x', 'Vuzo/versions/2.1/x']) {
+    pack({ [name]: 'x' });
+    expect(unpack).toThrow();
+  }
+  expect(readdirSync(folder)).toEqual(['x.zip']);
+});
+
+it('gives a new version copies of the data for its trial, and no way to other computers', async () => {
+  const { doctor, db, folder } = testPractice();
+  const colleague = addDoctor();
+  setDoctorClientToken('token', doctor);
+  writeFileSync(userDataFile('lang.json'), '{"lang":"de"}');
+  writeFileSync(userDataFile('dataFolder.json'), '{"dataFolder":"/real"}');
+  db.run`INSERT INTO settings (key, value) VALUES ('kept', 'yes')`;
+  const trial = await copyTrialData(updateTasks.copyDatabase);
+  const copy = new Database(join(trial, 'multi-corvan-tide', doctor, 'db.db'));
+  copy.run`DELETE FROM settings`;
+  copy.close();
+  expect(db.value`SELECT value FROM settings WHERE key = 'kept'`).toBe('yes');
+  const files = readdirSync(trial, { recursive: true });
+  expect(files).toContain('lang.json');
+  expect(files).toContain(join('multi-corvan-tide', colleague.doctor, 'db.db'));
+  expect(files.filter((file) => /clientToken|dataFolder/.test(String(file)))).toEqual([]);
+  removeTrialData();
+  expect(existsSync(join(folder, 'update-trial'))).toBe(false);
+});
+
+it.runIf(process.platform !== 'win32')('names what a new version fails at in its trial', async () => {
+  const folder = testFolder();
+  mkdirSync(join(folder, 'dist'));
+  const outcomeOf = (script: string) => {
+    writeFileSync(join(folder, 'node'), `#!/bin/sh\n${script}`, { mode: 0o755 });
+    return tryVersion(folder, folder, new AbortController().signal, 1500).catch(({ message }) => message);
+  };
+  const answer = (message: object) =>
+    `exec "${process.execPath}" -e 'process.send(${JSON.stringify(message)}); setInterval(() => {}, 1000)'`;
+  expect(await outcomeOf('echo broken >&2; exit 3')).toBe('it ended (3) broken');
+  expect(await outcomeOf('exec sleep 60')).toBe('it does not answer');
+  expect(await outcomeOf(answer({ failed: 'migration 300' }))).toBe('migration 300');
+  expect(await outcomeOf(answer({ passed: true }))).toBe(undefined);
+});
+
+it('passes over release notes that it can’t read', () => {
+  const text = { fr: 'Un', de: 'Ein', en: 'One', lb: 'Een' };
+  const note = { module: 'agenda', text };
+  const good = { version: '1.2', date: '2026-12-01', items: [note] };
+  const versions = [
+    { ...good, items: [note, { module: 'unknown', text }, { module: 'agenda', text: 'Un' }, null] },
+    { ...good, version: 'next' },
+    { ...good, date: 'soon' },
+    { ...good, items: [{}] },
+    { ...good, version: '1.1', downloads: { exe: 'https://example.lu/1.exe', dmg: 'file:///etc/passwd' } },
+    null,
+  ];
+  expect(parseReleaseNotes({ versions })).toEqual([
+    good,
+    { ...good, version: '1.1', downloads: { exe: 'https://example.lu/1.exe' } },
+  ]);
+  expect(parseReleaseNotes({})).toEqual([]);
+});

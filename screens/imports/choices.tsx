@@ -1,0 +1,294 @@
+import {
+  Alert,
+  Badge,
+  Button,
+  Checkbox,
+  NumberInput,
+  SegmentedControl,
+  Select,
+  Stack,
+  Switch,
+  Table,
+  Text,
+} from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { useAction } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { DateField } from '../ui/date-field.tsx';
+import { FormRow } from '../ui/form-row.tsx';
+import { MainAction } from '../ui/main-action.tsx';
+import { Section } from '../ui/section.tsx';
+import { fieldsOf } from '../ui/use-fields.ts';
+import { WorkProgress } from '../ui/work-progress.tsx';
+import { DocumentsDisk } from './documents-disk.tsx';
+import {
+  type ImportRequest,
+  type LoadedImport,
+  ownAnswerNames,
+  ownChoiceNames,
+  reviewSteps,
+} from './names.ts';
+import { PathField } from './path-field.tsx';
+
+/** What is taken from the export, for whom, and what happens to patients who are here already. */
+export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReviewed(): void }) {
+  const { t } = useTranslation();
+  const { doctor } = useInstallation();
+  const [request, setRequest] = useState(() => loaded.review?.request ?? firstRequest(loaded, doctor));
+  const change = (changes: Partial<ImportRequest>) => setRequest((before) => ({ ...before, ...changes }));
+  const field = fieldsOf(request, change);
+  const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
+  const { isPractice, mode, own } = request;
+  const takesInvoices = request.withInvoices && request.doctors.length === 1;
+  return (
+    <>
+      <Section title={isPractice ? t('imports.doctors', 'Médecins') : t('imports.owners', 'Dossiers de')}>
+        {isPractice ? (
+          <PracticeDoctors loaded={loaded} request={request} onChange={change} />
+        ) : (
+          <Owners loaded={loaded} request={request} onChange={change} />
+        )}
+      </Section>
+      <Section title={t('imports.what', 'Ce qui est importé')}>
+        <FormRow>
+          <DateField label={t('imports.from', 'Depuis le')} {...field('from')} />
+          <DateField label={t('imports.until', 'Jusqu’au')} {...field('until')} />
+        </FormRow>
+        <Stack gap="xs">
+          <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
+          {Object.entries(loaded.ownChoices).map(([name, choice]) => {
+            const label = ownChoiceNames[name]
+              ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)
+              : name;
+            const set = (value: boolean | string) => change({ own: { ...own, [name]: value } });
+            return typeof choice === 'boolean' ? (
+              <Switch
+                key={name}
+                label={label}
+                checked={own[name] === true}
+                onChange={(event) => set(event.currentTarget.checked)}
+              />
+            ) : (
+              <Select
+                key={name}
+                maw="24rem"
+                allowDeselect={false}
+                label={label}
+                data={choice.map((value) => ({
+                  value,
+                  label: ownAnswerNames[value]
+                    ? t(ownAnswerNames[value].key, ownAnswerNames[value].french)
+                    : value,
+                }))}
+                value={String(own[name])}
+                onChange={(value) => set(value!)}
+              />
+            );
+          })}
+        </Stack>
+        {takesInvoices && (
+          <NumberInput
+            maw="24rem"
+            min={2}
+            allowDecimal={false}
+            label={t('imports.invoiceStartNumber', 'Numéro de la prochaine facture')}
+            description={t('imports.invoiceStartHint', 'Seulement si Vuzo doit continuer une numérotation.')}
+            value={request.invoiceStartNumber ?? ''}
+            onChange={(value) => change({ invoiceStartNumber: typeof value === 'number' ? value : null })}
+          />
+        )}
+        <PathField
+          label={t('imports.documentsFolder', 'Dossier des documents scannés')}
+          description={t('imports.documentsHint', 'Vide : ils sont dans le dossier de l’export.')}
+          value={request.documentsFolder ?? ''}
+          onChange={(path) => change({ documentsFolder: path.trim() || null })}
+        />
+        <DocumentsDisk
+          doctor={isPractice ? null : doctor}
+          value={request.documentsDisk}
+          onChange={(documentsDisk) => change({ documentsDisk })}
+        />
+      </Section>
+      {!isPractice && (
+        <Section title={t('imports.existing', 'Patients déjà dans Vuzo')}>
+          <SegmentedControl
+            aria-label={t('imports.mode', 'Données déjà dans Vuzo')}
+            data={[
+              { value: 'add', label: t('imports.add', 'Ajouter à ce qui existe') },
+              { value: 'replace', label: t('imports.replace', 'Tout remplacer') },
+            ]}
+            value={mode}
+            onChange={(value) => change({ mode: value as ImportRequest['mode'] })}
+          />
+          {mode === 'replace' && (
+            <Alert color="red">
+              {t(
+                'imports.replaceHint',
+                'Les dossiers et les factures de ce médecin dans Vuzo sont d’abord supprimés. Vuzo en garde une copie, avec laquelle vous pouvez annuler l’import.',
+              )}
+            </Alert>
+          )}
+          <Select
+            maw="28rem"
+            allowDeselect={false}
+            label={t('imports.cards', 'Leurs coordonnées')}
+            data={[
+              { value: 'complete', label: t('imports.complete', 'Compléter ce qui est vide') },
+              { value: 'update', label: t('imports.update', 'Remplacer par celles de l’export') },
+              { value: 'keep', label: t('imports.keep', 'Ne rien changer') },
+            ]}
+            value={request.cards}
+            onChange={(cards) => cards && change({ cards })}
+          />
+        </Section>
+      )}
+      <WorkProgress work="import-review" steps={reviewSteps} />
+      <MainAction>
+        <Button
+          disabled={!request.doctors.length}
+          loading={review.isPending}
+          onClick={() => review.mutate({ request })}
+        >
+          {t('imports.check', 'Vérifier l’import')}
+        </Button>
+      </MainAction>
+    </>
+  );
+}
+
+function firstRequest({ owners, doctors, ownChoices }: LoadedImport, doctor: string | null): ImportRequest {
+  const own = owners.filter(({ providerCode }) => providerCode === doctor).map(({ id }) => id);
+  return {
+    mode: 'add',
+    cards: 'complete',
+    isPractice: !doctor,
+    doctors: doctor
+      ? [{ doctor, ownerIds: own.length ? own : owners.map(({ id }) => id), isArchived: false }]
+      : doctors.map(({ doctor: code, ownerIds, isArchived }) => ({ doctor: code, ownerIds, isArchived })),
+    from: null,
+    until: null,
+    withInvoices: true,
+    documentsFolder: null,
+    documentsDisk: null,
+    invoiceStartNumber: null,
+    own: Object.fromEntries(
+      Object.entries(ownChoices).map(([name, choice]) => [
+        name,
+        typeof choice === 'boolean' ? choice : choice[0]!,
+      ]),
+    ),
+  };
+}
+
+interface OwnersProps {
+  loaded: LoadedImport;
+  request: ImportRequest;
+  onChange(changes: Partial<ImportRequest>): void;
+}
+
+/** The users of the other program whose records go to the open doctor. */
+function Owners({ loaded: { owners }, request, onChange }: OwnersProps) {
+  const { t } = useTranslation();
+  const [target] = request.doctors;
+  if (!target) return null;
+  return (
+    <Checkbox.Group
+      aria-label={t('imports.owners', 'Dossiers de')}
+      value={[...target.ownerIds]}
+      onChange={(ownerIds) => onChange({ doctors: [{ ...target, ownerIds }] })}
+      error={
+        target.ownerIds.length
+          ? null
+          : t('imports.everybody', 'Sans choix, les dossiers de tous les médecins sont importés.')
+      }
+    >
+      <Stack gap="xs">
+        {owners.map(({ id, name, providerCode, people, lastRecordAt }) => (
+          <Checkbox
+            key={id}
+            value={id}
+            label={name}
+            description={[
+              providerCode,
+              t('imports.ofPatients', '{{count}} patients', { count: people }),
+              lastRecordAt &&
+                t('imports.lastRecord', 'dernier élément le {{day}}', { day: printedDay(lastRecordAt) }),
+            ]
+              .filter(Boolean)
+              .join(' · ')}
+          />
+        ))}
+      </Stack>
+    </Checkbox.Group>
+  );
+}
+
+/** The doctors whom the import creates, or to whom it adds. */
+function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps) {
+  const { t } = useTranslation();
+  const chosen = new Map(request.doctors.map((each) => [String(each.doctor), each]));
+  const choose = (doctor: (typeof doctors)[0], changes: { isTaken?: boolean; isArchived?: boolean }) =>
+    onChange({
+      doctors: doctors.flatMap(({ doctor: code, ownerIds, isArchived }) => {
+        const before = chosen.get(code);
+        if (code !== doctor.doctor) return before ?? [];
+        if (!(changes.isTaken ?? true)) return [];
+        return { doctor: code, ownerIds, isArchived: changes.isArchived ?? before?.isArchived ?? isArchived };
+      }),
+    });
+  if (!doctors.length)
+    return (
+      <Alert color="red">
+        {t(
+          'imports.noDoctor',
+          'Cet export ne contient aucun médecin avec un code prestataire : Vuzo ne peut pas les créer.',
+        )}
+      </Alert>
+    );
+  return (
+    <>
+      <Text>
+        {t(
+          'imports.doctorsHint',
+          'Vuzo crée les médecins cochés, chacun avec ses patients et ce qu’il a noté.',
+        )}
+      </Text>
+      <Table>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{t('imports.doctor', 'Médecin')}</Table.Th>
+            <Table.Th>{t('imports.providerCode', 'Code prestataire')}</Table.Th>
+            <Table.Th ta="end">{t('imports.categories.patients', 'Patients')}</Table.Th>
+            <Table.Th>{t('imports.archived', 'Archivé')}</Table.Th>
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {doctors.map((doctor) => (
+            <Table.Tr key={doctor.doctor}>
+              <Table.Td>
+                <Checkbox
+                  label={doctor.name}
+                  checked={chosen.has(doctor.doctor)}
+                  onChange={(event) => choose(doctor, { isTaken: event.currentTarget.checked })}
+                />
+                {doctor.isHere && <Badge>{t('imports.isHere', 'Déjà dans Vuzo')}</Badge>}
+              </Table.Td>
+              <Table.Td>{doctor.doctor}</Table.Td>
+              <Table.Td ta="end">{doctor.people.toLocaleString()}</Table.Td>
+              <Table.Td>
+                <Switch
+                  aria-label={t('imports.archivedDoctor', '{{name}} : archivé', { name: doctor.name })}
+                  disabled={!chosen.has(doctor.doctor) || doctor.isHere}
+                  checked={chosen.get(doctor.doctor)?.isArchived ?? doctor.isArchived}
+                  onChange={(event) => choose(doctor, { isArchived: event.currentTarget.checked })}
+                />
+              </Table.Td>
+            </Table.Tr>
+          ))}
+        </Table.Tbody>
+      </Table>
+    </>
+  );
+}

@@ -1,0 +1,51 @@
+import { IconFileImport } from '@tabler/icons-react';
+import { text } from '../data/text.ts';
+import { demoSteps } from '../shell/extension-points.ts';
+import { defineFeature } from '../shell/feature.ts';
+import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { refusals } from './refusals.ts';
+
+const load = async () => (await import('./import-page.tsx')).ImportPage;
+const title = text('miscPage.import', 'Import');
+
+export const imports = defineFeature({
+  pages: [
+    {
+      path: '/misc/import',
+      title,
+      icon: IconFileImport,
+      group: hubGroups.practice,
+      about: text('imports.about', 'Reprendre les dossiers d’un autre programme'),
+      under: '/misc',
+      needs: 'settings.access',
+      order: 200,
+      load,
+    },
+    // Addresses that guides and older links name.
+    ...[
+      '/settings/data-medipro-import',
+      '/settings/data-gecamed-import',
+      '/settings/patients-gecamed-import',
+    ].map((path) => ({ path, title, under: '/misc/import', needs: 'settings.access' as const, load })),
+    {
+      path: '/settings/practice-import',
+      title: text('imports.practiceTitle', 'Importer depuis un autre programme'),
+      icon: IconFileImport,
+      needs: 'settings.access',
+      shownTo: ({ isClient }) => !isClient,
+      atStart: {
+        offer: text(
+          'imports.practiceOffer',
+          'Vuzo crée les médecins du cabinet et reprend toutes leurs données.',
+        ),
+        onlyWithoutDoctor: true,
+        isAlone: true,
+      },
+      load,
+    },
+  ],
+  refusals,
+  extensions: [
+    demoSteps.add({ step: 'imports', label: text('demo.imports', 'Un export d’un autre programme') }),
+  ],
+});

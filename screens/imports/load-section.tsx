@@ -1,0 +1,48 @@
+import { Button, Text } from '@mantine/core';
+import { useEffect, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction, useAnswer } from '../data/operations.ts';
+import { MainAction } from '../ui/main-action.tsx';
+import { Section } from '../ui/section.tsx';
+import { WorkProgress } from '../ui/work-progress.tsx';
+import { PathField } from './path-field.tsx';
+
+export function LoadSection() {
+  const { t } = useTranslation();
+  const sample = useAnswer('get-sample-import', {}).data;
+  const [path, setPath] = useState('');
+  useEffect(() => {
+    if (sample) setPath((typed) => typed || sample);
+  }, [sample]);
+  // The progress below says what went wrong.
+  const load = useAction('load-import', { onError() {} });
+  const start = () => path.trim() && !load.isPending && load.mutate({ path: path.trim() });
+  return (
+    <Section title={t('imports.export', 'Export')}>
+      <Text>
+        {t(
+          'imports.whatToChoose',
+          'Exportez toutes les données dans l’ancien programme, puis indiquez le dossier ou le fichier. Rien n’est importé avant que vous l’ayez vérifié.',
+        )}
+      </Text>
+      <PathField
+        orFile
+        autoFocus
+        label={t('imports.path', 'Dossier ou fichier de l’export')}
+        description={t(
+          'imports.programs',
+          'MediPro (classeurs, CSV ou XML) ou Gecamed (base de données ou dossier XML)',
+        )}
+        value={path}
+        onChange={setPath}
+        onKeyDown={(event) => event.key === 'Enter' && start()}
+      />
+      <WorkProgress work="import-load" />
+      <MainAction>
+        <Button disabled={!path.trim()} loading={load.isPending} onClick={start}>
+          {t('imports.load', 'Charger l’export')}
+        </Button>
+      </MainAction>
+    </Section>
+  );
+}

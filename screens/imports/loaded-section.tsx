@@ -1,0 +1,62 @@
+import { Alert, Anchor, Button, Group, List, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useAction } from '../data/operations.ts';
+import { Section } from '../ui/section.tsx';
+import { type LoadedImport, programNames } from './names.ts';
+import { TablesDialog } from './tables-dialog.tsx';
+
+/** What was loaded, and what of it the program's layout doesn't know. */
+export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const discard = useAction('discard-import');
+  const { source, path, tables, problems } = loaded;
+  const rows = tables.reduce((sum, table) => sum + table.rows, 0);
+  return (
+    <Section title={t('imports.export', 'Export')}>
+      <div>
+        <Text fw={600}>{programNames[source] ?? source}</Text>
+        <Text c="dimmed" style={{ overflowWrap: 'anywhere' }}>
+          {path}
+        </Text>
+        <Anchor component="button" type="button" onClick={() => setOpen(true)}>
+          {t('imports.tables', '{{tables}} tables, {{rows}} lignes', {
+            tables: tables.length,
+            rows: rows.toLocaleString(),
+          })}
+        </Anchor>
+      </div>
+      {problems.length > 0 && (
+        <Alert
+          color="yellow"
+          icon={<IconAlertTriangle />}
+          title={t('imports.unknown', 'Vuzo ne connaît pas tout de cet export')}
+        >
+          <List mah="14rem" style={{ overflowY: 'auto' }}>
+            {problems.map(({ kind, table, column, rows }) => (
+              <List.Item key={`${kind} ${table} ${column}`}>
+                {kind === 'record-of-nobody'
+                  ? t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
+                      table,
+                      count: rows,
+                    })
+                  : t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
+                      table: [table, column].filter(Boolean).join('.'),
+                      count: rows,
+                    })}
+              </List.Item>
+            ))}
+          </List>
+        </Alert>
+      )}
+      <Group>
+        <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
+          {t('imports.chooseOther', 'Choisir un autre export')}
+        </Button>
+      </Group>
+      {isOpen && <TablesDialog tables={tables} onClose={() => setOpen(false)} />}
+    </Section>
+  );
+}

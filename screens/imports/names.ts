@@ -1,0 +1,91 @@
+import type { AnswerOf, InputOf } from '../data/operations.ts';
+import { type Text, text } from '../data/text.ts';
+
+export type LoadedImport = NonNullable<AnswerOf<'get-import'>>;
+export type ImportRequest = InputOf<'review-import'>['request'];
+export type Review = NonNullable<LoadedImport['review']>;
+export type ShownPerson = AnswerOf<'list-import-people'>[0];
+
+/** Brand names aren't translated. */
+export const programNames: Readonly<Record<string, string>> = { medipro: 'MediPro', gecamed: 'Gecamed' };
+
+export const categoryNames: Record<keyof Required<Review['survey']['counts']>, Text> = {
+  patients: text('imports.categories.patients', 'Patients'),
+  consultations: text('imports.categories.consultations', 'Consultations'),
+  icd10Codes: text('imports.categories.icd10Codes', 'Consultations avec un code CIM-10'),
+  measures: text('imports.categories.measures', 'Consultations avec des mesures'),
+  medicationPrescriptions: text('imports.categories.medicationPrescriptions', 'Ordonnances de médicaments'),
+  prescriptions: text('imports.categories.prescriptions', 'Autres ordonnances et certificats'),
+  letters: text('imports.categories.letters', 'Lettres'),
+  scannedFiles: text('imports.categories.scannedFiles', 'Documents scannés'),
+  labResults: text('imports.categories.labResults', 'Résultats de laboratoire'),
+  fixedData: text('imports.categories.fixedData', 'Données permanentes'),
+  allergies: text('imports.categories.allergies', 'Allergies'),
+  vaccinations: text('imports.categories.vaccinations', 'Vaccinations'),
+  memos: text('imports.categories.memos', 'Mémos'),
+  chronicLists: text('imports.categories.chronicLists', 'Traitements chroniques'),
+  invoices: text('imports.categories.invoices', 'Factures'),
+};
+
+export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Text> = {
+  undated: text('imports.leftOut.undated', 'Sans date'),
+  'unfilled-template': text('imports.leftOut.template', 'Modèle jamais rempli'),
+  'implausible-measure': text('imports.leftOut.measure', 'Mesure invraisemblable'),
+  'file-missing': text('imports.leftOut.missing', 'Fichier introuvable dans le dossier des documents'),
+  'file-ambiguous': text('imports.leftOut.ambiguous', 'Plusieurs fichiers différents portent ce nom'),
+  unreadable: text('imports.leftOut.unreadable', 'Illisible'),
+  'other-person': text('imports.leftOut.otherPerson', 'Appartient à une autre personne'),
+  'credit-note': text('imports.leftOut.creditNote', 'Note de crédit'),
+  'draft-invoice': text('imports.leftOut.draft', 'Brouillon de facture'),
+};
+
+/** The choices that only one program's import offers. */
+export const ownChoiceNames: Readonly<Record<string, Text>> = {
+  ownerRule: text('imports.own.ownerRule', 'Le médecin d’un patient est'),
+  foreignRecords: text(
+    'imports.own.foreignRecords',
+    'Aussi ce que ces médecins ont noté chez les patients de collègues',
+  ),
+  scannedDocuments: text('imports.own.scannedDocuments', 'Documents scannés'),
+  implausibleMeasures: text('imports.own.implausibleMeasures', 'Aussi les mesures invraisemblables'),
+  visits: text('imports.own.visits', 'Consultations'),
+  prescriptions: text('imports.own.prescriptions', 'Ordonnances'),
+  labResults: text('imports.own.labResults', 'Résultats de laboratoire'),
+  memos: text('imports.own.memos', 'Mémos'),
+  fixedTexts: text('imports.own.fixedTexts', 'Données permanentes'),
+  toothNumbers: text('imports.own.toothNumbers', 'Numéros des dents sur les factures'),
+  templates: text('imports.own.templates', 'Modèles de textes et de factures'),
+};
+
+export const ownAnswerNames: Readonly<Record<string, Text>> = {
+  referent: text('imports.own.referent', 'le référent noté dans MediPro'),
+  lastConsultation: text('imports.own.lastConsultation', 'celui de la dernière consultation'),
+  patient: text('imports.own.patient', 'celui noté sur la fiche'),
+  incident: text('imports.own.incident', 'celui de la première consultation'),
+  lastIncident: text('imports.own.lastIncident', 'celui de la dernière consultation'),
+};
+
+export const fieldNames: Readonly<Record<string, Text>> = {
+  matricule: text('patientsPage.table.matricule', 'Matricule'),
+  birthDate: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
+  sex: text('imports.fields.sex', 'Sexe'),
+  title: text('imports.fields.title', 'Titre'),
+  surname: text('imports.fields.surname', 'Nom'),
+  maidenName: text('imports.fields.maidenName', 'Nom de naissance'),
+  name: text('imports.fields.name', 'Prénom'),
+  address: text('imports.fields.street', 'Rue'),
+  houseNumber: text('imports.fields.houseNumber', 'Numéro'),
+  postalCode: text('imports.fields.postalCode', 'Code postal'),
+  city: text('imports.fields.city', 'Localité'),
+  country: text('imports.fields.country', 'Pays'),
+  phone: text('addOrUpdatePatient.phone', 'Téléphone'),
+  additionalPhone: text('imports.fields.additionalPhone', 'Autre téléphone'),
+  email: text('addOrUpdatePatient.email', 'E-mail'),
+  insurance: text('addOrUpdatePatient.insurance', 'Caisse de maladie'),
+  additionalInsurance: text('imports.fields.additionalInsurance', 'Caisse complémentaire'),
+};
+
+export const reviewSteps = {
+  survey: text('imports.steps.survey', 'Lecture des dossiers'),
+  people: text('imports.steps.people', 'Comparaison avec les patients de Vuzo'),
+};

@@ -1,0 +1,93 @@
+import { Table, Text, TextInput } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
+import { useAnswer } from '../data/operations.ts';
+import { Dialog } from '../ui/dialog.tsx';
+import { Answered, Empty } from '../ui/states.tsx';
+import { fieldNames, type Review, type ShownPerson } from './names.ts';
+
+const MOST = 200;
+
+interface Props {
+  group: keyof Review['people'];
+  title: string;
+  onClose(): void;
+}
+
+/** Everybody of one group of the review, with what changes in a card that is here already. */
+export function PeopleDialog({ group, title, onClose }: Props) {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState('');
+  const [q] = useDebouncedValue(typed, 200);
+  const people = useAnswer(
+    'list-import-people',
+    { group, q, most: MOST },
+    { placeholderData: (before) => before },
+  );
+  return (
+    <Dialog size="wide" title={title} onClose={onClose} closeOnClickOutside>
+      <TextInput
+        data-autofocus
+        label={t('imports.searchPatient', 'Chercher un patient')}
+        value={typed}
+        onChange={(event) => setTyped(event.currentTarget.value)}
+      />
+      <Answered by={people} empty={<Empty>{t('imports.noPatient', 'Aucun patient trouvé.')}</Empty>}>
+        {(found) => (
+          <>
+            <Table.ScrollContainer minWidth="100%" maxHeight="60vh">
+              <Table stickyHeader>
+                <Table.Thead>
+                  <Table.Tr>
+                    <Table.Th>{t('imports.patient', 'Patient')}</Table.Th>
+                    <Table.Th>{t('addOrUpdatePatient.birthDate', 'Date de naissance')}</Table.Th>
+                    <Table.Th>{t('patientsPage.table.matricule', 'Matricule')}</Table.Th>
+                    <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>
+                  </Table.Tr>
+                </Table.Thead>
+                <Table.Tbody>
+                  {found.map((person) => (
+                    <Table.Tr key={person.id}>
+                      <Table.Td>{person.name}</Table.Td>
+                      <Table.Td>{printedDay(person.birthDate)}</Table.Td>
+                      <Table.Td>
+                        {shownMatricule(person.matricule)}
+                        {person.isRenumbered && ` → ${shownMatricule(person.newMatricule)}`}
+                      </Table.Td>
+                      <Table.Td>
+                        <Changes of={person} />
+                      </Table.Td>
+                    </Table.Tr>
+                  ))}
+                </Table.Tbody>
+              </Table>
+            </Table.ScrollContainer>
+            {found.length === MOST && (
+              <Text c="dimmed">
+                {t('imports.firstPatients', 'Les {{count}} premiers : cherchez pour voir les autres.', {
+                  count: MOST,
+                })}
+              </Text>
+            )}
+          </>
+        )}
+      </Answered>
+    </Dialog>
+  );
+}
+
+function Changes({ of: { changes } }: { of: ShownPerson }) {
+  const { t } = useTranslation();
+  return changes.map(({ field, from, to }) => {
+    const name = fieldNames[field];
+    return (
+      <div key={field}>
+        <Text span c="dimmed">{`${name ? t(name.key, name.french) : field} : `}</Text>
+        {from && <s>{from}</s>} {to}
+      </div>
+    );
+  });
+}

@@ -1,0 +1,28 @@
+import { text } from '../data/text.ts';
+
+export const refusals = {
+  import_final: text('imports.final', 'Cet import ne peut plus être annulé.'),
+  import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
+  import_not_loaded: text('imports.notLoaded', 'Aucun export n’est chargé. Choisissez-en un.'),
+  import_not_recognised: text(
+    'imports.notRecognised',
+    'Ce n’est l’export d’aucun programme que Vuzo connaît. Choisissez le dossier qui contient ses tables.',
+  ),
+  import_not_reviewed: text(
+    'imports.notReviewed',
+    'Les choix ont changé. Vérifiez l’import encore une fois.',
+  ),
+  import_on_server: text(
+    'imports.onServer',
+    'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
+  ),
+  import_running: text('imports.running', 'Un import est déjà en cours sur cet ordinateur.'),
+  import_source_gone: text(
+    'imports.sourceGone',
+    '« {{folder}} » n’est plus accessible. Rebranchez le disque, puis continuez l’import.',
+  ),
+  import_unreadable: text(
+    'imports.unreadable',
+    '« {{file}} » ne peut pas être lu. Vérifiez que le disque est branché, puis chargez l’export encore une fois.',
+  ),
+};

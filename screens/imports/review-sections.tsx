@@ -1,0 +1,122 @@
+import { Alert, Anchor, Button, Group, Table, Text } from '@mantine/core';
+import { IconAlertTriangle, IconCircleCheck } from '@tabler/icons-react';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { formatSize } from '../ui/file-size.ts';
+import { Section } from '../ui/section.tsx';
+import { LeftOutDialog } from './left-out-dialog.tsx';
+import { categoryNames, type LoadedImport, leftOutNames, type Review } from './names.ts';
+import { PeopleDialog } from './people-dialog.tsx';
+import { Questions } from './questions.tsx';
+
+interface Props {
+  loaded: LoadedImport;
+  review: Review;
+  /** Goes back to the choices. */
+  onChange(): void;
+}
+
+/** What the import would do, and what only the user can decide. */
+export function ReviewSections({ review, onChange }: Props) {
+  const { t } = useTranslation();
+  const { survey, people } = review;
+  const [shown, setShown] = useState<keyof Review['people'] | null>(null);
+  const [isListing, setListing] = useState(false);
+  const counts = (Object.keys(categoryNames) as (keyof typeof categoryNames)[]).filter(
+    (category) => survey.counts[category],
+  );
+  const groups = [
+    ['new', t('imports.groups.new', 'Nouveaux patients')],
+    ['attach', t('imports.groups.attach', 'Patients déjà dans Vuzo')],
+    ['changed', t('imports.groups.changed', 'dont les coordonnées changent')],
+    ['join', t('imports.groups.join', 'Fiches en double, réunies')],
+    ['renumbered', t('imports.groups.renumbered', 'Nouveau numéro : le leur est celui d’une autre personne')],
+    ['leave', t('imports.groups.leave', 'Laissés de côté')],
+  ] as const;
+  return (
+    <>
+      <Section title={t('imports.result', 'Ce qui sera importé')}>
+        {counts.length ? (
+          <Table w="auto" withRowBorders={false}>
+            <Table.Tbody>
+              {counts.map((category) => (
+                <Table.Tr key={category}>
+                  <Table.Td>{t(categoryNames[category].key, categoryNames[category].french)}</Table.Td>
+                  <Table.Td ta="end">{survey.counts[category]!.toLocaleString()}</Table.Td>
+                </Table.Tr>
+              ))}
+            </Table.Tbody>
+          </Table>
+        ) : (
+          <Text>{t('imports.nothing', 'Ces choix ne laissent rien à importer.')}</Text>
+        )}
+        {survey.documentBytes > 0 && (
+          <Text c="dimmed">
+            {t('imports.documentBytes', 'Les documents prennent {{size}}.', {
+              size: formatSize(survey.documentBytes),
+            })}
+          </Text>
+        )}
+        {survey.leftOut.length > 0 && (
+          <Alert
+            color="yellow"
+            icon={<IconAlertTriangle />}
+            title={t('imports.staysBehind', 'Ce qui ne peut pas être importé')}
+          >
+            {Object.entries(survey.leftOutCounts).map(([reason, count]) => {
+              const name = leftOutNames[reason as keyof typeof leftOutNames];
+              return <Text key={reason}>{`${t(name.key, name.french)} : ${count.toLocaleString()}`}</Text>;
+            })}
+            <Anchor component="button" type="button" onClick={() => setListing(true)}>
+              {t('imports.showRecords', 'Voir lesquels')}
+            </Anchor>
+          </Alert>
+        )}
+        <Group>
+          <Button variant="default" onClick={onChange}>
+            {t('imports.changeChoices', 'Modifier les choix')}
+          </Button>
+        </Group>
+      </Section>
+      <Section title={t('imports.people', 'Patients')}>
+        <Table w="auto" withRowBorders={false}>
+          <Table.Tbody>
+            {groups.map(([group, label]) =>
+              people[group] ? (
+                <Table.Tr key={group}>
+                  <Table.Td>{label}</Table.Td>
+                  <Table.Td ta="end">
+                    <Anchor
+                      component="button"
+                      type="button"
+                      aria-label={`${label} : ${people[group]}`}
+                      onClick={() => setShown(group)}
+                    >
+                      {people[group].toLocaleString()}
+                    </Anchor>
+                  </Table.Td>
+                </Table.Tr>
+              ) : null,
+            )}
+          </Table.Tbody>
+        </Table>
+        {people.questions > 0 ? (
+          <Questions review={review} />
+        ) : (
+          <Group gap="xs">
+            <IconCircleCheck size={18} color="var(--mantine-color-green-6)" />
+            {t('imports.noQuestions', 'Chaque personne a été reconnue sans doute possible.')}
+          </Group>
+        )}
+      </Section>
+      {shown && (
+        <PeopleDialog
+          group={shown}
+          title={groups.find(([group]) => group === shown)![1]}
+          onClose={() => setShown(null)}
+        />
+      )}
+      {isListing && <LeftOutDialog survey={survey} onClose={() => setListing(false)} />}
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+/** What the updater of this computer does. Every window shows it. */
+export type UpdateDownloadState =
+  | { status: 'idle' }
+  /** `progress` is in per cent. */
+  | { status: 'downloading'; version: string; progress: number }
+  | { status: 'verifying'; version: string; progress: 100 }
+  /** It has passed its trial here, and waits for the user. */
+  | { status: 'ready'; version: string }
+  | { status: 'installing'; version: string }
+  | { status: 'failed'; failure: UpdateFailure };
+
+export interface UpdateFailure {
+  /**
+   * "corrupt": the download isn't the published file. "verification": the release isn't signed by the maker, or failed
+   * its trial on this computer. "install": it didn't start. "other": the download was cut, or the disk is full.
+   */
+  kind: 'corrupt' | 'verification' | 'other' | 'install';
+  /** Unknown while the list of releases can't be trusted. */
+  version: string | null;
+  reason: UpdateFailureReason;
+  /** The system's own words, for "install" only. */
+  message?: string;
+}
+
+export type UpdateFailureReason =
+  'signature' | 'download' | 'size' | 'checksum' | 'content' | 'disk_full' | 'trial' | 'start';

@@ -1,0 +1,155 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Zippable } from 'fflate';
+import puppeteer, { type Browser, type Page } from 'puppeteer-core';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { Database } from '#backend/core/database.ts';
+import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+import { missingTools, startScreen } from '#desktop/testing.ts';
+import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
+import { updateFeed } from '#stand-ins/update-feed.ts';
+import { addDoctor, addressIn } from './application.ts';
+import { feedOf, install, type Published, packageOf, program, uninstall } from './update-package.ts';
+
+let feed: ReturnType<typeof feedOf>;
+let files: StandIn;
+let installed: string;
+let data: string;
+let endScreen = () => {};
+let browser: Browser | undefined;
+
+beforeAll(async () => {
+  if (!missingTools.length) endScreen = await startScreen();
+  return async () => {
+    endScreen();
+    await browser?.close();
+  };
+});
+beforeEach(async () => {
+  data = mkdtempSync(join(tmpdir(), 'vuzo-updated-'));
+  addDoctor(data);
+  installed = install(packageOf('0.1.0'));
+  files = await startStandIn(updateFeed(() => feed));
+});
+afterEach(async () => {
+  killAll();
+  await files.close();
+  uninstall(installed);
+  rmSync(data, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** The application restarts in processes of its own, which only their paths tell apart. */
+function killAll(): void {
+  const listed = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  for (const line of listed.filter((line) => line.includes(installed) || line.includes(data)))
+    process.kill(Number.parseInt(line, 10), 'SIGKILL');
+}
+
+async function newPage(address: string): Promise<Page> {
+  browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });
+  const page = await browser.newPage();
+  await page.goto(address);
+  return page;
+}
+
+const current = () => readFileSync(join(installed, 'current'), 'utf8').trim();
+const publish = (...releases: Published[]) => {
+  feed = feedOf(releases);
+};
+
+/** Starts the installed program with a window, and returns its page. */
+async function start(): Promise<{ page: Page; port: number }> {
+  const port = 20_000 + Math.floor(Math.random() * 20_000);
+  const browser = join(installed, 'browser');
+  // The application drives its browser over a pipe; a port lets the test look in too.
+  writeFileSync(
+    browser,
+    `#!/bin/sh\ncase "$*" in *--app=*) set -- --remote-debugging-port=${port} "$@";; esac\nexec "${findBrowser()}" "$@"\n`,
+    { mode: 0o755 },
+  );
+  const { IS_TEST: _, ...env } = process.env;
+  spawn(join(installed, 'vuzo'), ['--data', data], {
+    env: { ...env, VUZO_BROWSER: browser, VUZO_FILE_HOST: files.address },
+    stdio: ['ignore', 'inherit', 'inherit'],
+  });
+  return { page: await findWindow(port), port };
+}
+
+async function findWindow(port: number): Promise<Page> {
+  return vi.waitFor(
+    async () => {
+      const browser = await puppeteer.connect({
+        browserURL: `http://127.0.0.1:${port}`,
+        defaultViewport: null,
+      });
+      const [page] = await browser.pages();
+      if (!page?.url().startsWith('http://vuzo.localhost/')) throw new Error('no page yet');
+      return page;
+    },
+    { timeout: 60_000, interval: 300 },
+  );
+}
+
+test.skipIf(missingTools.length)('a practice updates by keyboard, and reads what is new', async () => {
+  const notes = {
+    versions: [
+      {
+        version: '0.2.0',
+        date: '2027-01-10',
+        items: [{ module: 'general', text: { fr: 'Du nouveau', de: 'Neues', en: 'News', lb: 'Neies' } }],
+      },
+    ],
+  };
+  publish({
+    version: '0.2.0',
+    zip: packageOf('0.2.0', { 'resources/release-notes.json': Buffer.from(JSON.stringify(notes)) }),
+  });
+  const { page, port } = await start();
+  const offer = await page.waitForSelector('main ::-p-aria(Installer et redémarrer)', { timeout: 60_000 });
+  await page.locator('main ::-p-text(Voir les nouveautés)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Du nouveau)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await offer!.focus();
+  await page.keyboard.press('Enter');
+  await vi.waitFor(() => expect(current()).toBe('0.2.0 0.1.0'), 30_000);
+  const updated = await findWindow(port);
+  await updated.waitForSelector('nav ::-p-text(0.2.0)');
+});
+
+/** Puts a new version in place, as if its trial had missed what is wrong with it, and starts the program. */
+async function startAfterInstalling(files: Zippable, patienceMs = 60_000): Promise<string> {
+  const next = install(packageOf('0.2.0', { 'first-start-ms': Buffer.from(String(patienceMs)), ...files }));
+  renameSync(join(next, 'versions', '0.2.0'), join(installed, 'versions', '0.2.0'));
+  uninstall(next);
+  writeFileSync(join(installed, 'current'), '0.2.0 0.1.0\n');
+  const started = spawn(join(installed, 'vuzo'), ['--data', data, '--headless'], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  const address = await addressIn(started.stdout);
+  const page = await newPage(address);
+  await page.waitForSelector('main ::-p-text(Dr Anna Weber)');
+  const text = await page.$eval('main', (main) => main.textContent);
+  await page.close();
+  return text;
+}
+
+test.each<[string, Zippable, number?]>([
+  ['exits', { node: program('exit 1') }],
+  ['hangs', { node: program('exec sleep 1000') }, 1000],
+])('a new version that %s gives way to the one before', async (_, files, patienceMs) => {
+  expect(await startAfterInstalling(files, patienceMs)).toContain('n’a pas pu être installée');
+  expect(current()).toBe('0.1.0');
+  expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0']);
+});
+
+test('a new version that can’t migrate a database gives way to the one before', async () => {
+  const db = new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
+  // Its last step now runs a second time, and fails.
+  db.run`DELETE FROM migrations WHERE id = (SELECT max(id) FROM migrations)`;
+  db.close();
+  expect(await startAfterInstalling({})).toContain('n’a pas pu être installée');
+  expect(current()).toBe('0.1.0');
+});
