@@ -7,7 +7,12 @@ export const exchangedInvoices: Extension[] = [
     category: 'invoices',
     refs: { parent_id: 'invoices', other_payer_id: 'other_payers' },
   }),
-  exchangeTables.add({ table: 'pid_history', category: 'invoices', refs: { invoice_id: 'invoices' } }),
+  exchangeTables.add({
+    table: 'pid_history',
+    category: 'invoices',
+    refs: { invoice_id: 'invoices' },
+    zeroRefs: ['invoice_id'],
+  }),
   exchangeTables.add({
     table: 'dent_estimations',
     category: 'invoices',

@@ -28,6 +28,8 @@ export interface ExchangedTable {
   where?: Sql;
   /** Column to the table whose row it names, if that is no foreign key of the schema. */
   refs?: Readonly<Record<string, string>>;
+  /** Columns that hold 0 where they name no row. */
+  zeroRefs?: readonly string[];
   /** The column that names the document whose lines these are. They go with it, and an import replaces them together. */
   ownedBy?: string;
   /** The column that names the row with which these go along. */

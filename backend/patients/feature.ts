@@ -32,6 +32,7 @@ export const patients = defineFeature({
       table: 'patient_relations',
       category: 'patients',
       refs: { related_patient_id: 'patients', related_contact_id: 'patient_contacts' },
+      naturalKey: ['patient_id', 'related_patient_id', 'related_contact_id'],
       followParent: 'patient_id',
     }),
     ...leaveOut('practice', 'deleted_patients', 'pinned_patients', 'same_person_answers'),

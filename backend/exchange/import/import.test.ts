@@ -9,6 +9,8 @@ import { writeFileAtomic } from '../../core/files.ts';
 import { getDbPath } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { storedFilePath } from '../../files/files.ts';
+import { writeCard } from '../../patients/cards/card.ts';
+import { difficultPractice } from '../../patients/testing-people.ts';
 import { declaredTables } from '../catalogue.ts';
 import { exportPackage } from '../export-package.ts';
 import { resolveExchangePeriod } from '../selection.ts';
@@ -137,4 +139,40 @@ test('a second place gets everything once, and what is changed there comes home'
   expect(visitOf(back)).toContainEqual(['Orthoptie', 'Second bilan']);
   expect(back.db.value`SELECT count(*) FROM medication_details`).toBe(0);
   expect(await importFrom(path, back)).toMatchObject(nothingNew);
+});
+
+test('no record changes its person between two practices whose patients resemble each other', async () => {
+  const path = packageFile();
+  const cards = difficultPractice({ doctors: 2, cards: 2000 });
+  const fillWith = (own: TestDoctor, doctor: number) => {
+    for (const { card, person } of cards.filter((each) => each.doctor === doctor)) {
+      const id = writeCard(own.db, null, card);
+      insert(own.db, 'texts', { patient_id: id, text: person.phone });
+    }
+  };
+  const home = testPractice();
+  fillWith(home, 0);
+  await exportTo(path, home);
+  closeAllDatabases();
+
+  const other = testPractice('20000002');
+  fillWith(other, 1);
+  const before = other.db.value<number>`SELECT count(*) FROM texts`!;
+  const strangers = () => other.db.all`SELECT texts.text, surname, name, phone FROM texts
+    JOIN patients ON patients.id = patient_id WHERE texts.text <> phone`;
+  const { leftPeople } = await importFrom(path, other);
+  expect(strangers()).toEqual([]);
+  expect(other.db.value`SELECT count(*) FROM texts`).toBeGreaterThan(before);
+
+  // Somebody who knows them all answers the questions.
+  const people = Object.fromEntries(
+    leftPeople.flatMap(({ rid, person, card }) =>
+      card ? [[rid, { card: card.phone === person.phone ? card.uuid : null, seen: card.seen }]] : [],
+    ),
+  );
+  const second = await importFrom(path, other, { people });
+  expect(strangers()).toEqual([]);
+  expect(second.totals.inserted).toBeGreaterThan(0);
+  const undecided = ({ because }: (typeof leftPeople)[number]) => because === 'undecided';
+  expect(second.leftPeople.filter(undecided).length).toBeLessThan(leftPeople.filter(undecided).length / 10);
 });

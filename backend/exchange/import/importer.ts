@@ -160,13 +160,23 @@ class Importer {
     this.#lines.replace(spec);
     let hasSkipped = false;
     for (const record of tableRecords(folder, spec.name)) {
-      const outcome = this.#takeRecord(spec, record);
+      const outcome = this.#tryRecord(spec, record);
       if (outcome) this.run.count(spec.name, outcome);
       hasSkipped ||= outcome === 'skipped';
       if (++this.#done % ROWS_BETWEEN_PROGRESS === 0)
         this.options.progress(Math.min(this.#done / (manifest.totalRows || 1), 1));
     }
     if (spec.ownedBy && hasSkipped) throw new Error(`Incomplete document contents: ${spec.name}`);
+  }
+
+  #tryRecord(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>): Outcome | undefined {
+    try {
+      return this.#takeRecord(spec, record);
+    } catch (error) {
+      // Two rows there became one here, such as somebody's relation to a second card of his own.
+      if (!String(Object(error).code).startsWith('SQLITE_CONSTRAINT')) throw error;
+      return this.#skip('badRecord', spec);
+    }
   }
 
   /** Returns undefined if the record was counted elsewhere. */
@@ -249,7 +259,8 @@ class Importer {
     }
     for (const { column, table } of spec.refs) {
       const identity = record.refs?.[column] ?? null;
-      const id = identity === null ? null : rows.resolve(table, identity);
+      const nothing = spec.zeroRefs?.includes(column) ? 0 : null;
+      const id = identity === null ? nothing : rows.resolve(table, identity);
       const isNeeded =
         spec.required.includes(column) ||
         (identity !== null && (table === 'patients' || column === spec.ownedBy?.column));
@@ -258,7 +269,7 @@ class Importer {
         if (!this.#people.left.has(String(identity))) this.run.warn('unresolvedParent', spec.name);
         return undefined;
       }
-      values[column] = id ?? null;
+      values[column] = id ?? nothing;
     }
     for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
     if (spec.instructionColumn)
