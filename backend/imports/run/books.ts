@@ -37,11 +37,15 @@ export interface RunNote {
   what: string;
 }
 
-export function openRun(db: Database, run: Pick<Run, 'key' | 'source' | 'mode'>, details: RunDetails): Run {
-  const known = findRun(db, run.key);
+export function openRun(
+  db: Database,
+  { key, source, mode }: Pick<Run, 'key' | 'source' | 'mode'>,
+  details: RunDetails,
+): Run {
+  const known = findRun(db, key);
   if (known) return known;
-  insert(db, 'import_runs', { ...run, state: 'running', details: JSON.stringify(details) });
-  return findRun(db, run.key)!;
+  insert(db, 'import_runs', { key, source, mode, state: 'running', details: JSON.stringify(details) });
+  return findRun(db, key)!;
 }
 
 const columns = sql`id, key, source, mode, state, has_journal AS hasJournal, started_at AS startedAt, details`;

@@ -7,8 +7,7 @@ import { databaseOf } from '../../db/doctor-databases.ts';
 import { type ImportCategory, importCategories } from '../categories.ts';
 import type { ImportRun } from '../plan.ts';
 import { listPeople, listRuns, type Run, type RunNote } from './books.ts';
-import { runningImport } from './run.ts';
-import { runsOf } from './undo.ts';
+import { runningImport, runsOf } from './run.ts';
 
 /** All runs of this computer, the newest first. */
 export function listImportRuns(): ImportRun[] {

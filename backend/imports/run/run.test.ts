@@ -1,13 +1,20 @@
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { testPractice } from '../../app/testing.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
+import { applyStagedRestores } from '../../backup/restore/stage.ts';
+import type { Database } from '../../core/database.ts';
+import { DoctorCode } from '../../core/doctor-code.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { closeDatabase, databaseOf } from '../../db/doctor-databases.ts';
 import { storedFilePath } from '../../files/files.ts';
-import { insertPatientIfMissing } from '../../patients/patients.ts';
+import { insertPatientIfMissing, movePatientToDeleted } from '../../patients/patients.ts';
+import { saveFixedDataWithConflicts } from '../../record/fixed-data/fixed-data.ts';
+import { insertConsultationData } from '../../record/record.ts';
 import type { ImportInvoice, ImportRecord } from '../source.ts';
 import { listImportRuns, readImportReport } from './report.ts';
 import { runImport } from './run.ts';
 import { contentOf, planOf, type TestPerson, testTools } from './testing.ts';
-import { undoImport } from './undo.ts';
+import { forgetImportJournal, undoImport } from './undo.ts';
 
 const at = '2019-03-12 10:20:00';
 const bytes = (text: string) => ({ name: 'scan.pdf', bytes: Buffer.from(`%PDF-1.4 ${text}`) });
@@ -126,4 +133,165 @@ test('a run writes everything once, says so, and is taken back without a trace',
 
   await runImport(planOf(doctor, [anna, jos]), testTools());
   expect(db.value`SELECT count(*) FROM consultation_data`).toBe(2);
+});
+
+const visit = (reference: string, text: string): ImportRecord => ({
+  reference,
+  kind: 'visit',
+  at,
+  texts: [{ type: 'reason', text }],
+});
+const visitsOf = (db: Database) =>
+  db.all<{ data: string }>`SELECT data FROM consultation_data WHERE deleted_at IS NULL ORDER BY data`.map(
+    ({ data }) => JSON.parse(data)[1],
+  );
+
+test.each(['with its journal', 'after its undo was given up'])(
+  'a second run %s replaces what nobody touched, and brings back nothing that was deleted here',
+  async (state) => {
+    const { doctor, db } = testPractice();
+    const first = ['a', 'b', 'c', 'd'].map((name) => visit(name, name));
+    const id = await runImport(planOf(doctor, [{ ...anna, records: first, invoices: [] }]), testTools());
+    if (state !== 'with its journal') await forgetImportJournal(id);
+    db.run`UPDATE consultation_data SET data = '{"1":"b, corrigé"}' WHERE data LIKE '%"b"%'`;
+    db.run`UPDATE consultation_data SET deleted_at = datetime('now') WHERE data LIKE '%"c"%'`;
+    const before = contentOf(db);
+
+    const changed = [visit('a', 'a2'), visit('b', 'b2'), visit('c', 'c'), visit('d', 'd'), visit('e', 'e')];
+    const next = await runImport(planOf(doctor, [{ ...anna, records: changed, invoices: [] }]), testTools());
+    expect(visitsOf(db)).toEqual(['a2', 'b, corrigé', 'd', 'e']);
+    expect(readImportReport(next).doctors[0]!.notes).toEqual([
+      { name: 'Muller Anna', because: 'changed-here', what: 'visit 2019-03-12' },
+    ]);
+    await undoImport(next, testTools());
+    expect(contentOf(db)).toEqual(before);
+  },
+);
+
+test('somebody who fails half-way leaves nothing, and the others come', async () => {
+  const { doctor, db } = testPractice();
+  const many = Array.from({ length: 700 }, (_, index) => visit(`v${index}`, `Visite ${index}`));
+  const broken = { ...visit('x', 'x'), texts: null } as unknown as ImportRecord;
+  const id = await runImport(planOf(doctor, [{ ...anna, records: [...many, broken] }, jos]), testTools());
+  expect(visitsOf(db)).toEqual(['Chute']);
+  expect(db.value`SELECT count(*) FROM patients`).toBe(1);
+  expect(readImportReport(id).doctors[0]).toMatchObject({
+    people: { new: 1 },
+    missing: [{ name: 'Muller Anna', hasFailed: true }],
+  });
+});
+
+test('nothing is written for somebody whose card has changed since the review, or who was removed here', async () => {
+  const { doctor, db } = testPractice();
+  const id = insertPatientIfMissing(db, jos.card)!;
+  const attach = { kind: 'attach', patientId: id, seen: 'another card', changes: {} } as const;
+  const run = await runImport(planOf(doctor, [anna, { ...jos, decision: attach }]), testTools());
+  expect(readImportReport(run).doctors[0]!.missing).toMatchObject([{ because: 'changed-since' }]);
+
+  const added = db.value<number>`SELECT id FROM patients WHERE surname = 'Muller'`!;
+  movePatientToDeleted({ doctor, db }, added);
+  const again = await runImport(planOf(doctor, [anna]), testTools());
+  expect(readImportReport(again).doctors[0]!.missing).toMatchObject([{ because: 'removed-here' }]);
+});
+
+test('two cards of one person become one patient, and a deleted card goes to the deleted patients', async () => {
+  const { doctor, db } = testPractice();
+  const twin: TestPerson = {
+    ...jos,
+    reference: '9',
+    records: [visit('w', 'Suivi')],
+    decision: { kind: 'join', reference: '8' },
+  };
+  await runImport(planOf(doctor, [jos, twin, { ...anna, isDeleted: true }]), testTools());
+  expect(db.all`SELECT surname FROM patients`).toEqual([{ surname: 'Weber' }]);
+  expect(db.value`SELECT count(*) FROM consultation_data WHERE patient_id = (SELECT id FROM patients)`).toBe(
+    2,
+  );
+  expect(db.all`SELECT surname FROM deleted_patients`).toEqual([{ surname: 'Muller' }]);
+});
+
+test('a fixed text goes where the patient has his, if the user may write there', async () => {
+  const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  const theirs = insertPatientIfMissing(colleague.db, anna.card)!;
+  insertPatientIfMissing(db, anna.card);
+  saveFixedDataWithConflicts(colleague, theirs, [{ fixed_data_type_id: 3, text: 'Latex' }]);
+  const before = [contentOf(db), contentOf(colleague.db)];
+  const text: ImportRecord = { reference: 'f', kind: 'fixed-text', at, type: 'allergies', text: 'Noix' };
+  const plan = () => planOf(doctor, [{ ...anna, records: [text], invoices: [] }]);
+  const read = () => colleague.db.value`SELECT text FROM fixed_data`;
+
+  const refused = await runImport(plan(), testTools({ mayWriteAt: () => false }));
+  expect(read()).toBe('Latex');
+  expect(readImportReport(refused).doctors[0]!.notes).toMatchObject([
+    { because: 'no-right-at-home', what: 'Noix' },
+  ]);
+  await undoImport(refused, testTools());
+
+  const written = await runImport(plan(), testTools());
+  expect(read()).toBe('Latex\n\nNoix');
+  await undoImport(written, testTools());
+  expect([contentOf(db), contentOf(colleague.db)]).toEqual(before);
+});
+
+test('doctors whom an import creates go with its undo, unless somebody has worked there', async () => {
+  const { doctor } = testPractice();
+  const [idle, busy] = [DoctorCode.from('30000003'), DoctorCode.from('40000004')];
+  const plan = planOf(doctor, [anna], {
+    doctors: [idle, busy],
+    newDoctors: [idle, busy].map((each) => ({ doctor: each, card: { surname: 'Neuf' }, isArchived: false })),
+  });
+  const id = await runImport(plan, testTools());
+  expect(heldDoctors()).toEqual([doctor, idle, busy]);
+  insertPatientIfMissing(databaseOf(busy), jos.card);
+  await undoImport(id, testTools());
+  expect(heldDoctors()).toEqual([doctor, busy]);
+});
+
+test('"replace everything" keeps who comes again, and lets the copy from before come back', async () => {
+  const { doctor, db } = testPractice();
+  const here = { doctor, db };
+  const [kept, gone] = [jos.card, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' }].map(
+    (card) => insertPatientIfMissing(db, card)!,
+  );
+  for (const id of [kept!, gone!]) insertConsultationData(here, id, { data: { 1: 'Avant' } });
+  const id = await runImport(planOf(doctor, [anna, jos], { mode: 'replace' }), testTools());
+  expect(db.all`SELECT surname FROM patients ORDER BY id`).toEqual([
+    { surname: 'Weber' },
+    { surname: 'Muller' },
+  ]);
+  expect(db.value`SELECT id FROM patients WHERE surname = 'Weber'`).toBe(kept);
+  expect(visitsOf(db)).toEqual(['Chute', 'Toux']);
+
+  insertConsultationData(here, kept!, { data: { 1: 'Depuis' } });
+  expect(readImportReport(id).doctors[0]!.writtenSince).toMatchObject({ consultation_data: 1, texts: 0 });
+  expect(await undoImport(id, testTools())).toEqual({ needsRestart: true });
+  closeDatabase(doctor);
+  applyStagedRestores();
+  expect(visitsOf(databaseOf(doctor))).toEqual(['Avant', 'Avant']);
+});
+
+test('an invoice that changes keeps its id, and one that was edited here only gets its teeth', async () => {
+  const { doctor, db } = testPractice();
+  for (const id of [1, 9000])
+    db.run`INSERT INTO invoices (id, doctor_id, patient_id, created_at, data, total_amount,
+    patient_amount, cns_amount, is_pid) VALUES (${id}, 1, 1, ${at}, '[]', 0, 0, 0, 0)`;
+  const two = [invoice, { ...invoice, reference: 'i2', number: '19/118' }];
+  await runImport(planOf(doctor, [{ ...anna, records: [], invoices: two }]), testTools());
+  expect(db.all`SELECT id FROM invoices ORDER BY id`.map((row) => (row as { id: number }).id)).toEqual([
+    1, 2, 3, 9000,
+  ]);
+  db.run`UPDATE invoices SET rappel1_at = ${at} WHERE id = 3`;
+
+  const data = JSON.stringify([{ code: 'C1', dent: '36', tarif: '50,00' }]);
+  const changed = two.map((each) => ({ ...each, invoice: { ...each.invoice, data, mailAt: at } }));
+  await runImport(
+    planOf(doctor, [{ ...anna, records: [], invoices: changed }], { invoiceStartNumber: 12_000 }),
+    testTools(),
+  );
+  const read = (id: number) =>
+    db.get`SELECT mail_at AS mailAt, rappel1_at AS reminder, data ->> '$[0].dent' AS tooth FROM invoices WHERE id = ${id}`;
+  expect(read(2)).toEqual({ mailAt: at, reminder: null, tooth: '36' });
+  expect(read(3)).toEqual({ mailAt: null, reminder: at, tooth: '36' });
+  expect(db.value`SELECT seq FROM sqlite_sequence WHERE name = 'invoices'`).toBe(11_999);
 });

@@ -47,8 +47,10 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
           await writePerson(job, planned);
           tools.progress(++done / total, 'patients');
         }
-        endRun(plan, run, doctor);
+        if (plan.invoiceStartNumber) setInvoiceNumber(plan.invoiceStartNumber, run, doctor);
       }
+      // Also at colleagues who only got fixed texts.
+      for (const { db, run } of runsOf(id)) saveRun(db, { ...run, state: 'done' });
       return id;
     } finally {
       for (const doctor of heldDoctors()) {
@@ -147,12 +149,20 @@ function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt }
 /** What belongs to the doctor himself, such as his templates, stands in the journal under nobody's reference. */
 export const OF_DOCTOR = '';
 
-function endRun({ invoiceStartNumber }: ImportPlan, run: Run, doctor: DoctorCode): void {
+function setInvoiceNumber(next: number, run: Run, doctor: DoctorCode): void {
   const db = databaseOf(doctor);
-  if (invoiceStartNumber && run.state === 'running' && !setNextInvoiceId(db, invoiceStartNumber))
-    run.details.notes = [{ because: 'invoice-number-refused', what: String(invoiceStartNumber) }];
-  saveRun(db, { ...run, state: 'done' });
+  if (setNextInvoiceId(db, next)) return;
+  run.details.notes = [{ because: 'invoice-number-refused', what: String(next) }];
+  saveRun(db, run);
 }
+
+/** The run in each database into which it has written. */
+export const runsOf = (id: string) =>
+  heldDoctors().flatMap((doctor) => {
+    const db = databaseOf(doctor);
+    const run = findRun(db, id);
+    return run ? [{ doctor, db, run }] : [];
+  });
 
 /** A run writes thousands of rows: whoever shows any of them reads again once. */
 export function announceImport(doctor: DoctorCode): void {

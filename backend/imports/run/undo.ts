@@ -2,7 +2,6 @@ import { listCheckedCopies, removeCheckedCopy, stageCheckedCopy } from '../../ba
 import type { DoctorData } from '../../core/database.ts';
 import { sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { openToRead } from '../../db/database-file.ts';
@@ -11,9 +10,9 @@ import { deleteDoctor } from '../../doctors/doctors.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
 import { changesOf } from '../journal/changes.ts';
 import { isShared, takeBack } from '../journal/take-back.ts';
-import { findRun, listPeople, type Run, savePerson, saveRun } from './books.ts';
+import { listPeople, type Run, savePerson, saveRun } from './books.ts';
 import { writtenRows } from './known-records.ts';
-import { alone, announceImport, type RunTools } from './run.ts';
+import { alone, announceImport, type RunTools, runsOf } from './run.ts';
 
 /**
  * Takes a run back person by person, the last one first. What somebody has changed since or refers to stays, and stands in
@@ -140,11 +139,3 @@ function* forgetJournal({ db }: DoctorData, run: Run): Generator<undefined, void
     yield;
   }
 }
-
-/** The run in each database into which it has written. */
-export const runsOf = (id: string) =>
-  heldDoctors().flatMap((doctor) => {
-    const db = databaseOf(doctor);
-    const run = findRun(db, id);
-    return run ? [{ doctor, db, run }] : [];
-  });
