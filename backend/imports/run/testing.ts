@@ -51,7 +51,7 @@ export function planOf(
   };
   return {
     source,
-    staged: { db: new Database(':memory:'), found: { path: exportFolder(), form: 'test', missing: [] } },
+    staged: options.staged ?? stagedIn(exportFolder()),
     mode: 'add',
     doctors: [doctor],
     newDoctors: [],
@@ -76,6 +76,11 @@ export function planOf(
     ...options,
   };
 }
+
+export const stagedIn = (path: string): ImportPlan['staged'] => ({
+  db: new Database(':memory:'),
+  found: { path, form: 'test', missing: [] },
+});
 
 function exportFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'vuzo-export-'));
