@@ -3,10 +3,11 @@ import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
 import { importOperations } from './operations.ts';
+import { importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
 
 export const imports = defineFeature({
-  operations: importOperations,
+  operations: { ...importOperations, ...importRunOperations },
   changes: ['imports'],
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },

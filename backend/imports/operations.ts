@@ -10,7 +10,7 @@ import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
 import { offeredDemoExport } from './demo.ts';
 import { answerOpenQuestions, answerPerson } from './review/answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
-import { readPlanRequest, readSurvey } from './review/plan-store.ts';
+import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { type ImportRequest, importRequest } from './review/request.ts';
 import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
@@ -97,6 +97,7 @@ export const importOperations = {
         ownChoices: source.ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
+        lastRequest: readLastRequest(db),
         review: plan && { request: plan.request, survey: readSurvey(db), people: countPeople(db) },
       };
     },

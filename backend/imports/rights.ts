@@ -16,10 +16,25 @@ export async function requireImportRights(
 ): Promise<void> {
   requireDatabases();
   for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
-    const user = await call.ask(whoAmI, {}, doctor);
-    const missing = (mode === 'replace' ? toReplace : always).find((right) => !decidePermission(right, user));
+    const missing = await findMissingRight(call, doctor, mode);
     if (missing) refuse('permission_denied', { requiredPermission: missing });
   }
+}
+
+/** The doctors at whom the caller could run an import. */
+export async function doctorsWithImportRights(call: Call): Promise<DoctorCode[]> {
+  const found: DoctorCode[] = [];
+  for (const doctor of heldDoctors()) {
+    // He may have no account there at all.
+    const missing = await findMissingRight(call, doctor, 'add').catch(() => true);
+    if (!missing) found.push(doctor);
+  }
+  return found;
+}
+
+async function findMissingRight(call: Call, doctor: DoctorCode, mode: 'add' | 'replace') {
+  const user = await call.ask(whoAmI, {}, doctor);
+  return (mode === 'replace' ? toReplace : always).find((right) => !decidePermission(right, user));
 }
 
 /** A workstation has no databases: its practice server reads the exports. */

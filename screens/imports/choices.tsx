@@ -36,7 +36,7 @@ import { PathField } from './path-field.tsx';
 export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReviewed(): void }) {
   const { t } = useTranslation();
   const { doctor } = useInstallation();
-  const [request, setRequest] = useState(() => loaded.review?.request ?? firstRequest(loaded, doctor));
+  const [request, setRequest] = useState(() => requestFor(loaded, doctor));
   const change = (changes: Partial<ImportRequest>) => setRequest((before) => ({ ...before, ...changes }));
   const field = fieldsOf(request, change);
   const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
@@ -156,6 +156,14 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
       </MainAction>
     </>
   );
+}
+
+/** Begins with what was chosen last, unless that was for another account. */
+function requestFor(loaded: LoadedImport, doctor: string | null): ImportRequest {
+  const last = loaded.lastRequest;
+  const isOfAccount =
+    last && (doctor ? last.doctors[0]?.doctor === doctor && !last.isPractice : last.isPractice);
+  return isOfAccount ? last : firstRequest(loaded, doctor);
 }
 
 function firstRequest({ owners, doctors, ownChoices }: LoadedImport, doctor: string | null): ImportRequest {

@@ -39,7 +39,7 @@ export const imports = defineFeature({
           'Vuzo crée les médecins du cabinet et reprend toutes leurs données.',
         ),
         onlyWithoutDoctor: true,
-        isAlone: true,
+        isAlone: 'wide',
       },
       load,
     },

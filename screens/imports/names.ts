@@ -89,3 +89,41 @@ export const reviewSteps = {
   survey: text('imports.steps.survey', 'Lecture des dossiers'),
   people: text('imports.steps.people', 'Comparaison avec les patients de Vuzo'),
 };
+
+export const runSteps = {
+  copying: text('imports.steps.copying', 'Copie de sécurité'),
+  emptying: text('imports.steps.emptying', 'Suppression des anciennes données'),
+  counting: text('imports.steps.counting', 'Préparation'),
+  patients: text('imports.steps.patients', 'Import des dossiers'),
+  undoing: text('imports.steps.undoing', 'Annulation de l’import'),
+};
+
+export const runStates: Record<AnswerOf<'list-import-runs'>[0]['state'], Text> = {
+  running: text('imports.states.running', 'En cours'),
+  interrupted: text('imports.states.interrupted', 'Interrompu'),
+  done: text('imports.states.done', 'Terminé'),
+  undone: text('imports.states.undone', 'Annulé'),
+};
+
+/** Why something has not come or, after an undo, has stayed. */
+export const noteNames: Readonly<Record<string, Text>> = {
+  ...leftOutNames,
+  undecided: text('imports.notes.undecided', 'rien n’a été décidé'),
+  skipped: text('imports.notes.skipped', 'à votre demande'),
+  removed: text('imports.notes.removed', 'parmi les patients supprimés'),
+  changed: text('imports.notes.changed', 'Modifié depuis : reste'),
+  'in-use': text('imports.notes.inUse', 'Utilisé ailleurs depuis : reste'),
+  'changed-here': text(
+    'imports.notes.changedHere',
+    'Modifié dans l’export et dans Vuzo : Vuzo garde le sien',
+  ),
+  'no-right-at-home': text(
+    'imports.notes.noRight',
+    'Données permanentes d’un patient de collègue, pour lesquelles il vous manque le droit',
+  ),
+  'no-bank-slot': text('imports.notes.noBankSlot', 'Compte bancaire sans place dans les réglages'),
+  'invoice-number-refused': text(
+    'imports.notes.invoiceNumber',
+    'Numéro de facture déjà dépassé : la numérotation continue',
+  ),
+};

@@ -8,6 +8,7 @@ import { LeftOutDialog } from './left-out-dialog.tsx';
 import { categoryNames, type LoadedImport, leftOutNames, type Review } from './names.ts';
 import { PeopleDialog } from './people-dialog.tsx';
 import { Questions } from './questions.tsx';
+import { RunButton } from './run-button.tsx';
 
 interface Props {
   loaded: LoadedImport;
@@ -117,6 +118,7 @@ export function ReviewSections({ review, onChange }: Props) {
         />
       )}
       {isListing && <LeftOutDialog survey={survey} onClose={() => setListing(false)} />}
+      <RunButton review={review} />
     </>
   );
 }

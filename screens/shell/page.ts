@@ -43,8 +43,8 @@ export interface Page {
     /** It shows the doctors' data, so it asks for a password first while nobody is signed in. */
     hasData?: true;
     onlyWithoutDoctor?: boolean;
-    /** Stands where the first questions do, with no rail that leads away from it. */
-    isAlone?: true;
+    /** Stands where the first questions do, with no rail that leads away from it. "wide" takes more of the window. */
+    isAlone?: true | 'wide';
   };
 }
 

@@ -20,7 +20,11 @@ const steps = {
 
 /** One question at a time; beside the choice of a doctor stand the pages of the whole practice. */
 export function FirstSteps() {
-  const { shows, hasRail, hasData } = startState(useInstallation(), usePages(), useLocation().pathname);
+  const { shows, hasRail, hasData, isWide } = startState(
+    useInstallation(),
+    usePages(),
+    useLocation().pathname,
+  );
   const Step = steps[shows];
   const page = hasData ? (
     <SignInGate>
@@ -30,7 +34,7 @@ export function FirstSteps() {
     <Outlet />
   );
   const framed = (
-    <StartFrame inShell={hasRail}>
+    <StartFrame inShell={hasRail} isWide={isWide}>
       <Step />
     </StartFrame>
   );

@@ -5,6 +5,7 @@ export interface StartState {
   shows: 'language' | 'role' | 'duty' | 'doctor' | 'page';
   hasRail: boolean;
   hasData?: boolean;
+  isWide?: boolean;
 }
 
 export function startState(installation: Installation, pages: readonly Page[], path: string): StartState {
@@ -13,6 +14,9 @@ export function startState(installation: Installation, pages: readonly Page[], p
   if (installation.waitsForDutyDrive) return { shows: 'duty', hasRail: false };
   const atStart = pages.filter((page) => page.atStart);
   const page = atStart.find((each) => each.path === path);
-  if (page) return { shows: 'page', hasRail: !page.atStart?.isAlone, hasData: page.atStart?.hasData };
+  if (page) {
+    const { isAlone, hasData } = page.atStart ?? {};
+    return { shows: 'page', hasRail: !isAlone, hasData, ...(isAlone === 'wide' && { isWide: true }) };
+  }
   return { shows: 'doctor', hasRail: atStart.some((each) => each.rail && isOffered(each, installation)) };
 }

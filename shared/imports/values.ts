@@ -1,5 +1,6 @@
 import { isDay, localDay, printedDay } from '../dates.ts';
 import { rtfToText } from '../files/rtf.ts';
+import { birthDateFromMatricule } from '../patients/matricule.ts';
 import { fold } from '../text.ts';
 
 /* Reads the cells of other programs' exports, which write the same value in many ways. */
@@ -69,6 +70,20 @@ export function importDay(value: Cell, today = localDay()): string | null {
 export function plausibleDay(value: Cell): string | null {
   const day = importDay(value);
   return day && day >= '1900' ? day : null;
+}
+
+/** No child's parent is younger. */
+const YOUNGEST_PARENT = 14;
+
+/**
+ * The birth date that the matricule gives, else the one that was written. A newborn often stands under a parent's number:
+ * then the written one is the child's own.
+ */
+export function birthDateOfCard(matricule: string, written: Cell): string | null {
+  const [ofNumber, ofCard] = [birthDateFromMatricule(matricule), plausibleDay(written)];
+  const isParents =
+    ofNumber && ofCard && Number(ofCard.slice(0, 4)) - Number(ofNumber.slice(0, 4)) >= YOUNGEST_PARENT;
+  return isParents ? ofCard : (ofNumber ?? ofCard);
 }
 
 /** Spreadsheets count days from 30 December 1899. */

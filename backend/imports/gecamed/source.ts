@@ -1,5 +1,5 @@
-import { importDay, isTrueCell, plausibleDay, valueText } from '#shared/imports/values.ts';
-import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateOfCard, importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
+import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { Database } from '../../core/database.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import { isInPeriod, type MapOwner, Selection } from '../selection.ts';
@@ -161,7 +161,7 @@ export function gecamedCard(row: StagedRow): PatientCard {
     maidenName: valueText(row.maiden_name),
     title: valueText(row.title),
     sex: /^(f|w)/.test(gender) ? 'female' : gender.startsWith('m') ? 'male' : null,
-    birthDate: birthDateFromMatricule(matricule) ?? plausibleDay(row.birth_date),
+    birthDate: birthDateOfCard(matricule, row.birth_date),
     address: valueText(row.street_name),
     houseNumber: valueText(row.street_number),
     postalCode: valueText(row.zip).replace(/^[A-Z]{1,3}-(?=\d)/i, ''),

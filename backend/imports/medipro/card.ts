@@ -1,5 +1,5 @@
-import { importDay, isTrueCell, plausibleDay, textOrRtf, valueText } from '#shared/imports/values.ts';
-import { birthDateFromMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
+import { birthDateOfCard, importDay, isTrueCell, textOrRtf, valueText } from '#shared/imports/values.ts';
+import { isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
@@ -15,7 +15,7 @@ export function mediproCard(row: StagedRow): PatientCard {
     maidenName: valueText(row.Nomjf),
     title,
     sex: sexOf(valueText(row.sexe).toUpperCase(), title),
-    birthDate: birthDateFromMatricule(matricule) ?? plausibleDay(row.date_naissance),
+    birthDate: birthDateOfCard(matricule, row.date_naissance),
     ...addressOf(valueText(row.adresse), valueText(row.Numero)),
     postalCode: valueText(row.CP).replace(/^[A-Z]{1,3}-(?=\d)/i, ''),
     city: valueText(row.Ville),

@@ -10,6 +10,7 @@ import type { Pieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, type PatientCard, readCard } from '../../patients/patients.ts';
 import { seenCard } from '../plan.ts';
+import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
 import type { StagedExport } from '../staging/staging.ts';
 import { cardChanges } from './card-changes.ts';
@@ -43,6 +44,7 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
     }
     const places: Places = {
       db: here.includes(doctor) ? databaseOf(doctor) : null,
+      source: source.key,
       exported: new CardIndex(),
       stored: numbers.stored.get(doctor) ?? new CardIndex(),
       numbers,
@@ -65,6 +67,7 @@ const byWorth = (one: SourcePerson, other: SourcePerson): number =>
 interface Places {
   /** Null for a doctor who is only created by the import. */
   db: Database | null;
+  source: string;
   policy: ImportRequest['cards'];
   /** Who of the export has a place at this doctor already. */
   exported: CardIndex<ExportedCard>;
@@ -102,6 +105,8 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
 
   function propose(): Decision | null {
     const [twin, local] = [twins[0], locals[0]];
+    const known = places.db && locals.find(({ card: { id } }) => wasImportedAs(places, person, id));
+    if (known) return attachTo(places.db!, known.card.id, card, places.policy);
     if (twin?.verdict === 'same') return { kind: 'join', reference: twin.card.reference };
     if (local?.verdict !== 'same') return twin || local ? null : { kind: 'new', card: asNew };
     return local.card.isRemoved
@@ -109,6 +114,15 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
       : attachTo(places.db!, local.card.id, card, places.policy);
   }
 }
+
+/** The same card came to this patient before, so nobody is asked about it again. */
+const wasImportedAs = (
+  { db, source }: Places,
+  { reference, card }: SourcePerson,
+  patientId: number,
+): boolean =>
+  db!.value`SELECT 1 FROM import_identities WHERE source = ${source} AND person = ${reference}
+    AND patient_id = ${patientId} AND digest = ${digestOf(card)}` !== undefined;
 
 /** Gives the person's records to a patient who is here already. */
 export function attachTo(

@@ -99,6 +99,16 @@ export function readPlanRequest(db: Database): { request: ImportRequest; newDoct
   return row ? { request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) } : null;
 }
 
+/** What was chosen last, for the next review. */
+export function readLastRequest(db: Database): ImportRequest | null {
+  if (!db.value`SELECT 1 FROM sqlite_master WHERE name = 'plan_request'`) return null;
+  const request = db.value<string>`SELECT request FROM plan_request`;
+  return request ? JSON.parse(request) : null;
+}
+
+/** After its run, a plan no longer says what an import would do. */
+export const expirePlan = (db: Database): void => void db.run`UPDATE plan_request SET is_complete = 0`;
+
 export const readSurvey = (db: Database): Survey =>
   JSON.parse(db.value<string>`SELECT survey FROM plan_survey`!);
 

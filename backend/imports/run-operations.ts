@@ -1,0 +1,105 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { filled } from '../core/fields.ts';
+import { heldDoctors } from '../core/installation.ts';
+import { type Call, operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { work } from '../core/work.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
+import { filesRootOfDoctor, freeBytesIn, hasDocuments, setFilesBaseFolder } from '../files/files.ts';
+import type { ImportPlan } from './plan.ts';
+import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './review/plan-store.ts';
+import { doctorsWithImportRights, requireImportRights } from './rights.ts';
+import { listImportRuns, readImportReport } from './run/report.ts';
+import { continueImport, type RunTools, runImport } from './run/run.ts';
+import { forgetImportJournal, undoImport } from './run/undo.ts';
+import { stagedExport } from './staging/staging.ts';
+
+const needs = 'first-start';
+const input = { id: filled };
+
+/** The run, for somebody who holds the rights at all its doctors. */
+async function openRun(call: Call, id: string) {
+  const run = listImportRuns().find((each) => each.id === id) ?? refuse('not_found');
+  await requireImportRights(call, run.doctors, run.mode);
+  return run;
+}
+
+/** Runs in the background of all windows; the calling one waits for the outcome. */
+async function runInBackground<Result>(
+  call: Call,
+  run: (tools: RunTools) => Promise<Result>,
+): Promise<Result> {
+  const colleagues = await doctorsWithImportRights(call);
+  const mayWriteAt = (doctor: DoctorCode) => colleagues.includes(doctor);
+  return work('import-run', null, ({ progress, signal }) => run({ progress, signal, mayWriteAt }));
+}
+
+const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise<string>): Promise<string> =>
+  runInBackground(call, async (tools) => {
+    const plan = readImportPlan();
+    const id = await run(plan, tools);
+    expirePlan(plan.staged.db);
+    return id;
+  });
+
+export const importRunOperations = {
+  'run-import': operation('computer', {
+    needs,
+    async run(_, call) {
+      const { db } = stagedExport();
+      const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+      const doctors = request.doctors.map(({ doctor }) => doctor);
+      await requireImportRights(call, doctors, request.mode);
+      for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
+        const here = { doctor, db: databaseOf(doctor) };
+        if (request.documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, request.documentsDisk);
+      }
+      const free = await freeBytesIn(request.documentsDisk ?? filesRootOfDoctor(doctors[0]!));
+      if (free !== null && free < readSurvey(db).documentBytes + RESERVE) refuse('disk_full');
+      return runPlan(call, runImport);
+    },
+  }),
+
+  'continue-import': operation('computer', {
+    needs,
+    input,
+    async run({ id }, call) {
+      await openRun(call, id);
+      return runPlan(call, (plan, tools) => continueImport(id, plan, tools));
+    },
+  }),
+
+  'undo-import': operation('computer', {
+    needs,
+    input,
+    async run({ id }, call) {
+      await openRun(call, id);
+      return runInBackground(call, (tools) => undoImport(id, tools));
+    },
+  }),
+
+  /** Gives up the undo, and the room that it takes. */
+  'keep-import': operation('computer', {
+    needs,
+    input,
+    async run({ id }, call) {
+      await openRun(call, id);
+      await forgetImportJournal(id);
+    },
+  }),
+
+  'list-import-runs': operation('computer', { needs, reads: 'imports', run: listImportRuns }),
+
+  'get-import-report': operation('computer', {
+    needs,
+    reads: 'imports',
+    input,
+    async run({ id }, call) {
+      await openRun(call, id);
+      return readImportReport(id);
+    },
+  }),
+};
+
+/** What stays free for the databases and everybody's work, beside the documents of the import. */
+const RESERVE = 5 * 1024 ** 3;

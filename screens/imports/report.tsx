@@ -1,0 +1,205 @@
+import { Alert, Button, Group, List, Spoiler, Table, Text } from '@mantine/core';
+import { IconCircleCheck } from '@tabler/icons-react';
+import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
+import { useNavigate, useSearchParams } from 'react-router';
+import { groupBy } from '#shared/group-by.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
+import { notifySuccess } from '../data/notifications.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { confirm } from '../ui/confirm.tsx';
+import { MainAction } from '../ui/main-action.tsx';
+import { Section } from '../ui/section.tsx';
+import { Answered } from '../ui/states.tsx';
+import { categoryNames, noteNames, programNames } from './names.ts';
+import { momentOf, RunState } from './runs-section.tsx';
+
+type Report = AnswerOf<'get-import-report'>;
+type OfDoctor = Report['doctors'][0];
+
+/** What a run has written and what not, and the way back. */
+export function ImportReport({ id }: { id: string }) {
+  const report = useAnswer('get-import-report', { id });
+  return <Answered by={report}>{(found) => <Found report={found} />}</Answered>;
+}
+
+function Found({ report: { run, doctors } }: { report: Report }) {
+  const { t } = useTranslation();
+  const installation = useInstallation();
+  const [, setQuery] = useSearchParams();
+  const navigate = useNavigate();
+  const nameOf = (code: string) =>
+    installation.doctors.find((each) => each.codePrestataire === code)?.name ?? code;
+  const close = () => (installation.doctor ? setQuery({}) : void navigate('/'));
+  return (
+    <>
+      <Section title={programNames[run.source] ?? run.source}>
+        <Group gap="sm">
+          {run.state === 'done' && <IconCircleCheck size={20} color="var(--mantine-color-green-6)" />}
+          <Text>{momentOf(run)}</Text>
+          <RunState state={run.state} />
+        </Group>
+        <UndoButtons run={run} doctors={doctors} />
+      </Section>
+      {doctors.map((each) => (
+        <Section key={each.doctor} title={nameOf(each.doctor)}>
+          <OfOneDoctor of={each} isUndone={run.state === 'undone'} />
+        </Section>
+      ))}
+      <MainAction>
+        <Button onClick={close}>
+          {installation.doctor ? t('imports.finish', 'Terminer') : t('imports.openVuzo', 'Ouvrir Vuzo')}
+        </Button>
+      </MainAction>
+    </>
+  );
+}
+
+function UndoButtons({ run, doctors }: Report) {
+  const { t } = useTranslation();
+  const restart = useAction('restart-application');
+  const undo = useAction('undo-import', {
+    async onSuccess({ needsRestart }) {
+      if (!needsRestart) return notifySuccess(t('imports.undone', 'L’import est annulé.'));
+      const question = {
+        title: t('imports.restartTitle', 'Redémarrer Vuzo maintenant ?'),
+        message: t('imports.restartHint', 'Les données d’avant l’import reviennent au prochain démarrage.'),
+        yes: t('imports.restart', 'Redémarrer'),
+        isHarmless: true,
+      };
+      if (await confirm(question)) restart.mutate({});
+    },
+  });
+  const keep = useAction('keep-import', { done: t('imports.kept', 'L’import est définitif.') });
+  const lost = doctors.reduce(
+    (sum, { writtenSince }) => sum + Object.values(writtenSince ?? {}).reduce((all, count) => all + count, 0),
+    0,
+  );
+  if (!run.canUndo || run.state === 'running') return null;
+  async function askToUndo() {
+    const question = {
+      title: t('imports.undoTitle', 'Annuler cet import ?'),
+      message:
+        run.mode === 'replace'
+          ? t(
+              'imports.undoReplaced',
+              'Les données d’avant l’import reviennent. Ce qui a été noté depuis est perdu : {{count}} éléments.',
+              { count: lost },
+            )
+          : t(
+              'imports.undoAdded',
+              'Ce que l’import a ajouté est retiré. Ce que quelqu’un a modifié ou complété depuis reste, et le rapport le nomme.',
+            ),
+      yes: t('imports.undo', 'Annuler l’import'),
+      no: t('imports.notUndo', 'Garder l’import'),
+    };
+    if (await confirm(question)) undo.mutate({ id: run.id });
+  }
+  async function askToKeep() {
+    const question = {
+      title: t('imports.keepTitle', 'Rendre cet import définitif ?'),
+      message: t('imports.keepHint', 'Il ne pourra plus être annulé. Cela libère de la place sur le disque.'),
+      yes: t('imports.makeFinal', 'Rendre définitif'),
+    };
+    if (await confirm(question)) keep.mutate({ id: run.id });
+  }
+  return (
+    <Group>
+      <Button variant="default" loading={undo.isPending} onClick={askToUndo}>
+        {t('imports.undo', 'Annuler l’import')}
+      </Button>
+      {run.state === 'done' && (
+        <Button variant="subtle" loading={keep.isPending} onClick={askToKeep}>
+          {t('imports.makeFinal', 'Rendre définitif')}
+        </Button>
+      )}
+    </Group>
+  );
+}
+
+function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
+  const { t } = useTranslation();
+  const { counts, known, people, missing, renumbered, notes } = of;
+  const rows: [string, number][] = [
+    [t('imports.groups.new', 'Nouveaux patients'), people.new],
+    [t('imports.completed', 'Patients complétés'), people.added],
+    ...(Object.keys(categoryNames) as (keyof typeof categoryNames)[]).map((category): [string, number] => [
+      t(categoryNames[category].key, categoryNames[category].french),
+      counts[category] ?? 0,
+    ]),
+    [t('imports.known', 'Éléments déjà importés avant'), known],
+  ];
+  const filled = rows.filter(([, count]) => count > 0);
+  const failed = missing.filter(({ hasFailed }) => hasFailed);
+  const left = missing.filter(({ hasFailed }) => !hasFailed);
+  const label = (because: string) => {
+    const name = noteNames[because];
+    return name ? t(name.key, name.french) : because;
+  };
+  return (
+    <>
+      {isUndone ? (
+        notes.length === 0 && <Text>{t('imports.allUndone', 'Tout a été retiré.')}</Text>
+      ) : filled.length ? (
+        <Table w="auto" withRowBorders={false}>
+          <Table.Tbody>
+            {filled.map(([name, count]) => (
+              <Table.Tr key={name}>
+                <Table.Td>{name}</Table.Td>
+                <Table.Td ta="end">{count.toLocaleString()}</Table.Td>
+              </Table.Tr>
+            ))}
+          </Table.Tbody>
+        </Table>
+      ) : (
+        <Text>{t('imports.nothingNew', 'Rien de nouveau : tout était déjà là.')}</Text>
+      )}
+      <Names
+        colour="red"
+        title={t('imports.failedPeople', 'Pas importés à cause d’une erreur')}
+        items={(isUndone ? [] : failed).map(({ name, because }) => `${name} : ${because}`)}
+      />
+      <Names
+        colour="yellow"
+        title={t('imports.leftPeople', 'Laissés de côté')}
+        items={(isUndone ? [] : left).map(({ name, because }) => `${name} : ${label(because)}`)}
+      />
+      <Names
+        colour="yellow"
+        title={t('imports.groups.renumbered', 'Nouveau numéro : le leur est celui d’une autre personne')}
+        items={(isUndone ? [] : renumbered).map(
+          ({ name, from, to }) => `${name} : ${shownMatricule(from)} → ${shownMatricule(to)}`,
+        )}
+      />
+      {[...groupBy(notes, ({ because }) => because)].map(([because, all]) => (
+        <Names
+          key={because}
+          colour="yellow"
+          title={label(because)}
+          items={all.map(({ name, what }) => [name, what].filter(Boolean).join(' : '))}
+        />
+      ))}
+    </>
+  );
+}
+
+function Names({ colour, title, items }: { colour: string; title: ReactNode; items: readonly string[] }) {
+  const { t } = useTranslation();
+  if (!items.length) return null;
+  return (
+    <Alert color={colour} title={`${title} (${items.length.toLocaleString()})`}>
+      <Spoiler
+        maxHeight={140}
+        showLabel={t('imports.showAll', 'Tout afficher')}
+        hideLabel={t('imports.showLess', 'Réduire')}
+      >
+        <List>
+          {items.slice(0, 1000).map((item, index) => (
+            <List.Item key={`${index} ${item}`}>{item}</List.Item>
+          ))}
+        </List>
+      </Spoiler>
+    </Alert>
+  );
+}

@@ -1,0 +1,92 @@
+import { Anchor, Badge, Button, Group, Table, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { useSearchParams } from 'react-router';
+import { parseMoment, printedDay } from '#shared/dates.ts';
+import { type AnswerOf, useAction } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
+import { Section } from '../ui/section.tsx';
+import { programNames, runStates } from './names.ts';
+
+export type Run = AnswerOf<'list-import-runs'>[0];
+
+/** All imports of this computer. Each can be looked at again, and most be undone. */
+export function RunsSection({ runs }: { runs: readonly Run[] }) {
+  const { t } = useTranslation();
+  const { doctors } = useInstallation();
+  const [, setQuery] = useSearchParams();
+  const nameOf = (code: string) => doctors.find((each) => each.codePrestataire === code)?.name ?? code;
+  return (
+    <Section wide title={t('imports.runs', 'Imports faits ici')}>
+      <Table>
+        <Table.Thead>
+          <Table.Tr>
+            <Table.Th>{t('imports.startedAt', 'Date')}</Table.Th>
+            <Table.Th>{t('imports.program', 'Programme')}</Table.Th>
+            <Table.Th>{t('imports.for', 'Pour')}</Table.Th>
+            <Table.Th>{t('imports.state', 'État')}</Table.Th>
+          </Table.Tr>
+        </Table.Thead>
+        <Table.Tbody>
+          {runs.map((run) => (
+            <Table.Tr key={run.id}>
+              <Table.Td>
+                <Anchor component="button" type="button" onClick={() => setQuery({ run: run.id })}>
+                  {momentOf(run)}
+                </Anchor>
+              </Table.Td>
+              <Table.Td>{programNames[run.source] ?? run.source}</Table.Td>
+              <Table.Td>{run.doctors.map(nameOf).join(', ')}</Table.Td>
+              <Table.Td>
+                <RunState state={run.state} />
+              </Table.Td>
+            </Table.Tr>
+          ))}
+        </Table.Tbody>
+      </Table>
+    </Section>
+  );
+}
+
+export function momentOf({ startedAt }: Run): string {
+  const moment = parseMoment(startedAt);
+  return moment ? `${printedDay(startedAt)} ${moment.toTimeString().slice(0, 5)}` : '';
+}
+
+export function RunState({ state }: Pick<Run, 'state'>) {
+  const { t } = useTranslation();
+  const name = runStates[state];
+  const colour = { running: 'blue', interrupted: 'red', done: 'green', undone: 'gray' }[state];
+  return <Badge color={colour}>{t(name.key, name.french)}</Badge>;
+}
+
+/** A run or an undo that was cut off, by a power cut or a full disk. */
+export function InterruptedRun({ run }: { run: Run }) {
+  const { t } = useTranslation();
+  const resume = useAction('continue-import');
+  const undo = useAction('undo-import');
+  return (
+    <Section title={t('imports.interrupted', 'Import interrompu')}>
+      <Text>
+        {run.canContinue
+          ? t(
+              'imports.interruptedHint',
+              'L’import du {{when}} s’est arrêté avant la fin. Continuez-le, ou annulez-le : les dossiers commencés sont entiers.',
+              { when: momentOf(run) },
+            )
+          : t('imports.undoInterrupted', 'L’annulation de l’import du {{when}} s’est arrêtée avant la fin.', {
+              when: momentOf(run),
+            })}
+      </Text>
+      <Group>
+        {run.canContinue && (
+          <Button loading={resume.isPending} onClick={() => resume.mutate({ id: run.id })}>
+            {t('imports.resume', 'Continuer l’import')}
+          </Button>
+        )}
+        <Button variant="default" loading={undo.isPending} onClick={() => undo.mutate({ id: run.id })}>
+          {t('imports.undo', 'Annuler l’import')}
+        </Button>
+      </Group>
+    </Section>
+  );
+}
