@@ -185,7 +185,7 @@ function writeTables(
     progress(index / tableIds.size);
     const entry: TableEntry = { name: spec.name, size: 0, pieces: [] };
     for (const rows of serializeExchangeTable(db, catalog, spec, ids, identity)) {
-      const text = Buffer.from(linesOf(rows.map(({ record }) => record)));
+      const text = Buffer.from(rows.map(({ line }) => `${line}\n`).join(''));
       entry.size += text.length;
       entry.pieces.push(deflateRawSync(text, { level: 1 }));
       notes.add(spec.name, rows);

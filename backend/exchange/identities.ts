@@ -51,13 +51,15 @@ export class ExchangeIdResolver {
 
 /** The identity of a row, whose id is given as an expression. */
 export function identityOf(db: Database, { name, uuidColumn }: Identified, id: Sql): Sql {
-  const recorded = sql`(SELECT foreign_id FROM exchange_ids
-    WHERE table_name = ${name} AND local_id = ${id} ORDER BY exchange_ids.created_at, foreign_id LIMIT 1)`;
-  const uuid = uuidColumn
-    ? sql`(SELECT lower(hex(uuid)) FROM ${sql.named(name)} AS identified
-        WHERE identified.id = ${id} AND length(uuid) = 16),`
-    : sql.none;
-  return sql`coalesce(${recorded}, ${uuid} ${derivedIdentity(db, name, id)})`;
+  const parts = [derivedIdentity(db, name, id)];
+  if (uuidColumn)
+    parts.unshift(sql`(SELECT lower(hex(uuid)) FROM ${sql.named(name)} AS identified
+      WHERE identified.id = ${id} AND length(uuid) = 16)`);
+  // Most tables never took anything in, which spares a search for each row.
+  if (db.value`SELECT 1 FROM exchange_ids WHERE table_name = ${name} LIMIT 1`)
+    parts.unshift(sql`(SELECT foreign_id FROM exchange_ids WHERE table_name = ${name} AND local_id = ${id}
+      ORDER BY exchange_ids.created_at, foreign_id LIMIT 1)`);
+  return parts.length > 1 ? sql`coalesce(${sql.join(parts, ', ')})` : parts[0]!;
 }
 
 /** Rows that were written before a restore keep the install id of then. */

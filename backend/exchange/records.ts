@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { asObject, isObject, parseJson } from '#shared/json.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
 import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
@@ -29,10 +30,14 @@ export interface MedicationInstruction {
   num: number | null;
 }
 
-/** A record with the row's id here, which means nothing elsewhere. */
 export interface SerializedRow {
+  /** The row's id here, which means nothing elsewhere. */
   id: number;
-  record: ExchangeRecord;
+  rid: string;
+  /** The record as JSON. */
+  line: string;
+  /** Half the digest of what the row says. Its identity and its time of change are no part of that. */
+  hash: string;
 }
 
 const ROWS_AT_ONCE = 1000;
@@ -46,15 +51,13 @@ export function* serializeExchangeTable(
   resolver: ExchangeIdResolver,
 ): Generator<SerializedRow[]> {
   const select = selectOf(db, catalog, spec, resolver);
-  const toRecord = recordReader(db, catalog, spec, resolver);
+  const serialize = rowSerializer(db, catalog, spec, resolver);
   const ordered = inOrderOfSelfReferences(db, spec, ids);
   for (let at = 0; at < ordered.length; at += ROWS_AT_ONCE) {
     const wanted = ordered.slice(at, at + ROWS_AT_ONCE);
     const rows = db.all<Row>`${select} WHERE source.id IN ${sql.list(wanted)} ORDER BY source.id`;
     const byId = new Map(rows.map((row) => [row.exchange_id, row]));
-    yield wanted
-      .flatMap((id) => byId.get(id) ?? [])
-      .map((row) => ({ id: row.exchange_id, record: toRecord(row) }));
+    yield wanted.flatMap((id) => byId.get(id) ?? []).map(serialize);
   }
 }
 
@@ -62,6 +65,7 @@ type Row = Record<string, unknown> & {
   exchange_id: number;
   exchange_rid: string;
   exchange_stamp: string | null;
+  exchange_uuid?: string;
 };
 
 function plainColumns(spec: ExchangeTableSpec): string[] {
@@ -98,12 +102,12 @@ function selectOf(
   return sql`SELECT ${sql.join(columns, ', ')} FROM ${sql.named(spec.name)} AS source`;
 }
 
-function recordReader(
+function rowSerializer(
   db: Database,
   catalog: ExchangeCatalog,
   spec: ExchangeTableSpec,
   resolver: ExchangeIdResolver,
-): (row: Row) => ExchangeRecord {
+): (row: Row) => SerializedRow {
   const plain = plainColumns(spec);
   const { refs, instructionColumn, jsonRefKeys, jsonRefList, jsonRefFields = [] } = spec;
   const specOf = (table: string) => catalog.find(({ name }) => name === table)!;
@@ -133,17 +137,20 @@ function recordReader(
       columns[column] = Object.keys(rest).length ? JSON.stringify(rest) : null;
       jsonRefs[column] = { ...asObject(jsonRefs[column]), [key]: resolver.get(specOf(table), id) };
     }
+    const content: Omit<ExchangeRecord, 'rid' | 'stamp'> = { columns };
+    if (refs.length)
+      content.refs = Object.fromEntries(refs.map(({ column }) => [column, row[column] as string | null]));
+    if (instructionColumn) content.instruction = instructionOf(row[instructionColumn]);
+    if (Object.keys(jsonRefs).length) content.jsonRefs = jsonRefs;
+    const said = JSON.stringify(content);
+    const head: Omit<ExchangeRecord, 'columns'> = { rid: row.exchange_rid, stamp: row.exchange_stamp };
+    if (row.exchange_uuid?.length === 32) head.uuid = row.exchange_uuid;
+    if (spec.standardIds !== undefined) head.number = row.exchange_id;
     return {
+      id: row.exchange_id,
       rid: row.exchange_rid,
-      stamp: row.exchange_stamp,
-      ...(/^[\da-f]{32}$/.test(String(row.exchange_uuid)) && { uuid: row.exchange_uuid as string }),
-      ...(spec.standardIds !== undefined && { number: row.exchange_id }),
-      columns,
-      ...(refs.length > 0 && {
-        refs: Object.fromEntries(refs.map(({ column }) => [column, row[column] as string | null])),
-      }),
-      ...(instructionColumn && { instruction: instructionOf(row[instructionColumn]) }),
-      ...(Object.keys(jsonRefs).length > 0 && { jsonRefs }),
+      line: `${JSON.stringify(head).slice(0, -1)},${said.slice(1)}`,
+      hash: hash('sha256', said).slice(0, 32),
     };
   };
 }

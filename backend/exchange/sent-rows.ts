@@ -1,8 +1,7 @@
 import { type Database, type Sql, sql } from '../core/database.ts';
 import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
-import { contentHash } from './content.ts';
 import { ExchangeIdResolver } from './identities.ts';
-import { type ExchangeRecord, type SerializedRow, serializeExchangeTable } from './records.ts';
+import { type SerializedRow, serializeExchangeTable } from './records.ts';
 import { liveRows, type RowSet } from './selected-rows.ts';
 
 /*
@@ -10,16 +9,11 @@ import { liveRows, type RowSet } from './selected-rows.ts';
  * an import whether a row here is still the one that was sent.
  */
 
-/** What a row says, wherever it is. */
-const hashOf = ({ columns, refs, instruction, jsonRefs }: ExchangeRecord): string =>
-  contentHash({ columns, refs, instruction, jsonRefs }).slice(0, 32);
-
 export class SentNotes {
   readonly #pieces: string[] = [];
 
   add(table: string, rows: readonly SerializedRow[]): void {
-    if (rows.length)
-      this.#pieces.push(JSON.stringify([table, rows.map(({ record }) => [record.rid, hashOf(record)])]));
+    if (rows.length) this.#pieces.push(JSON.stringify([table, rows.map(({ rid, hash }) => [rid, hash])]));
   }
 
   /**
@@ -63,9 +57,9 @@ export function findUnsent(
         const isFile = withFiles && spec.name === 'files';
         for (const rows of serializeExchangeTable(db, catalog, spec, everything.ids(spec), resolver)) {
           const sent = notesOf(db, spec.name, rows);
-          for (const { id, record } of rows) {
-            const note = sent.get(record.rid);
-            if (note?.hash !== hashOf(record) || (isFile && !note.hasFile)) ids.push(id);
+          for (const { id, rid, hash } of rows) {
+            const note = sent.get(rid);
+            if (note?.hash !== hash || (isFile && !note.hasFile)) ids.push(id);
           }
         }
         return [spec, ids];
@@ -78,9 +72,10 @@ const notesOf = (db: Database, table: string, rows: readonly SerializedRow[]) =>
   new Map(
     db.all<{ identity: string; hash: string; hasFile: number }>`
       SELECT identity, lower(hex(content_hash)) AS hash, has_file AS hasFile FROM exchange_sent
-      WHERE table_name = ${table} AND identity IN ${sql.list(rows.map(({ record }) => record.rid))}`.map(
-      (note) => [note.identity, note],
-    ),
+      WHERE table_name = ${table} AND identity IN ${sql.list(rows.map(({ rid }) => rid))}`.map((note) => [
+      note.identity,
+      note,
+    ]),
   );
 
 /** Whether a row and its lines are still as this database last sent them. */
@@ -94,7 +89,7 @@ export function isAsSent(
   const areAsSent = (table: ExchangeTableSpec, ids: number[]) =>
     [...serializeExchangeTable(db, catalog, table, ids, resolver)].every((rows) => {
       const sent = notesOf(db, table.name, rows);
-      return rows.every(({ record }) => sent.get(record.rid)?.hash === hashOf(record));
+      return rows.every(({ rid, hash }) => sent.get(rid)?.hash === hash);
     });
   const lines = catalog.filter(({ ownedBy }) => ownedBy?.table === spec.name);
   return (
