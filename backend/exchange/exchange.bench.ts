@@ -11,8 +11,8 @@ import { setDesktop } from '../core/desktop.ts';
 import { storedFilePath } from '../files/files.ts';
 import { openExchangePackage } from './package.ts';
 
-const MEGABYTES = 500;
-const DOCUMENTS = 500;
+const MEGABYTES = 5000;
+const DOCUMENTS = 5000;
 const PATIENTS = 20_000;
 const VISITS = 300_000;
 const LISTS = 60_000;
@@ -31,7 +31,7 @@ export async function bench() {
     });
   try {
     fill(data);
-    const { time, grown, slowest } = await watched(data, () => timed(() => exported('all')));
+    const { time, grown, slow } = await watched(data, () => timed(() => exported('all')));
     const { size } = statSync(path);
     const opened = join(folder, 'opened');
     const opening = await timed(() => openExchangePackage(path, password, opened));
@@ -43,7 +43,7 @@ export async function bench() {
       { name: 'exchange, export', value: time, unit: 'ms', against: bare, ratio: time / bare },
       { name: 'exchange, size of the package', value: size / 1e6, unit: 'MB' },
       { name: 'exchange, growth of the back end', value: grown, unit: 'MB' },
-      { name: 'exchange, slowest write during an export', value: slowest, unit: 'ms' },
+      { name: 'exchange, 95th percentile of a write meanwhile', value: slow, unit: 'ms' },
       {
         name: 'exchange, export of nothing new',
         value: await timed(() => exported('sinceLastExport')),
@@ -91,12 +91,14 @@ function fill({ doctor, db }: TestDoctor): void {
 async function watched({ ask }: TestDoctor, run: () => Promise<number>) {
   const megabytes = () => Number(/VmRSS:\s*(\d+)/.exec(readFileSync('/proc/self/status', 'utf8'))![1]) / 1024;
   const before = megabytes();
-  let [peak, slowest, isDone] = [before, 0, false];
+  const times: number[] = [];
+  let [peak, isDone] = [before, false];
   const running = run().finally(() => (isDone = true));
   while (!isDone) {
-    slowest = Math.max(slowest, await timed(() => ask('update-file', { fileId: 1, title: String(slowest) })));
+    times.push(await timed(() => ask('update-file', { fileId: 1, title: String(times.length) })));
     peak = Math.max(peak, megabytes());
     await wait(20);
   }
-  return { time: await running, grown: peak - before, slowest };
+  const slow = times.sort((a, b) => a - b)[Math.floor(times.length * 0.95)]!;
+  return { time: await running, grown: peak - before, slow };
 }

@@ -113,7 +113,7 @@ export async function exportPackage(
     withFiles(entries, files),
     (written) => progress(Math.min(written / total, 1), 'files'),
   );
-  noteExport(order, manifest, notes, files);
+  await noteExport(order, manifest, notes, files);
   return { fileBytes: bytes, exportedAt, preview: summaryOf(selection) };
 }
 
@@ -237,36 +237,34 @@ async function restoreMissingExportFiles(
 }
 
 /** The package is complete by now. Without its notes, the next one only takes more along. */
-function noteExport(
+async function noteExport(
   { file, path, userId, machineHash }: PackageOrder,
   manifest: ExchangeManifest,
   notes: SentNotes,
   files: readonly StoredFile[],
-): void {
-  let db: Database | undefined;
+): Promise<void> {
+  const db = new Database(file);
   try {
-    db = new Database(file);
-    const own = db;
-    notes.store(
-      own,
+    db.script('PRAGMA synchronous = NORMAL');
+    writeExchangeLog(db, {
+      direction: 'export',
+      packageId: manifest.packageId,
+      exportedAt: manifest.exportedAt,
+      period: manifest.period,
+      categories: manifest.categories,
+      counts: { ...manifest.counts, advancesIncrementalBaseline: true },
+      fileName: basename(path),
+      sourceDoctorCode: manifest.doctor.code,
+      sourceMachineHash: machineHash,
+      userId,
+    });
+    await notes.store(
+      db,
       files.flatMap(({ uuidHex, path: stored }) => (stored ? uuidHex : [])),
-      () =>
-        writeExchangeLog(own, {
-          direction: 'export',
-          packageId: manifest.packageId,
-          exportedAt: manifest.exportedAt,
-          period: manifest.period,
-          categories: manifest.categories,
-          counts: { ...manifest.counts, advancesIncrementalBaseline: true },
-          fileName: basename(path),
-          sourceDoctorCode: manifest.doctor.code,
-          sourceMachineHash: machineHash,
-          userId,
-        }),
     );
   } catch (error) {
     console.error('data-exchange: the export was not noted', error);
   } finally {
-    db?.close();
+    db.close();
   }
 }

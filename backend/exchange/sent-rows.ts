@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { type Database, type Sql, sql } from '../core/database.ts';
 import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
 import { ExchangeIdResolver } from './identities.ts';
@@ -17,26 +18,21 @@ export class SentNotes {
   }
 
   /**
-   * Stores the notes in one transaction with what else belongs to them. Other writers wait only for the last statement.
-   * A document whose file stayed behind is due again once files go along.
+   * Stores the notes little by little, so that nobody waits for them. A row without one is only sent again. A document
+   * whose file stayed behind is due again once files go along.
    */
-  store(db: Database, sentFiles: readonly string[], andThen: () => void): void {
-    db.script(`PRAGMA temp_store = MEMORY; DROP TABLE IF EXISTS temp.exchange_noted;
-      CREATE TEMP TABLE exchange_noted (table_name, identity, content_hash, has_file DEFAULT 0);`);
-    for (const piece of this.#pieces)
-      db.run`INSERT INTO exchange_noted (table_name, identity, content_hash)
-        SELECT ${piece} ->> 0, value ->> 0, unhex(value ->> 1) FROM json_each(${piece}, '$[1]')`;
-    db.run`UPDATE exchange_noted SET has_file = 1
-      WHERE table_name = 'files' AND identity IN ${sql.list(sentFiles)}`;
-    db.transaction(() => {
+  async store(db: Database, sentFiles: readonly string[]): Promise<void> {
+    for (const piece of this.#pieces) {
       db.run`
         INSERT INTO exchange_sent (table_name, identity, content_hash, has_file)
-        SELECT table_name, identity, content_hash, has_file FROM exchange_noted WHERE true
+        SELECT ${piece} ->> 0, value ->> 0, unhex(value ->> 1),
+          ${piece} ->> 0 = 'files' AND value ->> 0 IN ${sql.list(sentFiles)}
+        FROM json_each(${piece}, '$[1]') WHERE true
         ON CONFLICT (table_name, identity) DO UPDATE SET
           has_file = max(has_file, excluded.has_file), content_hash = excluded.content_hash
         WHERE content_hash <> excluded.content_hash OR has_file < excluded.has_file`;
-      andThen();
-    });
+      await wait(2);
+    }
   }
 }
 
