@@ -2,12 +2,13 @@ import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
+import { gecamedOperations } from './gecamed/operations.ts';
 import { importOperations } from './operations.ts';
 import { importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
 
 export const imports = defineFeature({
-  operations: { ...importOperations, ...importRunOperations },
+  operations: { ...importOperations, ...importRunOperations, ...gecamedOperations },
   changes: ['imports'],
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },

@@ -17,6 +17,7 @@ import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts'
 import { requireDatabases, requireImportRights } from './rights.ts';
 import { discardStagedExport, hasStagedExport, stagedExport, stageExport } from './staging/staging.ts';
 import { listStagedTables, readStagedTable } from './staging/tables.ts';
+import { structureReport } from './structure-report.ts';
 
 /** A practice may also move in before it has any doctor. */
 const needs = 'first-start';
@@ -100,6 +101,15 @@ export const importOperations = {
         lastRequest: readLastRequest(db),
         review: plan && { request: plan.request, survey: readSurvey(db), people: countPeople(db) },
       };
+    },
+  }),
+
+  /** For support: what the export has beyond the known ones, with samples. */
+  'get-import-structure-report': operation('computer', {
+    needs,
+    run() {
+      const staged = stagedExport();
+      return structureReport(staged, staged.source.problems(staged));
     },
   }),
 

@@ -3,6 +3,7 @@ import { text } from '../data/text.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { gecamedPages, gecamedRefusals } from './gecamed/pages.ts';
 import { refusals } from './refusals.ts';
 
 const load = async () => (await import('./import-page.tsx')).ImportPage;
@@ -27,6 +28,7 @@ export const imports = defineFeature({
       '/settings/data-gecamed-import',
       '/settings/patients-gecamed-import',
     ].map((path) => ({ path, title, under: '/misc/import', needs: 'settings.access' as const, load })),
+    ...gecamedPages,
     {
       path: '/settings/practice-import',
       title: text('imports.practiceTitle', 'Importer depuis un autre programme'),
@@ -44,7 +46,7 @@ export const imports = defineFeature({
       load,
     },
   ],
-  refusals,
+  refusals: { ...refusals, ...gecamedRefusals },
   extensions: [
     demoSteps.add({ step: 'imports', label: text('demo.imports', 'Un export d’un autre programme') }),
   ],

@@ -2,6 +2,8 @@ import { Alert, Anchor, Button, Group, List, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { Section } from '../ui/section.tsx';
 import { type LoadedImport, programNames } from './names.ts';
@@ -12,6 +14,12 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const discard = useAction('discard-import');
+  const report = useAction('get-import-structure-report', {
+    onSuccess: async (text) => {
+      await navigator.clipboard.writeText(text);
+      notifySuccess(t('imports.reportCopied', 'Copié : collez-le dans votre message à l’assistance.'));
+    },
+  });
   const { source, path, tables, problems } = loaded;
   const rows = tables.reduce((sum, table) => sum + table.rows, 0);
   return (
@@ -37,24 +45,34 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
           <List mah="14rem" style={{ overflowY: 'auto' }}>
             {problems.map(({ kind, table, column, rows }) => (
               <List.Item key={`${kind} ${table} ${column}`}>
-                {kind === 'record-of-nobody'
-                  ? t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
-                      table,
-                      count: rows,
-                    })
-                  : t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
-                      table: [table, column].filter(Boolean).join('.'),
-                      count: rows,
-                    })}
+                {kind === 'unreadable-file'
+                  ? t('imports.unreadableFile', '{{file}} : illisible', { file: table })
+                  : kind === 'record-of-nobody'
+                    ? t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
+                        table,
+                        count: rows,
+                      })
+                    : t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
+                        table: [table, column].filter(Boolean).join('.'),
+                        count: rows,
+                      })}
               </List.Item>
             ))}
           </List>
+          <Button variant="default" mt="sm" loading={report.isPending} onClick={() => report.mutate({})}>
+            {t('imports.copyReport', 'Copier le détail pour l’assistance')}
+          </Button>
         </Alert>
       )}
       <Group>
         <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
           {t('imports.chooseOther', 'Choisir un autre export')}
         </Button>
+        {source === 'gecamed' && (
+          <Button variant="default" component={Link} to="/misc/gecamed-tools">
+            {t('gecamedTools.title', 'Outils Gecamed')}
+          </Button>
+        )}
       </Group>
       {isOpen && <TablesDialog tables={tables} onClose={() => setOpen(false)} />}
     </Section>

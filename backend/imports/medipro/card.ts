@@ -77,7 +77,7 @@ export function administrativeMemo(row: StagedRow, contacts: string): string {
     printedOn('Formulaire MR03 imprimé le', 'dat_impr_MR03'),
     isTrueCell(row.Assur_dependance) ? 'Assurance dépendance : oui' : '',
     insured.length ? `Assuré : ${insured.join(' — ')}` : '',
-    line('Don d’organes', 'dispo_organe'),
+    line("Don d'organes", 'dispo_organe'),
     line('Dispositions de fin de vie', 'dispo_vie'),
     line('Directive anticipée', 'dispo_anticipee'),
     line('Autres dispositions', 'dispo_autre'),

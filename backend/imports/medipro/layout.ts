@@ -236,3 +236,12 @@ export const paymentMethods: Readonly<Record<string, string>> = {
   virement: 'bank',
   banque: 'bank',
 };
+
+/** The program before MediPro: the type of its laboratory reports, and of its letters. Guesses. */
+export const OLD_LAB_TYPE = 'LAB';
+export const oldLetterTypes: ReadonlySet<string> = new Set(['LET', 'RAP']);
+/** What its cards knew beyond MediPro's, with the label of each text in the memo. */
+export const oldMemoColumns: Readonly<Record<string, string>> = {
+  ANTECEDENTS: 'Antécédents',
+  REMARQUE: 'Remarque',
+};

@@ -276,7 +276,7 @@ function* referral(
     labelled('Spécialité', valueText(row.mam_g_4)),
   ]);
   const content = joinBlocks([recipient, written, remark, scan && `Document scanné : ${scan}`]);
-  yield* textRecord(ref, 'Transfert', day, content && joinBlocks(['Demande d’avis spécialisé', content]), {
+  yield* textRecord(ref, 'Transfert', day, content && joinBlocks(["Demande d'avis spécialisé", content]), {
     isLetter: true,
   });
 }
@@ -286,7 +286,7 @@ const formHeadings: Record<string, string> = {
   imagerie_medicale: 'Imagerie médicale',
   soins_domicile: 'Soins infirmiers à domicile',
   orthophonie: 'Orthophonie',
-  transfert: 'Demande d’avis spécialisé',
+  transfert: "Demande d'avis spécialisé",
   biologie_medicale: '',
 };
 
@@ -347,7 +347,7 @@ function physiotherapy(row: StagedRow): string {
     label('KINE_type_ordonnace'),
     label('KINE_type_traitement'),
     labelled('Pathologie', label('KINE_pathologie')),
-    labelled('Date de l’intervention', printed(row.KINE_date_inter)),
+    labelled("Date de l'intervention", printed(row.KINE_date_inter)),
     labelled('Traitement', label('KINE_traitement')),
     labelled('Parties du corps', [...new Set(parts)].join(', ')),
     above('KINE_nombre') ? `Nombre de séances : ${above('KINE_nombre')}` : '',

@@ -5,6 +5,7 @@ import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../sour
 import type { StagedRow } from '../staged-rows.ts';
 import { attachments, documentRecord, patientAttachments } from './documents.ts';
 import { labReports } from './labs.ts';
+import { oldRecords } from './old-archive.ts';
 import {
   certificate,
   formPrescription,
@@ -53,14 +54,46 @@ const converters: Partial<
 };
 
 export function* mediproRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
-  const selection = selectionOf(db, choices);
-  const takes = (author: string | null) => selection.takes(author, person.isOwn);
   const [patient] = rowsOf(db, 'patient', 'id_patients', person.reference);
   if (!patient) return;
-  const inPeriod = function* (records: Converted): Converted {
-    for (const record of records)
-      if (record.kind === 'left-out' || isInPeriod(record.at.slice(0, 10), choices)) yield record;
+  /** By day, to know again what the program before MediPro had too. */
+  const known = new Map<string, string[]>();
+  const filtered = function* (records: Converted): Converted {
+    for (const record of records) {
+      if (record.kind !== 'left-out') {
+        const day = record.at.slice(0, 10);
+        known.set(day, [...(known.get(day) ?? []), textOf(record)]);
+        if (isUndated(record) || isInPeriod(day, choices)) yield record;
+      } else yield record;
+    }
   };
+  yield* filtered(recordsOf(db, patient, person, choices));
+  if (!person.isOwn) return;
+  yield* filtered(permanentRecords(db, patient));
+  yield* filtered(oldRecords(db, patient, known, choices.own.implausibleMeasures === true));
+}
+
+/** What belongs to the patient for good comes whatever the period is. */
+const isUndated = ({ kind }: ImportRecord) =>
+  kind === 'fixed-text' || kind === 'memo' || kind === 'chronic-list';
+
+const textOf = (record: ImportRecord): string =>
+  'texts' in record
+    ? record.texts.map(({ text }) => text).join('\n')
+    : 'text' in record
+      ? record.text
+      : 'title' in record
+        ? (record.title ?? '')
+        : '';
+
+function* recordsOf(
+  db: Database,
+  patient: StagedRow,
+  person: SourcePerson,
+  choices: ImportChoices,
+): Converted {
+  const selection = selectionOf(db, choices);
+  const takes = (author: string | null) => selection.takes(author, person.isOwn);
   for (const [name, convert] of Object.entries(converters)) {
     const table = name as RecordTable;
     for (const row of rowsOf(db, table, 'PATIENT_ID_', person.reference)) {
@@ -68,10 +101,9 @@ export function* mediproRecords(db: Database, person: SourcePerson, choices: Imp
       if (!takes(author)) continue;
       const owner = selection.users.find(({ id_users }) => id_users === author);
       const reference = `${table}:${recordId(row[idColumn(table)]) ?? `row ${row.row_number}`}`;
-      yield* inPeriod(convert(db, row, reference, { patient, owner }, choices));
+      yield* convert(db, row, reference, { patient, owner }, choices);
     }
   }
-  if (choices.own.scannedDocuments) yield* inPeriod(patientAttachments(db, person.reference, takes));
-  yield* inPeriod(labReports(db, patient, takes));
-  if (person.isOwn) yield* permanentRecords(db, patient);
+  if (choices.own.scannedDocuments) yield* patientAttachments(db, person.reference, takes);
+  yield* labReports(db, patient, takes);
 }

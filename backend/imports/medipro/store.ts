@@ -59,6 +59,12 @@ export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<voi
     yield;
   }
   yield* countActivity(db);
+  // By which the visits of the program before MediPro are known again.
+  db.script(`DROP TABLE IF EXISTS own_visit_texts; CREATE TABLE own_visit_texts AS
+    SELECT import_day(ch_date) AS day, PATIENT_ID_ AS patient, concat_ws(' ', Plaintes, Examen, Diagnostic, traitement) AS text
+    FROM own_consultation WHERE EXISTS (SELECT 1 FROM own_zz_visites);
+    CREATE INDEX own_visit_texts_day ON own_visit_texts (day)`);
+  yield;
   placeAttachments(db);
 }
 

@@ -15,7 +15,7 @@ import type { Accident, ImportRecord, LeftOut, VisitText } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
 /** The columns of measures in consultations, and in the visits of the program before. */
-const measureColumns: Record<string, MeasureKey> = {
+export const measureColumns: Record<string, MeasureKey> = {
   TA_sys: 'sys',
   TA_dia: 'dia',
   Pouls: 'pou',
@@ -129,7 +129,7 @@ function accidentOf(row: StagedRow): { text: string; of?: Accident } {
         .filter(Boolean)
         .join(' ') + (isTrueCell(row.AT_reconnu) ? ', reconnu' : '')
     : '';
-  const text = joinLines([line, labelled('Circonstances de l’accident', blockText(row.AT_origine))]);
+  const text = joinLines([line, labelled("Circonstances de l'accident", blockText(row.AT_origine))]);
   return number || date ? { text, of: { number, date } } : { text };
 }
 
@@ -143,7 +143,7 @@ function sickLeave(row: StagedRow): string {
   if (days <= 0 && !code) return '';
   const [from, until] = [printed(row.Deb_Arret), printed(row.Fin_Arret)];
   const period =
-    from && until ? `du ${from} au ${until}` : from ? `à partir du ${from}` : until && `jusqu’au ${until}`;
+    from && until ? `du ${from} au ${until}` : from ? `à partir du ${from}` : until && `jusqu'au ${until}`;
   const parts = [
     [days > 0 && `${days} jour(s)`, period].filter(Boolean).join(', '),
     code,

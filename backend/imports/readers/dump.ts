@@ -31,14 +31,18 @@ export async function kindOf(path: string): Promise<'plain' | 'tar' | 'custom'> 
 async function* readPlain(path: string): AsyncGenerator<SourceTable> {
   const lines = new Lines(readText(path));
   let isComplete = false;
-  for (let line = await lines.next(); line !== null; line = await lines.next()) {
-    isComplete ||= line.startsWith('-- PostgreSQL database dump complete');
-    const copy = copyOf(line);
-    if (copy?.from !== 'stdin') continue;
-    const rows = readCopied(lines, path);
-    yield { ...copy, rows };
-    // Whoever didn't want the rows must not find them as statements.
-    for await (const _ of rows);
+  try {
+    for (let line = await lines.next(); line !== null; line = await lines.next()) {
+      isComplete ||= line.startsWith('-- PostgreSQL database dump complete');
+      const copy = copyOf(line);
+      if (copy?.from !== 'stdin') continue;
+      const rows = readCopied(lines, path);
+      yield { ...copy, rows };
+      // Whoever didn't want the rows must not find them as statements.
+      for await (const _ of rows);
+    }
+  } finally {
+    await lines.close();
   }
   if (!isComplete) unreadable(path, 'cut-off');
 }
@@ -47,11 +51,21 @@ async function* readTar(path: string): AsyncGenerator<SourceTable> {
   const members = await tarMembers(path);
   const script = members.get('restore.sql') ?? unreadable(path, 'no-restore-sql');
   const statements = new Lines(readText(path, script.start, script.end));
-  for (let line = await statements.next(); line !== null; line = await statements.next()) {
-    const copy = copyOf(line);
-    if (!copy) continue;
-    const data = members.get(basename(copy.from)) ?? unreadable(path, 'cut-off');
-    yield { ...copy, rows: readCopied(new Lines(readText(path, data.start, data.end)), path) };
+  try {
+    for (let line = await statements.next(); line !== null; line = await statements.next()) {
+      const copy = copyOf(line);
+      // Before each file, the script has the same statement without data.
+      if (!copy || copy.from === 'stdin') continue;
+      const data = members.get(basename(copy.from)) ?? unreadable(path, 'cut-off');
+      const lines = new Lines(readText(path, data.start, data.end));
+      try {
+        yield { ...copy, rows: readCopied(lines, path) };
+      } finally {
+        await lines.close();
+      }
+    }
+  } finally {
+    await statements.close();
   }
 }
 
@@ -113,6 +127,11 @@ class Lines {
       this.#next = 0;
     }
     return this.#lines[this.#next++]!.replace(/\r$/, '');
+  }
+
+  /** Closes the file if the rest isn't wanted. */
+  close(): Promise<unknown> {
+    return this.text.return(undefined);
   }
 }
 

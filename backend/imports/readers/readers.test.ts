@@ -1,0 +1,125 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { writeTables } from '../sample/write-tables.ts';
+import type { SourceTable } from '../source.ts';
+import { readCsv } from './csv.ts';
+import { readDump } from './dump.ts';
+import { readWorkbook } from './workbook.ts';
+import { readXmlTable } from './xml-table.ts';
+
+function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-readers-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}
+const fileOf = (name: string, content: string | Uint8Array) => {
+  const file = join(temporaryFolder(), name);
+  writeFileSync(file, content);
+  return file;
+};
+async function contentOf({ columns, rows }: SourceTable) {
+  const all = [];
+  for await (const row of rows) all.push(row);
+  return { columns, rows: all };
+}
+async function tablesIn(path: string) {
+  const tables = [];
+  for await (const table of readDump(path)) tables.push({ name: table.name, ...(await contentOf(table)) });
+  return tables;
+}
+const xml = (path: string) => readXmlTable(path, 'table', (text) => text).then(contentOf);
+
+test('text files hold quoted separators and line breaks, in UTF-8 or Windows-1252', async () => {
+  const text = 'id;Nom\r\n1;"Faber; ""Léa""\r\nnée Weiß"\r\n\r\n2;Zoé';
+  const expected = {
+    columns: ['id', 'Nom'],
+    rows: [
+      ['1', 'Faber; "Léa"\r\nnée Weiß'],
+      ['2', 'Zoé'],
+    ],
+  };
+  for (const encoding of ['utf8', 'latin1'] as const)
+    expect(await contentOf(await readCsv(fileOf('a.csv', Buffer.from(text, encoding)), 'a'))).toEqual(
+      expected,
+    );
+  expect(await contentOf(await readCsv(fileOf('a.csv', `\ufeff${text}`), 'a'))).toEqual(expected);
+});
+
+test('a table file may be larger than the pieces in which it is read', async () => {
+  const rows = Array.from({ length: 30_000 }, (_, id) => ({ id, text: `é;"${'x'.repeat(id % 90)}"\n${id}` }));
+  const folder = temporaryFolder();
+  for (const form of ['csv', 'xml', 'xlsx'] as const) {
+    writeTables(folder, form, { text: rows });
+    const file = join(folder, `text.${form}`);
+    const read = form === 'csv' ? readCsv(file, '') : form === 'xlsx' ? readWorkbook(file, '') : null;
+    const content = read ? await contentOf(await read) : await xml(file);
+    expect(content.rows).toHaveLength(rows.length);
+    expect(content.rows[29_999]).toEqual(['29999', rows[29_999]!.text]);
+  }
+});
+
+test('XML tables are no real XML', async () => {
+  const rows =
+    '<vaccin><id>1</id><vaccin>a < b &amp; c&#233;</vaccin><vide/></vaccin><vaccin><id>2</id><autre>x</autre></vaccin>';
+  expect(await xml(fileOf('a.xml', `<?xml version="1.0"?>\n<export>${rows}</export>\n`))).toEqual({
+    columns: ['id', 'vaccin', 'vide', 'autre'],
+    rows: [
+      ['1', 'a < b & cé', null, null],
+      ['2', null, null, 'x'],
+    ],
+  });
+  expect((await xml(fileOf('a.xml', '<export></export>'))).rows).toEqual([]);
+});
+
+test('what is damaged is refused with its reason', async () => {
+  const folder = temporaryFolder();
+  writeTables(folder, 'xlsx', { a: [{ id: 1 }] });
+  truncateSync(join(folder, 'a.xlsx'), 500);
+  const damaged: [() => Promise<unknown>, string][] = [
+    [async () => contentOf(await readWorkbook(join(folder, 'a.xlsx'), 'a')), 'cut-off'],
+    [() => xml(fileOf('a.xml', '<export><a><id>1</id></a><a><id>2')), 'cut-off'],
+    [
+      () => xml(fileOf('a.xml', '<!DOCTYPE a [<!ENTITY x "y">]><export><a><id>&x;</id></a></export>')),
+      'doctype',
+    ],
+    [() => tablesIn(fileOf('a.sql', 'COPY public.a (id) FROM stdin;\n1\n2')), 'cut-off'],
+    [() => tablesIn(fileOf('a.dump', 'PGDMP\x01')), 'custom-dump'],
+  ];
+  for (const [read, because] of damaged)
+    await expect(read()).rejects.toMatchObject({ code: 'import_unreadable', detail: { because } });
+});
+
+/** As pg_dump 15 writes them. */
+const rows = String.raw`1	Faber	tab\there, \\n and \\\nbreak é \\. end	t	\\x0102
+2	\N		f	\N
+\.
+`;
+const copy = 'COPY gecamed.patient (id, "Sur Name", note, ok, b) FROM';
+const table = {
+  name: 'gecamed.patient',
+  columns: ['id', 'Sur Name', 'note', 'ok', 'b'],
+  rows: [
+    ['1', 'Faber', 'tab\there, \\n and \\\nbreak é \\. end', 't', '\\x0102'],
+    ['2', null, '', 'f', null],
+  ],
+};
+
+test('a plain dump has its rows between its statements', async () => {
+  const end = '--\n-- PostgreSQL database dump complete\n--\n';
+  const file = fileOf(
+    'a.sql',
+    `SET x = 1;\n${copy} stdin;\n${rows}\nCOPY public.x (v) FROM stdin;\n\\.\n\n${end}`,
+  );
+  expect(await tablesIn(file)).toEqual([table, { name: 'x', columns: ['v'], rows: [] }]);
+});
+
+test('a tar dump has them in files of their own', async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, '3345.dat'), `${rows}\n\n`);
+  writeFileSync(join(folder, 'restore.sql'), `${copy} stdin;\n\\.\n${copy} '$$PATH$$/3345.dat';\n`);
+  execFileSync('tar', ['--format=ustar', '-cf', 'a.tar', '3345.dat', 'restore.sql'], { cwd: folder });
+  expect(await tablesIn(join(folder, 'a.tar'))).toEqual([table]);
+});

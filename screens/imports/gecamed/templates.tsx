@@ -1,0 +1,142 @@
+import { Badge, Button, Group, SegmentedControl, Stack, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { notifySuccess } from '../../data/notifications.ts';
+import { type AnswerOf, upload, useAction, useAnswer } from '../../data/operations.ts';
+import { DataTable } from '../../ui/data-table.tsx';
+import { FileDrop } from '../../ui/file-drop.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+
+/** The physicians' own templates: prescription texts and sets of invoice codes. */
+export function Templates() {
+  const { t } = useTranslation();
+  const [source, setSource] = useState('dump');
+  return (
+    <Stack flex={1} mih={0}>
+      <Text>
+        {t(
+          'gecamedTemplatesTab.description',
+          'Reprend les modèles des médecins de Gecamed : les textes d’ordonnances, avec leur type comme catégorie, et les jeux de codes de facturation. Ceux qui sont déjà là restent comme ils sont.',
+        )}
+      </Text>
+      <SegmentedControl
+        w="fit-content"
+        aria-label={t('gecamedTemplatesTab.source', 'Source des modèles')}
+        value={source}
+        onChange={setSource}
+        data={[
+          { value: 'dump', label: t('gecamedTemplatesTab.sourceDump', 'Base de données chargée') },
+          { value: 'csv', label: t('gecamedTemplatesTab.sourceCsv', 'Fichier CSV') },
+        ]}
+      />
+      {source === 'dump' ? <FromDump /> : <FromFile />}
+    </Stack>
+  );
+}
+
+type Template = AnswerOf<'get-gecamed-templates'>['texts'][number];
+
+function FromDump() {
+  const { t } = useTranslation();
+  const templates = useAnswer('get-gecamed-templates', {});
+  const add = useAction('add-gecamed-templates', {
+    onSuccess: ({ texts, sets, skipped }) =>
+      notifySuccess(
+        [
+          t('gecamedTemplatesTab.result', '{{texts}} textes et {{sets}} jeux de codes ajoutés.', {
+            texts,
+            sets,
+          }),
+          skipped > 0 &&
+            t('gecamedTemplatesTab.resultSkipped', '{{count}} étaient déjà là.', { count: skipped }),
+        ]
+          .filter(Boolean)
+          .join(' '),
+      ),
+  });
+  return (
+    <Answered by={templates}>
+      {({ texts, codeSets }) => (
+        <>
+          <Group>
+            <Button
+              disabled={!texts.length && !codeSets.length}
+              loading={add.isPending}
+              onClick={() => add.mutate({})}
+            >
+              {t('gecamedTemplatesTab.import', 'Ajouter {{count}} modèles', {
+                count: texts.length + codeSets.length,
+              })}
+            </Button>
+            {codeSets.map(({ name, codes }) => (
+              <Badge key={name} variant="default" tt="none">
+                {name} : {codes.map(({ code }) => code).join(', ')}
+              </Badge>
+            ))}
+          </Group>
+          <DataTable<Template>
+            label={t('gecamedTools.templates', 'Modèles')}
+            rows={{ ...templates, data: texts }}
+            keyOf={({ name, text }) => `${name}\n${text}`}
+            empty={
+              <Empty>
+                {t('gecamedTemplatesTab.none', 'Cette base de données n’a pas de modèles de textes.')}
+              </Empty>
+            }
+            columns={[
+              {
+                title: t('gecamedTemplatesTab.colCategory', 'Catégorie'),
+                value: ({ category }) => category,
+                filterBy: ({ category }) => category,
+              },
+              {
+                title: t('gecamedTemplatesTab.colName', 'Nom'),
+                value: ({ name }) => name,
+                filterBy: ({ name }) => name,
+              },
+              {
+                title: t('gecamedTemplatesTab.colText', 'Texte'),
+                value: ({ text }) => text.replace(/\s+/g, ' '),
+                filterBy: ({ text }) => text,
+                width: '32rem',
+              },
+            ]}
+          />
+        </>
+      )}
+    </Answered>
+  );
+}
+
+function FromFile() {
+  const { t } = useTranslation();
+  const [file, setFile] = useState<File | null>(null);
+  const add = useAction('add-gecamed-templates-file', {
+    mutationFn: () => upload('add-gecamed-templates-file', {}, file!),
+    onSuccess({ texts, skipped }) {
+      setFile(null);
+      notifySuccess(
+        t('templatesGecamedImport.importSuccess', '{{texts}} modèles ajoutés, {{skipped}} étaient déjà là.', {
+          texts,
+          skipped,
+        }),
+      );
+    },
+  });
+  return (
+    <Stack maw="40rem">
+      <FileDrop
+        label={t('templatesGecamedImport.dropText', 'Modèles exportés de Gecamed (.csv)')}
+        ending=".csv"
+        most={20}
+        file={file}
+        onChange={setFile}
+      />
+      <Group>
+        <Button disabled={!file} loading={add.isPending} onClick={() => add.mutate({})}>
+          {t('templatesGecamedImport.importTemplates', 'Ajouter les modèles')}
+        </Button>
+      </Group>
+    </Stack>
+  );
+}
