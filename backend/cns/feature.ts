@@ -1,6 +1,8 @@
 import { sql } from '../core/database.ts';
+import { desktop } from '../core/desktop.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
+import { operation } from '../core/operation.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
@@ -10,7 +12,7 @@ import { documentOperations } from './documents/operations.ts';
 import { seedEconnector } from './econnector/demo.ts';
 import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
 import { econnectorOperations } from './econnector/operations.ts';
-import { flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
+import { exchangeLogFolder, flushExchangeLog, pruneExchangeLog } from './exchange/exchange-log.ts';
 import { refuseOpenDeposits } from './exchange/stored-sends.ts';
 import { clientCertificate } from './p12/client-certificate.ts';
 import { p12Operations } from './p12/operations.ts';
@@ -21,6 +23,10 @@ export const cns = defineFeature({
     ...p12Operations,
     ...econnectorOperations,
     ...documentOperations,
+    'open-cns-log-folder': operation('desktop', {
+      needs: 'settings.access',
+      run: async () => desktop().shell.openPath(await exchangeLogFolder()),
+    }),
   },
   hooks: [
     onHook('invoices-changing', refuseOpenDeposits),

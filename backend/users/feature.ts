@@ -5,6 +5,7 @@ import { getIsClient, heldDoctors } from '../core/installation.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { seedDemo } from './demo.ts';
 import { linkPeople } from './link-people.ts';
+import { takeOverPersonWrites } from './old-person-writes.ts';
 import { userOperations } from './operations.ts';
 import { addAdministratorToNewDoctor } from './practice-users-changes.ts';
 import { writePersonTask } from './practice-users-writing.ts';
@@ -15,7 +16,11 @@ export const users = defineFeature({
   hooks: [addAdministratorToNewDoctor],
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],
-  start: () => linkPeople(getIsClient() ? [] : practiceOf(heldDoctors())),
+  start() {
+    const doctors = getIsClient() ? [] : practiceOf(heldDoctors());
+    takeOverPersonWrites(doctors);
+    linkPeople(doctors);
+  },
   extensions: [...leaveOut('secrets', 'users')],
 });
 

@@ -22,3 +22,25 @@ test('at start, users with one name and one password become one person, once per
   await users.start?.({ runCall });
   expect(uuids()).toEqual([first, 'separated']);
 });
+
+test('at start, a person’s change that an earlier version left half done reaches every doctor', async () => {
+  const [weber, klein] = [testPractice(), addDoctor()];
+  for (const at of [weber, klein]) {
+    await createUser(at, 'secret');
+    at.db.run`UPDATE users SET practice_user_uuid = 'lea', name = 'Lea'`;
+  }
+  const change = { uuid: 'lea', name: 'Léa Klein', doctors: [weber.doctor, klein.doctor, '30000003'] };
+  for (const [kind, payload] of [
+    ['person', JSON.stringify(change)],
+    ['person', 'cut off {'],
+    ['task', '{}'],
+  ])
+    weber.db.run`INSERT INTO task_moves (kind, payload, started_at) VALUES (${kind}, ${payload}, '')`;
+
+  await users.start?.({ runCall });
+  expect([weber, klein].map(({ db }) => listUsers(db)[0]!.name)).toEqual(['Léa Klein', 'Léa Klein']);
+  expect(weber.db.all`SELECT kind, payload FROM task_moves`).toEqual([
+    { kind: 'person', payload: 'cut off {' },
+    { kind: 'task', payload: '{}' },
+  ]);
+});

@@ -1,4 +1,4 @@
-import { PasswordInput, Select, TextInput } from '@mantine/core';
+import { Button, Group, Text as Paragraph, PasswordInput, Select, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -36,8 +36,33 @@ export function SystemPage() {
           <OtherWorkstations />
         </Section>
       )}
+      {!isClient && (
+        <Section title={t('systemPage.cnsLogs', 'Journal de la CNS')}>
+          <CnsLogs />
+        </Section>
+      )}
       {isSingleDoctor && <SeveralDoctorsSection />}
     </SettingsPage>
+  );
+}
+
+function CnsLogs() {
+  const { t } = useTranslation();
+  const open = useAction('open-cns-log-folder');
+  return (
+    <>
+      <Paragraph>
+        {t(
+          'systemPage.cnsLogsHint',
+          'Les messages échangés avec la CNS depuis un mois. L’assistance peut vous les demander ; ils nomment des patients.',
+        )}
+      </Paragraph>
+      <Group>
+        <Button variant="default" loading={open.isPending} onClick={() => open.mutate({})}>
+          {t('systemPage.openCnsLogs', 'Ouvrir le dossier')}
+        </Button>
+      </Group>
+    </>
   );
 }
 

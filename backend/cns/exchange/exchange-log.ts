@@ -21,6 +21,12 @@ export function writeExchangeLog(tag: string, text: string): void {
     .catch(() => {});
 }
 
+/** The folder exists from now on, so that it can be opened. */
+export async function exchangeLogFolder(): Promise<string> {
+  await mkdir(logFolder(), { recursive: true, mode: 0o700 });
+  return logFolder();
+}
+
 export const flushExchangeLog = (): Promise<void> => writes.settled();
 
 /** The doctor's newest log of a whole SOAP exchange, or null. */

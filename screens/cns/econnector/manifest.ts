@@ -42,6 +42,18 @@ export const econnectorPages = [
     order: 142,
     load: async () => (await import('./runtime-page.tsx')).EconnectorSaasSettingsPage,
   },
+  {
+    path: '/practice/econnector-native',
+    title: text('econnectorNative.tileTitle', 'eConnector sans Docker'),
+    about: text('about.econnectorNative', 'Le programme qui envoie à la CNS, pour chaque médecin'),
+    icon: IconServerCog,
+    group: hubGroups.practice,
+    under: '/practice',
+    needs: 'settings.access' as const,
+    atStart: { hasData: true as const },
+    order: 165,
+    load: async () => (await import('./practice-page.tsx')).PracticeEconnectorPage,
+  },
 ];
 
 export const certificatesAlert = alerts.add({

@@ -180,7 +180,7 @@ function Version({ info, install }: { info: Info; install(): void }) {
   );
 }
 
-function Runtime({ info, start }: { info: Info; start(): void }) {
+export function Runtime({ info, start }: { info: Info; start(): void }) {
   const { t } = useTranslation();
   const { data, error } = useAnswer('econnector-saas-docker-status', {}, { refetchInterval: POLL_MS });
   const choose = useAction('econnector-saas-native-set');
