@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync, hash, type KeyObject, sign } from 'node:crypto';
 import {
   mkdirSync,
@@ -61,6 +62,18 @@ export function install(zip: Uint8Array): string {
 }
 
 export const uninstall = (folder: string) => rmSync(dirname(folder), { recursive: true, force: true });
+
+/** Kills every process whose command names one of these folders: the application restarts in processes of its own. */
+export function killAllOf(...folders: string[]): void {
+  const listed = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  for (const line of listed.filter((line) => folders.some((folder) => line.includes(folder)))) {
+    try {
+      process.kill(Number.parseInt(line, 10), 'SIGKILL');
+    } catch {
+      // It has just ended by itself.
+    }
+  }
+}
 
 export interface Published {
   version: string;

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,7 +11,15 @@ import { missingTools, startScreen } from '#desktop/testing.ts';
 import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
 import { updateFeed } from '#stand-ins/update-feed.ts';
 import { addDoctor, addressIn } from './application.ts';
-import { feedOf, install, type Published, packageOf, program, uninstall } from './update-package.ts';
+import {
+  feedOf,
+  install,
+  killAllOf,
+  type Published,
+  packageOf,
+  program,
+  uninstall,
+} from './update-package.ts';
 
 let feed: ReturnType<typeof feedOf>;
 let files: StandIn;
@@ -34,18 +42,11 @@ beforeEach(async () => {
   files = await startStandIn(updateFeed(() => feed));
 });
 afterEach(async () => {
-  killAll();
+  killAllOf(installed, data);
   await files.close();
   uninstall(installed);
   rmSync(data, { recursive: true, force: true, maxRetries: 5 });
 });
-
-/** The application restarts in processes of its own, which only their paths tell apart. */
-function killAll(): void {
-  const listed = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
-  for (const line of listed.filter((line) => line.includes(installed) || line.includes(data)))
-    process.kill(Number.parseInt(line, 10), 'SIGKILL');
-}
 
 async function newPage(address: string): Promise<Page> {
   browser ??= await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });

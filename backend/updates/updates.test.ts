@@ -83,7 +83,7 @@ describe('a published release', () => {
   });
 });
 
-it('unpacks only the wanted version, and only into its folder', () => {
+it('unpacks only the wanted version, and only into its folder', async () => {
   const folder = testFolder();
   const pack = (files: Record<string, string>) =>
     writeFileSync(
@@ -95,14 +95,18 @@ it('unpacks only the wanted version, and only into its folder', () => {
       ),
     );
   const unpack = () => unpackVersion(join(folder, 'x.zip'), '2.0', join(folder, '2.0'));
-  pack({ 'Vuzo/current': '2.0', 'Vuzo/versions/2.0/a/b.txt': 'è'.repeat(9999), 'Vuzo/versions/1.0/c': '' });
-  unpack();
+  pack({
+    'Vuzo/current': '2.0',
+    'Vuzo/versions/2.0/a/b.txt': 'è'.repeat(999_999),
+    'Vuzo/versions/1.0/c': '',
+  });
+  await unpack();
   expect(readdirSync(join(folder, '2.0'), { recursive: true }).sort()).toEqual(['a', join('a', 'b.txt')]);
-  expect(readFileSync(join(folder, '2.0/a/b.txt'), 'utf8')).toBe('è'.repeat(9999));
+  expect(readFileSync(join(folder, '2.0/a/b.txt'), 'utf8')).toBe('è'.repeat(999_999));
   rmSync(join(folder, '2.0'), { recursive: true });
   for (const name of ['Vuzo/versions/2.0/../../../x', 'Vuzo/versions/2.1/x']) {
     pack({ [name]: 'x' });
-    expect(unpack).toThrow();
+    await expect(unpack()).rejects.toThrow();
   }
   expect(readdirSync(folder)).toEqual(['x.zip']);
 });
@@ -130,14 +134,16 @@ it('gives a new version copies of the data for its trial, and no way to other co
 it.runIf(process.platform !== 'win32')('names what a new version fails at in its trial', async () => {
   const folder = testFolder();
   mkdirSync(join(folder, 'dist'));
-  const outcomeOf = (script: string) => {
+  const outcomeOf = (script: string, silenceMs?: number) => {
     writeFileSync(join(folder, 'node'), `#!/bin/sh\n${script}`, { mode: 0o755 });
-    return tryVersion(folder, folder, new AbortController().signal, 1500).catch(({ message }) => message);
+    return tryVersion(folder, folder, new AbortController().signal, silenceMs).catch(
+      ({ message }) => message,
+    );
   };
   const answer = (message: object) =>
     `exec "${process.execPath}" -e 'process.send(${JSON.stringify(message)}); setInterval(() => {}, 1000)'`;
   expect(await outcomeOf('echo broken >&2; exit 3')).toBe('it ended (3) broken');
-  expect(await outcomeOf('exec sleep 60')).toBe('it does not answer');
+  expect(await outcomeOf('exec sleep 60', 500)).toBe('it does not answer');
   expect(await outcomeOf(answer({ failed: 'migration 300' }))).toBe('migration 300');
   expect(await outcomeOf(answer({ passed: true }))).toBe(undefined);
 });

@@ -4,15 +4,17 @@ import { useNavigate } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
+import { Failed } from '../ui/states.tsx';
 
 export function BackupAlert() {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const mayOpenSettings = usePermission('settings.access');
-  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } =
-    useAnswer('get-backup-alerts', {}).data ?? {};
+  const { data, error, refetch } = useAnswer('get-backup-alerts', {});
+  const { lacksDrive, isFailing, isDiskSilent, isPhraseUnseen } = data ?? {};
   return (
     <Section title={t('miscPage.backups', 'Sauvegardes')}>
+      {error && !data && <Failed error={error} retry={refetch} />}
       {lacksDrive && (
         <Text>
           {t(

@@ -1,4 +1,5 @@
 import { Anchor, Badge, Button, Divider, Group, Stack, Text } from '@mantine/core';
+import type { UseQueryResult } from '@tanstack/react-query';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Language } from '#shared/languages.ts';
@@ -10,6 +11,7 @@ import {
 import { dateInWords } from '../data/date-words.ts';
 import { type Text as Translated, text } from '../data/text.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { Answered } from '../ui/states.tsx';
 import classes from './release-notes.module.css';
 
 const modules: Record<ReleaseModule, { label: Translated; color: string }> = {
@@ -25,13 +27,25 @@ const modules: Record<ReleaseModule, { label: Translated; color: string }> = {
 
 interface Props {
   title: string;
-  versions: ReleaseNotesVersion[];
+  answer: UseQueryResult<ReleaseNotesVersion[]>;
+  choose(notes: ReleaseNotesVersion[]): ReleaseNotesVersion[];
   showDownloads?: boolean;
   onClose(): void;
 }
 
-/** What each version brought, of one part of the application if the user wants only that. */
-export function ReleaseNotesModal({ title, versions, showDownloads = false, onClose }: Props) {
+/** What each version brought. */
+export function ReleaseNotesModal({ title, answer, choose, showDownloads = false, onClose }: Props) {
+  return (
+    <Dialog size="form" title={title} onClose={onClose}>
+      <Answered by={answer}>
+        {(notes) => <Versions versions={choose(notes)} showDownloads={showDownloads} />}
+      </Answered>
+    </Dialog>
+  );
+}
+
+/** All of them, or those of one part of the application. */
+function Versions({ versions, showDownloads }: { versions: ReleaseNotesVersion[]; showDownloads: boolean }) {
   const { t, i18n } = useTranslation();
   const [chosen, choose] = useState<ReleaseModule | null>(null);
   const present = releaseModules.filter((module) =>
@@ -56,42 +70,40 @@ export function ReleaseNotesModal({ title, versions, showDownloads = false, onCl
     </Button>
   );
   return (
-    <Dialog size="form" title={title} onClose={onClose}>
-      <Stack>
-        {present.length > 1 && (
-          <Group gap="xs">
-            {filter(null, t('releaseNotes.all', 'Tout'))}
-            {present.map((module) =>
-              filter(module, t(modules[module].label.key, modules[module].label.french)),
+    <Stack>
+      {present.length > 1 && (
+        <Group gap="xs">
+          {filter(null, t('releaseNotes.all', 'Tout'))}
+          {present.map((module) =>
+            filter(module, t(modules[module].label.key, modules[module].label.french)),
+          )}
+        </Group>
+      )}
+      {shown.map(({ version, date, items, downloads }, index) => (
+        <Fragment key={version}>
+          {index > 0 && <Divider />}
+          <Group gap="sm">
+            <Text fw={700}>{version}</Text>
+            <Text c="dimmed">{dateInWords(new Date(date), { dateStyle: 'long' })}</Text>
+            {showDownloads && downloads?.[installerExtension] && (
+              <Anchor href={downloads[installerExtension]} target="_blank" rel="noreferrer">
+                {t('releaseNotes.download', 'Télécharger ({{ext}})', { ext: `.${installerExtension}` })}
+              </Anchor>
             )}
           </Group>
-        )}
-        {shown.map(({ version, date, items, downloads }, index) => (
-          <Fragment key={version}>
-            {index > 0 && <Divider />}
-            <Group gap="sm">
-              <Text fw={700}>{version}</Text>
-              <Text c="dimmed">{dateInWords(new Date(date), { dateStyle: 'long' })}</Text>
-              {showDownloads && downloads?.[installerExtension] && (
-                <Anchor href={downloads[installerExtension]} target="_blank" rel="noreferrer">
-                  {t('releaseNotes.download', 'Télécharger ({{ext}})', { ext: `.${installerExtension}` })}
-                </Anchor>
-              )}
-            </Group>
-            <div className={classes.items}>
-              {items.map(({ module, text: note }) => (
-                <Fragment key={note.fr}>
-                  <Badge variant="light" color={modules[module].color} fullWidth>
-                    {t(modules[module].label.key, modules[module].label.french)}
-                  </Badge>
-                  <Text>{note[i18n.language as Language]}</Text>
-                </Fragment>
-              ))}
-            </div>
-          </Fragment>
-        ))}
-      </Stack>
-    </Dialog>
+          <div className={classes.items}>
+            {items.map(({ module, text: note }) => (
+              <Fragment key={note.fr}>
+                <Badge variant="light" color={modules[module].color} fullWidth>
+                  {t(modules[module].label.key, modules[module].label.french)}
+                </Badge>
+                <Text>{note[i18n.language as Language]}</Text>
+              </Fragment>
+            ))}
+          </div>
+        </Fragment>
+      ))}
+    </Stack>
   );
 }
 

@@ -10,26 +10,24 @@ import classes from './release-notes.module.css';
 
 const modal = { load: async () => (await import('./release-notes-modal.tsx')).ReleaseNotesModal };
 
-/** The release notes, newest first, with the running version. Null until both are known. */
-function useReleaseNotes(): { notes: ReleaseNotesVersion[]; installedVersion: string } | null {
-  const { version: installedVersion } = useInstallation();
-  const { data } = useAnswer('get-release-notes', {});
-  return data
-    ? { notes: data.toSorted((a, b) => compareVersions(b.version, a.version)), installedVersion }
-    : null;
+/** The notes of the versions that `isWanted` accepts. `isEmpty` is false while it isn't known, or can't be read. */
+function useReleaseNotes(isWanted: (version: string) => boolean) {
+  const answer = useAnswer('get-release-notes', {});
+  const choose = (notes: ReleaseNotesVersion[]) =>
+    notes.filter(({ version }) => isWanted(version)).sort((a, b) => compareVersions(b.version, a.version));
+  return { answer, choose, isEmpty: answer.data && !choose(answer.data).length };
 }
 
 /** What an offered version brings. */
 export function ReleaseNotesLink({ offeredVersion }: { offeredVersion: string }) {
   const { t } = useTranslation();
   const [isOpen, open] = useState(false);
-  const { notes = [], installedVersion = '' } = useReleaseNotes() ?? {};
-  const versions = notes.filter(
-    ({ version }) =>
-      compareVersions(version, installedVersion) > 0 && compareVersions(version, offeredVersion) <= 0,
+  const { version: installed } = useInstallation();
+  const { isEmpty, ...notes } = useReleaseNotes(
+    (version) => compareVersions(version, installed) > 0 && compareVersions(version, offeredVersion) <= 0,
   );
-  if (!versions.length) return null;
-  const props = { title: t('releaseNotes.title', 'Nouveautés'), versions, onClose: () => open(false) };
+  if (isEmpty) return null;
+  const props = { ...notes, title: t('releaseNotes.title', 'Nouveautés'), onClose: () => open(false) };
   return (
     <>
       <Anchor component="button" type="button" onClick={() => open(true)}>
@@ -44,16 +42,16 @@ export function ReleaseNotesLink({ offeredVersion }: { offeredVersion: string })
 export function VersionHistoryButton() {
   const { t } = useTranslation();
   const [isOpen, open] = useState(false);
-  const { notes = [], installedVersion = '' } = useReleaseNotes() ?? {};
-  const versions = notes.filter(({ version }) => compareVersions(version, installedVersion) <= 0);
-  if (!versions.length) return null;
+  const { version: installed } = useInstallation();
+  const { isEmpty, ...notes } = useReleaseNotes((version) => compareVersions(version, installed) <= 0);
+  if (isEmpty) return null;
   const title = t('releaseNotes.history', 'Historique des versions');
   return (
     <>
       <Button variant="default" size="compact-sm" onClick={() => open(true)}>
         {title}
       </Button>
-      {isOpen && <SlotContent slot={modal} props={{ title, versions, onClose: () => open(false) }} />}
+      {isOpen && <SlotContent slot={modal} props={{ ...notes, title, onClose: () => open(false) }} />}
     </>
   );
 }
@@ -62,21 +60,20 @@ export function VersionHistoryButton() {
 export function NavbarVersion() {
   const { t } = useTranslation();
   const [isOpen, open] = useState(false);
-  const known = useReleaseNotes();
-  if (!known) return null;
-  const { notes: versions, installedVersion } = known;
+  const { version } = useInstallation();
+  const { isEmpty, ...notes } = useReleaseNotes(() => true);
   const title = t('releaseNotes.history', 'Historique des versions');
-  const props = { title, versions, showDownloads: true, onClose: () => open(false) };
+  const props = { ...notes, title, showDownloads: true, onClose: () => open(false) };
   return (
     <>
       <button
         type="button"
         className={classes.version}
         title={title}
-        disabled={!versions.length}
+        disabled={isEmpty}
         onClick={() => open(true)}
       >
-        {installedVersion}
+        {version}
       </button>
       {isOpen && <SlotContent slot={modal} props={props} />}
     </>
