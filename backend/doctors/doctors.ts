@@ -22,6 +22,7 @@ import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
 
+export { searchDoctorDirectory } from './directory.ts';
 export { getDoctorKeysAndCert } from './keys.ts';
 export type { DoctorKeys };
 

@@ -4,12 +4,14 @@ import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
 import { gecamedOperations } from './gecamed/operations.ts';
 import { importOperations } from './operations.ts';
-import { importRunOperations } from './run-operations.ts';
+import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
+import { uploadOperations } from './upload.ts';
 
 export const imports = defineFeature({
-  operations: { ...importOperations, ...importRunOperations, ...gecamedOperations },
+  operations: { ...importOperations, ...importRunOperations, ...uploadOperations, ...gecamedOperations },
   changes: ['imports'],
+  start: discardLeftExport,
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [

@@ -15,6 +15,7 @@ import { type ImportRequest, importRequest } from './review/request.ts';
 import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
 import { requireDatabases, requireImportRights } from './rights.ts';
+import { requireNoRun } from './run/report.ts';
 import { discardStagedExport, hasStagedExport, stagedExport, stageExport } from './staging/staging.ts';
 import { listStagedTables, readStagedTable } from './staging/tables.ts';
 import { structureReport } from './structure-report.ts';
@@ -51,6 +52,7 @@ export const importOperations = {
     input: { path: filled },
     async run({ path }) {
       requireDatabases();
+      requireNoRun();
       await work('import-load', null, (tools) =>
         stageExport(path.replace(/^"(.*)"$/, '$1'), tools).then(() => {}),
       );
@@ -74,6 +76,7 @@ export const importOperations = {
   'discard-import': operation('computer', {
     needs,
     run() {
+      requireNoRun();
       discardStagedExport();
       announce('imports', null);
     },
@@ -131,6 +134,7 @@ export const importOperations = {
     input: { request: importRequest },
     async run({ request }, call) {
       await requireImportRights(call, doctorsOf(request), request.mode);
+      requireNoRun();
       await reviewImport(request);
       announce('imports', null);
     },

@@ -27,6 +27,8 @@ export interface NewDoctor {
   doctor: DoctorCode;
   card: DoctorCard;
   isArchived: boolean;
+  /** Where his documents go, if not beside the databases. */
+  documentsDisk?: string | null;
 }
 
 export interface PlannedPerson {

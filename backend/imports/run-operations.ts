@@ -1,18 +1,19 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { filled } from '../core/fields.ts';
-import { heldDoctors } from '../core/installation.ts';
+import { heldDoctors, userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { filesRootOfDoctor, freeBytesIn, hasDocuments, setFilesBaseFolder } from '../files/files.ts';
+import { freeBytesIn, hasDocuments, setFilesBaseFolder } from '../files/files.ts';
 import type { ImportPlan } from './plan.ts';
 import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { doctorsWithImportRights, requireImportRights } from './rights.ts';
+import { listRuns } from './run/books.ts';
 import { listImportRuns, readImportReport } from './run/report.ts';
 import { continueImport, type RunTools, runImport } from './run/run.ts';
 import { forgetImportJournal, undoImport } from './run/undo.ts';
-import { stagedExport } from './staging/staging.ts';
+import { discardStagedExport, hasStagedExport, stagedExport } from './staging/staging.ts';
 
 const needs = 'first-start';
 const input = { id: filled };
@@ -42,23 +43,23 @@ const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise
     return id;
   });
 
+/** Writes what the last review has planned. Returns the run's id. */
+export async function runReviewedImport(call: Call): Promise<string> {
+  const { db } = stagedExport();
+  const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  const doctors = request.doctors.map(({ doctor }) => doctor);
+  await requireImportRights(call, doctors, request.mode);
+  for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
+    const here = { doctor, db: databaseOf(doctor) };
+    if (request.documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, request.documentsDisk);
+  }
+  const free = await freeBytesIn(request.documentsDisk ?? userDataFile());
+  if (free !== null && free < readSurvey(db).documentBytes + RESERVE) refuse('disk_full');
+  return runPlan(call, runImport);
+}
+
 export const importRunOperations = {
-  'run-import': operation('computer', {
-    needs,
-    async run(_, call) {
-      const { db } = stagedExport();
-      const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
-      const doctors = request.doctors.map(({ doctor }) => doctor);
-      await requireImportRights(call, doctors, request.mode);
-      for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
-        const here = { doctor, db: databaseOf(doctor) };
-        if (request.documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, request.documentsDisk);
-      }
-      const free = await freeBytesIn(request.documentsDisk ?? filesRootOfDoctor(doctors[0]!));
-      if (free !== null && free < readSurvey(db).documentBytes + RESERVE) refuse('disk_full');
-      return runPlan(call, runImport);
-    },
-  }),
+  'run-import': operation('computer', { needs, run: (_, call) => runReviewedImport(call) }),
 
   'continue-import': operation('computer', {
     needs,
@@ -100,6 +101,20 @@ export const importRunOperations = {
     },
   }),
 };
+
+/** An export holds medical data: it stays only while a run that was cut off still needs it. */
+export function discardLeftExport(): void {
+  if (!hasStagedExport()) return;
+  const isWaiting = (doctor: DoctorCode) => {
+    try {
+      return listRuns(databaseOf(doctor)).some(({ state }) => state === 'running');
+    } catch {
+      // A database that is missing or damaged for now may hold one.
+      return true;
+    }
+  };
+  if (!heldDoctors().some(isWaiting)) discardStagedExport();
+}
 
 /** What stays free for the databases and everybody's work, beside the documents of the import. */
 const RESERVE = 5 * 1024 ** 3;

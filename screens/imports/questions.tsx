@@ -78,10 +78,10 @@ function Question({ person }: { person: ShownPerson }) {
     <Paper withBorder p="md">
       <Radio.Group
         label={<Who {...person} />}
-        description={person.address}
         value={choice ?? ''}
         onChange={(value) => answer.mutate({ id: person.id, choice: value })}
       >
+        {person.address && <Text c="dimmed">{person.address}</Text>}
         <Anchor
           component="button"
           type="button"
@@ -131,12 +131,7 @@ function Question({ person }: { person: ShownPerson }) {
               )}
             </Group>
           ))}
-          <Radio
-            value="new"
-            label={t('imports.asNew', 'C’est quelqu’un d’autre : créer un patient ({{matricule}})', {
-              matricule: shownMatricule(person.newMatricule),
-            })}
-          />
+          <Radio value="new" label={t('imports.asNew', 'C’est quelqu’un d’autre : créer un patient')} />
           <Radio value="leave" label={t('imports.leave', 'Ne pas importer')} />
         </Stack>
       </Radio.Group>

@@ -124,10 +124,12 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
   const rows: [string, number][] = [
     [t('imports.groups.new', 'Nouveaux patients'), people.new],
     [t('imports.completed', 'Patients complétés'), people.added],
-    ...(Object.keys(categoryNames) as (keyof typeof categoryNames)[]).map((category): [string, number] => [
-      t(categoryNames[category].key, categoryNames[category].french),
-      counts[category] ?? 0,
-    ]),
+    ...(Object.keys(categoryNames) as (keyof typeof categoryNames)[])
+      .filter((category) => category !== 'patients')
+      .map((category): [string, number] => [
+        t(categoryNames[category].key, categoryNames[category].french),
+        counts[category] ?? 0,
+      ]),
     [t('imports.known', 'Éléments déjà importés avant'), known],
   ];
   const filled = rows.filter(([, count]) => count > 0);

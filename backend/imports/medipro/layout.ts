@@ -30,7 +30,11 @@ const layout = {
       numero_assure rue_assure cp_assure ville_assure tel_assure dispo_organe dispo_vie dispo_anticipee dispo_autre etat
       profession entreprise lieu_naissance nationalite gr_sanguin Alcool Tabac Date_deces delete Notes`,
   },
-  utilisateurs: { keys: 'id_users', columns: 'no_practicien username firstname lastname' },
+  utilisateurs: {
+    keys: 'id_users',
+    columns: `no_practicien username firstname lastname Numero adresse CP Ville Pays profession telephone fax
+      Email`,
+  },
   consultation: {
     keys: 'id_consultation PATIENT_ID_ DA_OWNER',
     columns: `ch_date idt_partir_de Plaintes Examen Diagnostic traitement Ex_compl AT_Num AT_Date AT_origine

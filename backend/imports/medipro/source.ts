@@ -1,5 +1,6 @@
 import { importDay, recordId, valueText } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
+import type { DoctorCard } from '../../doctors/doctors.ts';
 import { isInPeriod } from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -50,10 +51,27 @@ function listOwners(db: Database): SourceOwner[] {
       providerCode: valueText(row.no_practicien).replace(/\D/g, '') || null,
       people: row.people,
       lastRecordAt: row.last ?? null,
-      card: { name: valueText(row.firstname), surname: valueText(row.lastname) },
+      card: doctorCard(row),
     }))
     .filter(({ providerCode, people }) => providerCode || people);
 }
+
+/** Without what is empty, so that the directory can complete it. */
+const doctorCard = (row: StagedRow): DoctorCard =>
+  Object.fromEntries(
+    Object.entries({
+      name: row.firstname,
+      surname: row.lastname || row.username,
+      numeroRue: row.Numero,
+      rue: row.adresse,
+      codePostal: row.CP,
+      localite: row.Ville,
+      telephone: row.telephone,
+      fax: row.fax,
+      email: row.Email,
+      specialty_text: row.profession,
+    }).flatMap(([field, value]) => (valueText(value) ? [[field, valueText(value)]] : [])),
+  );
 
 function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePerson> {
   const selection = selectionOf(db, choices);

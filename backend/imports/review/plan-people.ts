@@ -1,5 +1,5 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
-import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { birthDateOf, compareCards, type Person } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
 import { practiceOf } from '../../core/demo-practice.ts';
@@ -100,7 +100,7 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   const proposal = propose();
   const patientId = proposal?.kind === 'attach' ? proposal.patientId : undefined;
   if (proposal?.kind !== 'join') exported.add({ ...asNew, reference, patientId });
-  const isRenumbered = proposal?.kind === 'new' && isMadeUp && trustOf(card) > 0;
+  const isRenumbered = proposal?.kind === 'new' && isMadeUp && !isPlaceholder(card.matricule);
   return { person, asNew, proposal, candidates, isRenumbered };
 
   function propose(): Decision | null {
@@ -137,8 +137,12 @@ export function attachTo(
   return { kind: 'attach', patientId, seen: seenCard(stored), changes };
 }
 
-const trustOf = ({ matricule, noMatricule }: PatientCard) =>
-  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
+/** A newborn under a parent's number has none of his own. */
+const trustOf = ({ matricule, noMatricule, birthDate }: PatientCard): number => {
+  const ofNumber = birthDateFromMatricule(matricule);
+  if (birthDate && ofNumber && birthDate !== ofNumber) return 0;
+  return trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
+};
 
 /** Gives everybody one number for all doctors of the practice. */
 class Numbers {

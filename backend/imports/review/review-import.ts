@@ -5,6 +5,7 @@ import { inPieces, work } from '../../core/work.ts';
 import type { NewDoctor } from '../plan.ts';
 import type { SourceOwner } from '../source.ts';
 import { type StagedExport, stagedExport, surveyStagedExport } from '../staging/staging.ts';
+import { newDoctorCard } from './new-doctor.ts';
 import { planPeople } from './plan-people.ts';
 import { completePlan, startPlan } from './plan-store.ts';
 import { choicesOf, type ImportRequest } from './request.ts';
@@ -27,14 +28,18 @@ export function reviewImport(request: ImportRequest): Promise<void> {
   });
 }
 
-function newDoctorsOf(staged: StagedExport, { doctors, isPractice }: ImportRequest): NewDoctor[] {
+function newDoctorsOf(
+  staged: StagedExport,
+  { doctors, isPractice, documentsDisk }: ImportRequest,
+): NewDoctor[] {
   const owners = staged.source.owners(staged);
   const missing = doctors.filter(({ doctor }) => !heldDoctors().includes(doctor));
   if (missing.length && !isPractice) refuse('doctor_not_found');
   return missing.map(({ doctor, ownerIds, isArchived }) => ({
     doctor,
     isArchived,
-    card: owners.find(({ id }) => ownerIds.includes(id))?.card ?? refuse('doctor_not_found'),
+    documentsDisk,
+    card: newDoctorCard(owners.find(({ id }) => ownerIds.includes(id))?.card ?? refuse('doctor_not_found')),
   }));
 }
 

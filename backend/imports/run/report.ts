@@ -19,6 +19,12 @@ export function listImportRuns(): ImportRun[] {
     .sort((one, other) => other.startedAt.localeCompare(one.startedAt));
 }
 
+/** While a run goes on or waits to be continued, the export and its plan stay as they are. */
+export function requireNoRun(): void {
+  if (listImportRuns().some(({ state }) => state === 'running' || state === 'interrupted'))
+    refuse('import_running');
+}
+
 function asImportRun(parts: readonly { doctor: DoctorCode; run: Run }[]): ImportRun {
   const { run } = parts[0]!;
   const states = parts.map((part) => part.run.state);

@@ -8,6 +8,7 @@ import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
+import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
 import { journalled, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
 import { addPerson, findPerson, findRun, openRun, type Run, saveRun } from './books.ts';
@@ -32,9 +33,11 @@ export const runImport = (plan: ImportPlan, tools: RunTools): Promise<string> =>
 export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): Promise<string> =>
   alone(id, async () => {
     try {
-      for (const { doctor, card, isArchived } of plan.newDoctors) {
+      for (const { doctor, card, isArchived, documentsDisk } of plan.newDoctors) {
         // A run that was cut off has created him already.
         if (!heldDoctors().includes(doctor)) createDoctor(doctor, card, { archived: isArchived });
+        const here = { doctor, db: databaseOf(doctor) };
+        if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
       }
       const runs: [DoctorCode, Run][] = [];
       for (const doctor of plan.doctors) runs.push([doctor, await beginRun(id, plan, doctor, tools)]);

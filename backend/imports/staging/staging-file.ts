@@ -5,7 +5,7 @@ import { refuse } from '../../core/refusal.ts';
 import type { FoundExport, ImportSource, SourceTable } from '../source.ts';
 
 /** What must stay free on the disk of the databases, however much an export unpacks to. */
-const FREE_BYTES = 2 * 1024 ** 3;
+export const FREE_BYTES = 2 * 1024 ** 3;
 const ROWS_BETWEEN_CHECKS = 50_000;
 
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */

@@ -7,6 +7,7 @@ import { type Survey, surveyExport } from '../review/survey.ts';
 import type { FoundExport, ImportChoices } from '../source.ts';
 import { importSources } from '../sources.ts';
 import { writeStagingFile } from './staging-file.ts';
+import { unpackExport } from './unpack.ts';
 
 interface Callbacks {
   report(table: string, rows: number): void;
@@ -45,4 +46,6 @@ async function survey(
   });
 }
 
-export const tasks = serveProcess({ recognise, stage, survey });
+const unpack = (path: string, folder: string): Promise<void> => unpackExport(path, folder, reportAlive);
+
+export const tasks = serveProcess({ recognise, stage, survey, unpack });

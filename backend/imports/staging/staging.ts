@@ -20,6 +20,8 @@ export interface StagedExport extends Staged {
 
 const folder = () => userDataFile('imports');
 const stagingFile = () => join(folder(), 'staged.db');
+/** Where an export that came as one ZIP file is unpacked. Its documents are read from there during the run. */
+const unpackedFolder = () => join(folder(), 'unpacked');
 let open: StagedExport | null = null;
 
 const readerProcess = (signal?: AbortSignal) =>
@@ -34,10 +36,16 @@ export const surveyStagedExport = (
 
 /** Reads an export into the staging file, in place of the one before. That one stays if the new one can't be read. */
 export async function stageExport(
-  path: string,
+  chosen: string,
   { progress, signal }: { progress?(part: null, step: string): void; signal?: AbortSignal } = {},
 ): Promise<StagedExport> {
   const reader = readerProcess(signal);
+  const isZip = /\.zip$/i.test(chosen);
+  const path = isZip ? unpackedFolder() : chosen;
+  if (isZip) {
+    discardStagedExport();
+    await reader.unpack(chosen, path).catch((error) => refuseUnreadable(error, chosen));
+  }
   const recognised = await reader.recognise(path).catch((error) => refuseUnreadable(error, path));
   if (!recognised) return refuse('import_not_recognised');
   const { source, found } = recognised;
@@ -49,7 +57,9 @@ export async function stageExport(
     await reader
       .stage(source, found, part, { report: (table, rows) => progress?.(null, `${table} ${rows}`.trim()) })
       .catch((error) => refuseUnreadable(error, path));
-    discardStagedExport();
+    closeStagedExport();
+    removeDatabase(stagingFile());
+    if (!isZip) removeUnpacked();
     renameSync(part, stagingFile());
   } finally {
     removeDatabase(part);
@@ -80,7 +90,10 @@ export const hasStagedExport = (): boolean => existsSync(stagingFile());
 export function discardStagedExport(): void {
   closeStagedExport();
   removeDatabase(stagingFile());
+  removeUnpacked();
 }
+
+const removeUnpacked = () => rmSync(unpackedFolder(), { recursive: true, force: true });
 
 export function closeStagedExport(): void {
   open?.db.close();
