@@ -37,7 +37,7 @@ function refuseIncomplete(staged: ReadonlyMap<string, StagedTable>): void {
       .filter((key) => !table.columns.some((column) => column.toLowerCase() === key))
       .map((key) => `${name}.${key}`);
   });
-  if (missing.length) refuse('import_incomplete', { missing });
+  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
 }
 
 async function* takeApartFiles(db: Database): AsyncGenerator<void> {

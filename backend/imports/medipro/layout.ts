@@ -95,8 +95,9 @@ const layout = {
   },
   compte: { keys: 'id_compte', columns: 'Nom Banque Numero' },
   ext_docs: {
-    keys: 'id_ext_document DA_OWNER',
-    columns: 'titre nom_originale nom_fichier remarque Date_Doc date_read page supprimer Doc_Introuvable', // "nom_fichier": guess
+    keys: 'id_ext_document',
+    columns:
+      'DA_OWNER titre nom_originale nom_fichier remarque Date_Doc date_read page supprimer Doc_Introuvable', // "nom_fichier": guess
   },
   nn_docs_attach: { keys: 'DOCUMENT_ID_ TABLE_ID_ FICHE_ID_ PATIENT_ID_', columns: '' },
 

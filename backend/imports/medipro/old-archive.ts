@@ -183,10 +183,7 @@ function* oldMemo(
   if (perimeters.length) parts.push(joinLines(['Périmètre :', ...perimeters]));
   const text = joinBlocks(parts);
   if (!text) return;
-  const last = db.value<
-    string | null
-  >`SELECT max(day) FROM (SELECT import_day(DATE) AS day FROM own_zz_documents
-    UNION ALL SELECT import_day(DDATE) FROM own_zz_visites)`;
+  const last = db.value<string | null>`SELECT last_day FROM own_old_archive`;
   const heading = last ? `Ancien logiciel (jusqu'en ${last.slice(0, 4)})` : 'Ancien logiciel';
   yield {
     kind: 'memo',

@@ -63,7 +63,9 @@ export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<voi
   db.script(`DROP TABLE IF EXISTS own_visit_texts; CREATE TABLE own_visit_texts AS
     SELECT import_day(ch_date) AS day, PATIENT_ID_ AS patient, concat_ws(' ', Plaintes, Examen, Diagnostic, traitement) AS text
     FROM own_consultation WHERE EXISTS (SELECT 1 FROM own_zz_visites);
-    CREATE INDEX own_visit_texts_day ON own_visit_texts (day)`);
+    CREATE INDEX own_visit_texts_day ON own_visit_texts (day);
+    DROP TABLE IF EXISTS own_old_archive; CREATE TABLE own_old_archive AS SELECT max(day) AS last_day FROM
+      (SELECT import_day(DATE) AS day FROM own_zz_documents UNION ALL SELECT import_day(DDATE) FROM own_zz_visites)`);
   yield;
   placeAttachments(db);
 }
@@ -79,7 +81,7 @@ function refuseIncomplete(form: MediproForm, staged: ReadonlyMap<string, StagedT
       .filter((key) => !columns.has(key.toLowerCase()))
       .map((key) => `${table.name}.${key}`);
   });
-  if (missing.length) refuse('import_incomplete', { missing });
+  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
 }
 
 function* countActivity(db: Database): Generator<void> {

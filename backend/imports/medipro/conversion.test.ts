@@ -1,0 +1,404 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { readLabReport } from '#shared/labs/report.ts';
+import { Database } from '../../core/database.ts';
+import { indexDocuments } from '../documents.ts';
+import { type SampleTables, writeTables } from '../sample/write-tables.ts';
+import type { ImportChoices, ImportRecord, LeftOut } from '../source.ts';
+import { writeStagingFile } from '../staging/staging-file.ts';
+import { medipro } from './source.ts';
+
+const patient = {
+  id_patients: 7,
+  matricule: '1985071412345',
+  Nom: 'Faber',
+  Prenom: 'Léa',
+  genre: 'Mlle.',
+  date_naissance: '14/07/1985',
+  adresse: '12a, rue Haute',
+  CP: 'L-1234',
+  Ville: 'Luxembourg',
+  Pays: 'pays-bas',
+};
+const users = [
+  { id_users: 1, username: 'thill', firstname: 'Anne', lastname: 'Thill', no_practicien: '90000136' },
+  { id_users: 2, username: 'accueil', firstname: 'Luc', lastname: 'Faber', no_practicien: '' },
+];
+const owned = { PATIENT_ID_: 7, DA_OWNER: 1 };
+
+/** What the import makes of an archive with these tables beside the patient. */
+async function convert(
+  tables: SampleTables,
+  {
+    files = {},
+    own = {},
+    form = 'csv' as 'csv' | 'xlsx' | 'xml',
+  }: {
+    files?: Record<string, string>;
+    own?: Partial<ImportChoices['own']>;
+    form?: 'csv' | 'xlsx' | 'xml';
+  } = {},
+) {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-conversion-'));
+  writeTables(folder, form, { patient: [patient], utilisateurs: users, ...tables });
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  const found = (await medipro.recognise(folder))!;
+  const file = join(folder, 'staged.db');
+  await writeStagingFile(file, medipro, found);
+  const db = new Database(file);
+  onTestFinished(() => {
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  await indexDocuments(db, folder);
+  const staged = { db, found };
+  const choices: ImportChoices = {
+    ...{ ownerIds: [], practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
+    own: {
+      foreignRecords: true,
+      scannedDocuments: true,
+      implausibleMeasures: false,
+      ...own,
+    } as ImportChoices['own'],
+  };
+  const [person] = medipro.people(staged, choices);
+  const records = [...medipro.records(staged, person!, choices)];
+  return {
+    person: person!,
+    records,
+    invoices: [...medipro.invoices!(staged, person!, choices)],
+    of: <Kind extends ImportRecord['kind'] | 'left-out'>(kind: Kind) =>
+      records.filter(
+        (record): record is Extract<ImportRecord | LeftOut, { kind: Kind }> => record.kind === kind,
+      ),
+  };
+}
+
+test('a card is read as people have typed it', async () => {
+  const { person } = await convert({ consultation: [{ id_consultation: 1, ...owned }] });
+  expect(person.card).toMatchObject({
+    ...{ title: 'Madame', sex: 'female', houseNumber: '12a', address: 'rue Haute', postalCode: '1234' },
+    ...{ country: 'Pays-Bas', matricule: '1985071412345', birthDate: '1985-07-14' },
+  });
+});
+
+test('a consultation keeps its measures, its accident and its sick leave', async () => {
+  const visit = {
+    ...{
+      id_consultation: 1,
+      ...owned,
+      ch_date: '04/03/2019',
+      TA_sys: 12,
+      TA_dia: 8,
+      Poids: 7500,
+      Taille: 1.75,
+    },
+    ...{ Pouls: 500, AT_Num: 'U1234', AT_Date: '01/03/2019', AT_reconnu: true, Nb_Jrs_Arret: 3 },
+    ...{ Deb_Arret: '04/03/2019', Fin_Arret: '06/03/2019', CIM10_Code: 'J20.9; I10', PC: 45.5 },
+  };
+  for (const form of ['csv', 'xlsx', 'xml'] as const) {
+    const { of } = await convert({ consultation: [visit] }, { form });
+    expect(of('visit')).toEqual([
+      {
+        kind: 'visit',
+        reference: 'consultation:1',
+        at: '2019-03-04 00:00:00',
+        accident: { number: 'U1234', date: '2019-03-01' },
+        texts: [
+          { type: 'reason', text: 'Accident du travail n° U1234 du 01/03/2019, reconnu' },
+          { type: 'examination', text: 'PC : 45,5 cm' },
+          { type: 'treatment', text: 'Arrêt de travail : 3 jour(s), du 04/03/2019 au 06/03/2019' },
+          { type: 'measures', text: '{"sys":"120","dia":"80","tai":"175","poi":"75"}' },
+          { type: 'icd10', text: 'J20.9 I10' },
+        ],
+      },
+    ]);
+    expect(of('left-out')).toEqual([expect.objectContaining({ because: 'implausible-measure' })]);
+  }
+  const kept = await convert({ consultation: [visit] }, { own: { implausibleMeasures: true } });
+  expect(kept.of('visit')[0]!.texts).toContainEqual({
+    type: 'measures',
+    text: '{"sys":"120","dia":"80","pou":"500","tai":"175","poi":"75"}',
+  });
+});
+
+test('papers become texts, or say why they stay behind', async () => {
+  const { of } = await convert({
+    certificats: [
+      {
+        id_certificat: 1,
+        ...owned,
+        TYPE_ID_: 1,
+        date_creation: '01/02/2020',
+        texte_wp: 'Je certifie <<pat_prenom>> <<pat_nom>>',
+      },
+      { id_certificat: 2, ...owned, TYPE_ID_: 1, texte_wp: 'Sans date' },
+      { id_certificat: 3, ...owned, TYPE_ID_: 1, date_creation: '01/02/2020' },
+    ],
+    certificattype: [{ id_certificattype: 1, nom: 'Certificat de sport' }],
+    lettres: [
+      {
+        id_lettre: 1,
+        ...owned,
+        date_creation: '05/02/2020',
+        texte_lettre: 'Cher <<med2_nom>>, voici <<pat_nom>>',
+      },
+      {
+        id_lettre: 2,
+        ...owned,
+        date_creation: '05/02/2020',
+        texte_lettre: 'Voici <<pat_nom>>',
+        MED2_NOM: 'Dr Weber',
+      },
+    ],
+    radio: [
+      {
+        id_radiologie: 1,
+        ...owned,
+        service_radio: 'kinesitherapie',
+        date: '06/02/2020',
+        remarque: '8 séances',
+      },
+      { id_radiologie: 2, ...owned, service_radio: 'kinesitherapie', date: '06/02/2020' },
+    ],
+    prescriptions: [
+      {
+        id_prescriptions: 1,
+        ...owned,
+        type_prescription: 'transfert',
+        Titre: "Demande d'avis spécialisé",
+        medecin_nom: 'Dr Weber',
+        date_creation: '07/02/2020',
+      },
+    ],
+  });
+  expect(of('text').map(({ reference, text }) => [reference, text])).toEqual([
+    ['certificats:1', 'Certificat de sport\nJe certifie Léa Faber'],
+    ['lettres:2', 'Destinataire : Dr Weber\n\nVoici Faber'],
+    ['prescriptions:1', 'Kinésithérapie\n\n8 séances'],
+    ['formulaires:1', "Demande d'avis spécialisé\n\nDestinataire : Dr Weber"],
+  ]);
+  expect(of('left-out').map(({ because }) => because)).toEqual(['undated', 'unfilled-template']);
+});
+
+test('medicines keep their lines, and chronic treatments their history', async () => {
+  const { of } = await convert({
+    ordonnances: [
+      { id_ordonnances: 1, ...owned },
+      { id_ordonnances: 2, ...owned, Texte_libre: 'Repos', date_creation: '01/02/2020' },
+    ],
+    nn_ordonnance: [{ id_nn: 1, TRAITEMENT_ID_: 1, MEDICAMENT_ID_: 5, posologie: '1-0-1' }],
+    medicaments: [{ id_medicament: 5, nom: 'PARACETAMOL 1 g', code_cns: '123' }],
+    ttt_chronique: [
+      { id_traitement_chronique: 1, ...owned, date_creation: '01/02/2019' },
+      { id_traitement_chronique: 2, ...owned },
+      { id_traitement_chronique: 3, ...owned, date_creation: '01/02/2020' },
+      { id_traitement_chronique: 4, ...owned, date_creation: '01/02/2021' },
+    ],
+    nn_ttt_chron: [1, 2, 4].map((version) => ({
+      id_nn: version,
+      TRAITEMENT_ID_: version,
+      nom: version < 4 ? 'A' : 'B',
+    })),
+  });
+  const line = { quantity: 1, cnsId: null, instructions: '' };
+  expect(of('medicines')).toMatchObject([
+    {
+      at: '1985-07-14 00:00:00',
+      isDateUnknown: true,
+      lines: [{ name: 'PARACETAMOL 1 g', instructions: '1-0-1', cnsId: '123' }],
+    },
+  ]);
+  expect(of('text')).toMatchObject([{ reference: 'ordonnances:2', text: 'Repos', isAnalysis: true }]);
+  expect(of('chronic-list')[0]!.versions).toEqual([
+    { date: '2019-02-01', lines: [{ ...line, name: 'A' }] },
+    { date: '2021-02-01', lines: [{ ...line, name: 'B' }] },
+  ]);
+});
+
+test('fixed texts gather what MediPro has in several tables', async () => {
+  const { of } = await convert({
+    allergie: [{ id_allergie: 1, ...owned, Remarque: 'sévère' }],
+    nn_allergies: [{ ALLERGIE_ID_: 1, TYPEALLERGIES_ID_: 2, symptome: 'urticaire' }],
+    type_allergies: [{ id_type_allergies: 2, nom: 'Pénicilline' }],
+    pathologies: [
+      {
+        PATIENT_ID_: 7,
+        designation: 'Hypertension',
+        date_AP: '01/01/2999',
+        date_creation: '02/03/2015',
+        ALD: 1,
+      },
+      {
+        PATIENT_ID_: 7,
+        designation: 'Appendicectomie',
+        ancienne: true,
+        type: 'Chirurgie',
+        date_AP: '01/06/1999',
+      },
+      { PATIENT_ID_: 7, designation: 'Deuil', ancienne: true, type: 'Psy' },
+    ],
+    tierces: [{ PATIENT_ID_: 7, nom: 'Weber', prenom: 'Luc', type: 'MT', telephone: '26 12' }],
+  });
+  expect(Object.fromEntries(of('fixed-text').map(({ type, text }) => [type, text]))).toEqual({
+    allergies: 'Pénicilline (urticaire) — sévère',
+    problems: '02/03/2015 — Hypertension (ALD)',
+    antecedents: 'Antécédents chirurgicaux\n01/06/1999 — Appendicectomie\n\nAntécédents (Psy)\nDeuil',
+  });
+  expect(of('memo').map(({ text }) => text)).toEqual(['Médecin traitant : Weber Luc (26 12)']);
+});
+
+test('documents are found by name alone, and lab values become a report', async () => {
+  const { of } = await convert(
+    {
+      ext_docs: [
+        {
+          id_ext_document: 1,
+          titre: 'Radio du genou',
+          nom_originale: 'C:\\scans\\genou.pdf',
+          Date_Doc: '01/02/2020',
+        },
+        { id_ext_document: 2, nom_originale: '../../etc/passwd', Date_Doc: '01/02/2020' },
+        { id_ext_document: 3, nom_originale: 'supprime.pdf', supprimer: true },
+      ],
+      nn_docs_attach: [1, 2, 3].map((id) => ({
+        DOCUMENT_ID_: id,
+        TABLE_ID_: 1,
+        FICHE_ID_: 7,
+        PATIENT_ID_: 7,
+      })),
+      analyses: [
+        {
+          ID_analyse: 77,
+          PATIENT_ID_: 7,
+          CodeLabUCM: 'L1',
+          ReferenceValue: 'A/12 B',
+          ExaminationDate: '05/11/2019',
+        },
+      ],
+      laboratoires: [{ CodeLabUCM: 'L1', OrganisationName: 'Labo' }],
+      resultats: [
+        { ANALYSE_ID_: 77, ID_resultat: 2, DescriptionInternal: 'B', ResultValue: 'x < 5 & y' },
+        { ANALYSE_ID_: 77, ID_resultat: 1, DescriptionInternal: 'A; a', ResultValue: '1', Alarm: 'H' },
+      ],
+    },
+    { files: { 'genou.pdf': '%PDF', 'supprime.pdf': '%PDF' } },
+  );
+  expect(of('file')).toMatchObject([
+    { reference: 'ext_docs:1', title: 'Radio du genou', file: { name: 'genou.pdf' } },
+  ]);
+  expect(of('left-out')).toEqual([{ kind: 'left-out', because: 'file-missing', what: 'passwd' }]);
+  const [report] = of('lab-result');
+  expect(report).toMatchObject({
+    name: 'medipro_labo_77_A_12_B.xml',
+    title: 'Résultats de laboratoire — Labo',
+  });
+  expect(readLabReport(report!.xml as string)).toMatchObject({
+    laboratory: { name: 'Labo' },
+    examinationDate: '2019-11-05',
+    sections: [
+      {
+        results: [
+          { description: 'A; a', value: '1' },
+          { description: 'B', value: 'x < 5 & y' },
+        ],
+      },
+    ],
+  });
+});
+
+test('invoices keep who has paid what', async () => {
+  const invoice = { ...owned, date_facture: '01/03/2020', cloture: true };
+  const { invoices } = await convert({
+    facture: [
+      { id_facture: 1, ...invoice, num_facture: 'F1', TYPEFACTURE_ID_: 5, PID_statut: '1' },
+      { id_facture: 2, ...invoice, num_facture: 'F2', tierspayant: true, num_accidenttravail: 'U12345' },
+      { id_facture: 3, ...invoice, num_facture: 'F3', reste_a_payer: '50,00' },
+      { id_facture: 4, ...invoice, num_facture: 'F4', NC: true },
+      {
+        id_facture: 5,
+        ...invoice,
+        num_facture: 'F5',
+        TYPEFACTURE_ID_: 5,
+        PID_statut: '1',
+        PID_reponse: 'Refusé',
+      },
+    ],
+    fact_lignes: [
+      {
+        id_fact_lignes: 1,
+        FACTURE_ID_: 1,
+        Code: 'C1',
+        Total_Ligne: '42,00',
+        PID_part_statutaire: '30,00',
+        PID_participation_personnelle: '12,00',
+        PID_memoire: 'M1',
+      },
+      ...[2, 3, 5].map((id) => ({ id_fact_lignes: id, FACTURE_ID_: id, Code: 'C1', Total_Ligne: '50,00' })),
+    ],
+    paiement: [
+      {
+        id_releve_compte: 1,
+        FACTURE_ID_: 1,
+        date_paiement: '02/03/2020',
+        montant: '12,00',
+        mode_paiement: 'Carte',
+      },
+      { id_releve_compte: 2, FACTURE_ID_: 1, date_paiement: '09/03/2020', montant: '30,00' },
+    ],
+  });
+  expect(invoices).toMatchObject([
+    {
+      number: 'F1',
+      invoice: {
+        ...{ isPid: 1, cnsAmount: 3000, patientAmount: 1200, paymentMethod: 'card' },
+        ...{ paidByPatientAt: '2020-03-02 00:00:00', paidByCnsAt: '2020-03-09 00:00:00' },
+      },
+    },
+    { number: 'F2', payer: 'AAA', invoice: { isPid: 0, cnsAmount: 5000, patientAmount: 0 } },
+    {
+      number: 'F3',
+      invoice: { patientAmount: 5000, paidByPatientAt: null, deletedAt: '2020-03-01 00:00:00' },
+    },
+    { kind: 'left-out', because: 'credit-note' },
+    { number: 'F5', invoice: { isPid: 0, patientAmount: 5000 } },
+  ]);
+});
+
+test('of the program before MediPro, only what MediPro lacks comes', async () => {
+  const text = 'Angine érythémateuse, repos et paracétamol';
+  const old = { PATIENT: 7, DATE: '01/02/2005' };
+  const lab = (value: string) =>
+    `<File><Record><Header><SSNPatient>1985071412345</SSNPatient></Header><Body><ReferenceNumber>R1</ReferenceNumber></Body>${value}</Record></File>`;
+  const result = (name: string) =>
+    `<Result><DescriptionInternal>${name}</DescriptionInternal><ResultValue>1</ResultValue></Result>`;
+  const { of } = await convert(
+    {
+      consultation: [{ id_consultation: 1, ...owned, ch_date: '03/04/2005', Diagnostic: text }],
+      zz_codes: [{ CODE: 'RAP', ORDRE: 'Rapport', DESCRIPT: 'TXT' }],
+      zz_patients: [
+        { CODE: 7, NOM: 'FABER', PRENOM: 'LEA', MATRICULE: '19850714123', REMARQUE: 'Vit seule à Esch' },
+      ],
+      zz_visites: [
+        { PATIENT: 7, DDATE: '03/04/2005', TEXTE: text.toUpperCase() },
+        { PATIENT: 7, DDATE: '04/05/2006', TEXTE: 'Lombalgie aiguë', PERIMETRE: 9500 },
+      ],
+      zz_documents: [
+        { ...old, TYPEDOC: 'RAP', TEXTE: 'Compte rendu du cardiologue' },
+        { ...old, TYPEDOC: 'LAB', TEXTE2: lab(result('A')) },
+        { ...old, TYPEDOC: 'LAB', TEXTE2: lab(result('A') + result('B')) },
+      ],
+    },
+    { form: 'xml' },
+  );
+  expect(of('visit').map(({ reference }) => reference)).toEqual(['consultation:1', 'zz_visites:2']);
+  expect(of('text')).toMatchObject([
+    { text: 'Rapport (ancien logiciel)\n\nCompte rendu du cardiologue', isLetter: true },
+  ]);
+  expect(of('lab-result').map(({ xml }) => (xml as string).match(/<Result>/g)?.length)).toEqual([2]);
+  expect(of('memo').map(({ text }) => text)).toEqual([
+    "Ancien logiciel (jusqu'en 2006)\n\nRemarque :\nVit seule à Esch\n\nPérimètre :\n04/05/2006 : 95",
+  ]);
+});
