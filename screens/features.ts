@@ -16,6 +16,7 @@ import { exchange } from './exchange/feature.ts';
 import { executors } from './executors/feature.ts';
 import { files } from './files/feature.ts';
 import { healthnet } from './healthnet/feature.ts';
+import { help } from './help/feature.ts';
 import { imaging } from './imaging/feature.ts';
 import { imports } from './imports/feature.ts';
 import { invitations } from './invitations/feature.ts';
@@ -44,6 +45,7 @@ export const features = [
   updates,
   start,
   settings,
+  help,
   doctors,
   reference,
   spelling,

@@ -1,7 +1,14 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { RefusalCode } from '#backend/core/refusal.ts';
 import { commonRefusals } from './data/refusals.ts';
 import { features } from './features.ts';
+import arrowPlaces from './help/articles/arrows.json';
+import { sections } from './help/articles/sections.ts';
+import { defaultHelpArticle } from './help/documents.ts';
+import { helpPictures } from './help/pictures.ts';
+import { helpScopes } from './help/scopes.ts';
 import { type Feature, pagesOf } from './shell/feature.ts';
 
 const duplicates = (names: string[]) => names.filter((name, index) => names.indexOf(name) !== index);
@@ -13,6 +20,29 @@ test('no two pages have the same path', () => {
 test('no refusal has two texts', () => {
   const tables = [commonRefusals, ...features.map(({ refusals = {} }) => refusals)];
   expect(duplicates(tables.flatMap(Object.keys))).toEqual([]);
+});
+
+test('every page on the rail has an article in the help', () => {
+  const onRail = pagesOf(features).filter(({ rail }) => rail);
+  expect(
+    onRail.filter(({ path }) => !defaultHelpArticle(helpScopes[path] ?? '')).map(({ path }) => path),
+  ).toEqual([]);
+});
+
+test('every step of the help has its picture and arrows in each language (npm run help)', () => {
+  const steps = sections.flatMap(({ slug: section, subsections }) =>
+    subsections.flatMap(({ slug, steps }) =>
+      steps.map(({ arrows }, index) => ({ name: `${section}/${slug}/${index + 1}`, count: arrows.length })),
+    ),
+  );
+  for (const [language, places] of Object.entries<Record<string, number[][]>>(arrowPlaces)) {
+    const files = steps.map(({ name }) =>
+      join(import.meta.dirname, 'public', helpPictures.fileOf(name, language)),
+    );
+    expect(files.filter((file) => !existsSync(file))).toEqual([]);
+    expect(steps.filter(({ name, count }) => places[name]?.length !== count)).toEqual([]);
+  }
+  expect(Object.keys(arrowPlaces).sort()).toEqual(['de', 'en', 'fr', 'lb']);
 });
 
 type CodesOf<Manifest> = Manifest extends Feature<infer Code> ? Code : never;

@@ -70,6 +70,8 @@ export async function startApplication(
     await page.setViewport({ width: 1280, height: 800 });
     page.setDefaultTimeout(60_000);
     page.on('pageerror', (error) => faults.push(error));
+    // It would cover what a journey clicks.
+    await page.evaluateOnNewDocument(() => Object.assign(window, { __DOCS_NO_AUTO_HELP: true }));
     await page.goto(address, { waitUntil: 'networkidle0' });
     return page;
   }

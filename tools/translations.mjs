@@ -1,41 +1,26 @@
 // Lists the screens' texts that lack a translation or break a rule of wording, and unused translations. `node
 // tools/translations.mjs patients` checks only the keys with that prefix.
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { frenchTexts, translationFiles } from './screen-texts.mjs';
+import { top } from './setup.mjs';
 import { wordingFaults } from './wording.mjs';
 
-const top = join(import.meta.dirname, '..');
 const languages = ['de', 'en', 'lb'];
 const only = process.argv[2] ?? '';
 const faults = [];
 
-/** `t('key', 'French')`, `text('key', 'French')`, and `t('key', { defaultValue_one: 'French', … })`. */
-const quoted = String.raw`(?:'((?:[^'\\]|\\.)*)'|"([^"]*)")`;
-const said = new RegExp(String.raw`\b(?:t|text)\(\s*'([\w.-]+)',\s*${quoted}`, 'g');
-const counted = /\bt\(\s*'([\w.-]+)',\s*\{((?:[^{}]|\{\{\w+\}\})*defaultValue_(?:[^{}]|\{\{\w+\}\})*)\}/g;
-const form = new RegExp(String.raw`defaultValue(_\w+):\s*${quoted}`, 'g');
-
 const french = new Map();
-for (const file of ['screens', 'shared/documents', 'shared/esante'].flatMap((folder) =>
-  filesIn(folder, /(?<!\.test)\.tsx?$/),
-)) {
-  const code = readFileSync(join(top, file), 'utf8').replace(/(?<=^|[\s{(])\/\*[\s\S]*?\*\//g, '');
-  const found = [...code.matchAll(said)].map(([, key, ...texts]) => [key, ...texts]);
-  for (const [, key, forms] of code.matchAll(counted)) {
-    for (const [, suffix, ...texts] of forms.matchAll(form)) found.push([key + suffix, ...texts]);
-  }
-  for (const [key, single, double] of found) {
-    const text = (single ?? double).replaceAll("\\'", "'");
-    const before = french.get(key);
-    if (before && before.text !== text)
-      faults.push([key, `says “${text}” in ${file} and “${before.text}” elsewhere`]);
-    french.set(key, { text, file });
-  }
+for (const { key, text, file } of frenchTexts()) {
+  const before = french.get(key);
+  if (before && before.text !== text)
+    faults.push([key, `says “${text}” in ${file} and “${before.text}” elsewhere`]);
+  french.set(key, { text, file });
 }
 
 const translated = new Map();
 const definedIn = new Map();
-for (const file of filesIn('screens', /[/.]translations\.json$/)) {
+for (const file of translationFiles()) {
   for (const [key, texts] of Object.entries(JSON.parse(readFileSync(join(top, file), 'utf8')))) {
     if (definedIn.has(key)) faults.push([key, `is defined in both ${definedIn.get(key)} and ${file}`]);
     definedIn.set(key, file);
@@ -69,11 +54,4 @@ if (shown.length) {
     'Translations stand in screens/FEATURE/translations.json: { "key": { "de": …, "en": …, "lb": … } }',
   );
   process.exit(1);
-}
-
-function filesIn(folder, pattern) {
-  return readdirSync(join(top, folder), { recursive: true })
-    .map((file) => `${folder}/${file.replaceAll('\\', '/')}`)
-    .filter((file) => pattern.test(file))
-    .sort();
 }

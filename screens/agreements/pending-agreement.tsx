@@ -3,6 +3,7 @@ import { lazy, Suspense, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isAddendum } from '#shared/agreements/agreements.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { useHelpAutoOpenBlock } from '../help/auto-open.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
 import { openDoctorOf } from '../shell/page.ts';
 import { isPostponed } from './postponement.ts';
@@ -18,7 +19,7 @@ export function PendingAgreementDialog() {
   const installation = useInstallation();
   const { doctor, isFull, isClient } = installation;
   const maySign = usePermission('settings.access');
-  const { data: agreement } = useAnswer(
+  const { data: agreement, isLoading } = useAnswer(
     'get-pending-agreement',
     { type: isFull ? 'full' : 'zuv' },
     { enabled: maySign && doctor !== null && !openDoctorOf(installation)?.isDemo },
@@ -39,7 +40,9 @@ export function PendingAgreementDialog() {
   const [decision, decide] = useState({ key: '', isDue: false });
   if (agreement && decision.key !== key) decide({ key, isDue: !isPostponed(agreement) });
   const isDue = decision.key === key && decision.isDue;
-  if (!agreement || !isDue || hidden.includes(key)) return null;
+  const isShown = agreement && isDue && !hidden.includes(key);
+  useHelpAutoOpenBlock(isLoading || Boolean(isShown));
+  if (!isShown) return null;
 
   const { id, type, postponed, hasPriorAcceptance } = agreement;
   const hide = () => setHidden([...hidden, key]);

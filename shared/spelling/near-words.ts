@@ -1,10 +1,7 @@
-const MOST_MISTAKES = 2;
-
 /** The candidates that differ from a word by at most two typing mistakes, nearest first. */
 export function nearWords(word: string, candidates: Iterable<string>, most: number): string[] {
   const typed = word.toLowerCase();
-  // In a short word, two mistakes can turn it into any other.
-  const allowed = typed.length < 5 ? 1 : MOST_MISTAKES;
+  const allowed = allowedMistakes(typed);
   const found: { candidate: string; mistakes: number }[] = [];
   for (const candidate of candidates) {
     if (Math.abs(candidate.length - typed.length) > allowed) continue;
@@ -17,8 +14,11 @@ export function nearWords(word: string, candidates: Iterable<string>, most: numb
     .map(({ candidate }) => candidate);
 }
 
+/** In a short word, two mistakes can turn it into any other. */
+export const allowedMistakes = (word: string): number => (word.length < 5 ? 1 : 2);
+
 /** The missing, additional, wrong and swapped letters. Stops counting above `most`. */
-function countMistakes(a: string, b: string, most: number): number {
+export function countMistakes(a: string, b: string, most: number): number {
   let [beforeLast, last]: [number[], number[]] = [[], Array.from({ length: b.length + 1 }, (_, at) => at)];
   for (let i = 1; i <= a.length; i++) {
     const row = [i];

@@ -69,6 +69,12 @@ export const searchOperations = {
     },
     run: (search, { db }) => lists.find(db.file, search),
   }),
+  'has-patients': operation('GET patients/any', {
+    needs: 'user',
+    reads: 'patients',
+    run: (_, { db }) =>
+      db.value<number>`SELECT EXISTS (SELECT 1 FROM patients WHERE deleted_at IS NULL)` === 1,
+  }),
   'get-patient-rows': operation('POST patients/rows', {
     needs: 'user',
     reads: 'patients',

@@ -1,8 +1,10 @@
 import { Button, Group, Paper, Stack, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
 import { useAnswer } from '../../data/operations.ts';
+import { useHelpAutoOpenBlock } from '../../help/auto-open.ts';
+import { help } from '../../help/help.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { canAccess } from '../../shell/page.ts';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -17,6 +19,7 @@ export function PatientSearchPage() {
   const openPatient = useOpenPatient();
   const location = useLocation();
   const [form, openForm] = usePatientForm(openPatient);
+  useHelpWithFirstPatient();
   return (
     <ListPage>
       <Paper p="md" maw="60rem">
@@ -33,6 +36,14 @@ export function PatientSearchPage() {
   );
 }
 
+/** Shows a doctor without patients how to add one. */
+function useHelpWithFirstPatient(): void {
+  const hasNone = useAnswer('has-patients', {}).data === false;
+  useEffect(() => {
+    if (hasNone) help.autoOpen('patient-search', () => help.goArticle('patient-search', 'add-new'));
+  }, [hasNone]);
+}
+
 /** Nothing can be printed for a doctor without an address. Who may enter it is asked at each visit of the page. */
 function DoctorMissingDataModal() {
   const { t } = useTranslation();
@@ -42,9 +53,11 @@ function DoctorMissingDataModal() {
   const postpone = () => setPostponed(true);
   const isComplete =
     !doctor || [doctor.rue, doctor.codePostal, doctor.localite].every((part) => part?.trim());
+  const isOpen = !isComplete && mayEnter && !isPostponed;
+  useHelpAutoOpenBlock(isOpen);
   return (
     <Dialog
-      opened={!isComplete && mayEnter && !isPostponed}
+      opened={isOpen}
       onClose={postpone}
       title={t('doctorMissingDataModal.title', 'Il manque votre adresse')}
     >

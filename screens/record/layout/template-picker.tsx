@@ -10,6 +10,7 @@ import {
 } from '#shared/records/layout/templates.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useRequest, WindowDoctor } from '../../data/operations.ts';
+import { help } from '../../help/help.ts';
 import { useHasPage, useInstallation } from '../../shell/context.ts';
 import { canAccess } from '../../shell/page.ts';
 import { Dialog } from '../../ui/dialog.tsx';
@@ -56,6 +57,7 @@ function LayoutTemplatePicker({ onClose }: { onClose(): void }) {
     },
     onSuccess() {
       onClose();
+      help.cancelPendingAutoOpen();
       if (hasActionsPage) void navigate(ACTIONS_PAGE);
     },
     onError: notifyError,

@@ -1,0 +1,188 @@
+import { text } from '#shared/screen-text.ts';
+import type { HelpSection } from '../model.ts';
+
+const openRecord = [
+  { type: 'thill' },
+  { press: 'Enter' },
+  { wait: 'main [aria-keyshortcuts="Control+S"]' },
+] as const;
+
+/** The articles on the program itself. */
+export const programSections: readonly HelpSection[] = [
+  {
+    slug: 'settings',
+    title: text('help.docs.settings', 'Réglages'),
+    scopes: ['settings'],
+    subsections: [
+      {
+        slug: 'find',
+        title: text('help.docs.settings.find', 'Trouver un réglage'),
+        lead: text('help.docs.settings.find.lead', 'Chaque choix est enregistré tout de suite.'),
+        steps: [
+          {
+            page: '/misc',
+            actions: [{ wait: 'main #misc-settings-patients' }],
+            arrows: [
+              {
+                to: 'main #misc-settings-patients',
+                label: text('help.docs.settings.find.1', 'Chaque tuile dit ce que sa page règle.'),
+              },
+              {
+                to: '#left-menu-misc',
+                label: text('help.docs.settings.find.2', 'Ce bouton ramène toujours ici.'),
+              },
+            ],
+          },
+        ],
+      },
+      {
+        slug: 'spelling',
+        title: text('help.docs.settings.spelling', 'Corriger l’orthographe'),
+        lead: text(
+          'help.docs.settings.spelling.lead',
+          'Vuzo connaît aussi les médicaments et les mots que vous lui apprenez.',
+        ),
+        steps: [
+          {
+            page: '/settings/interface',
+            actions: [
+              { click: '::-p-text({spellcheck.enabled})' },
+              { wait: '::-p-text({spellcheck.language})' },
+              { scroll: '::-p-text({spellcheck.enabled})' },
+            ],
+            arrows: [
+              {
+                to: '::-p-text({spellcheck.enabled})',
+                label: text(
+                  'help.docs.settings.spelling.1',
+                  'Les mots inconnus sont alors soulignés dans vos textes.',
+                ),
+              },
+              {
+                to: '::-p-text({spellcheck.language})',
+                label: text(
+                  'help.docs.settings.spelling.2',
+                  'Choisissez la langue dans laquelle vous écrivez.',
+                ),
+              },
+            ],
+          },
+          {
+            page: '/patients/patient-search',
+            actions: [
+              ...openRecord,
+              { click: 'main textarea' },
+              { type: 'Le patiant va mieux ' },
+              { press: 'F7' },
+              { wait: '[role=listbox] [role=option]' },
+            ],
+            arrows: [
+              {
+                to: '[role=listbox] [role=option]',
+                label: text(
+                  'help.docs.settings.spelling.3',
+                  'F7 mène au mot suivant, Entrée prend la correction.',
+                ),
+              },
+              {
+                to: '[role=listbox] [role=option]:last-child',
+                label: text(
+                  'help.docs.settings.spelling.4',
+                  'Un nom propre rejoint ainsi votre dictionnaire.',
+                ),
+              },
+            ],
+          },
+        ],
+      },
+      {
+        slug: 'workstations',
+        title: text('help.docs.settings.workstations', 'Connecter un autre poste'),
+        lead: text(
+          'help.docs.settings.workstations.lead',
+          'Les données restent sur cet ordinateur. Les autres postes y travaillent par le réseau du cabinet.',
+        ),
+        mode: 'server',
+        steps: [
+          {
+            page: '/misc',
+            actions: [{ wait: 'main #misc-settings-system' }, { scroll: 'main #misc-settings-system' }],
+            arrows: [
+              {
+                to: 'main #misc-settings-system',
+                label: text(
+                  'help.docs.settings.workstations.1',
+                  'Ouvrez cette page, et suivez-la sur l’autre poste.',
+                ),
+              },
+            ],
+          },
+        ],
+      },
+      {
+        slug: 'lost-server',
+        title: text('help.docs.settings.lost-server', 'Quand le serveur ne répond plus'),
+        lead: text(
+          'help.docs.settings.lost-server.lead',
+          'Ce poste travaille avec les données d’un autre ordinateur du cabinet. Vérifiez qu’il est allumé, et que le réseau fonctionne. Ce que vous avez tapé reste ici.',
+        ),
+        mode: 'client',
+        steps: [
+          {
+            page: '/misc',
+            actions: [{ wait: 'main #misc-settings-patients' }],
+            arrows: [
+              {
+                to: 'header button',
+                label: text(
+                  'help.docs.settings.lost-server.1',
+                  'Dès que le serveur répond, tout reprend ici sans rien faire.',
+                ),
+              },
+            ],
+          },
+        ],
+      },
+    ],
+  },
+  {
+    slug: 'everywhere',
+    title: text('help.docs.everywhere', 'Sur toutes les pages'),
+    scopes: [],
+    subsections: [
+      {
+        slug: 'start',
+        title: text('help.docs.everywhere.start', 'S’y retrouver'),
+        steps: [
+          {
+            page: '/patients/patient-search',
+            actions: [{ wait: 'main input[data-autofocus]' }],
+            arrows: [
+              {
+                to: 'nav[aria-label] a',
+                label: text(
+                  'help.docs.everywhere.start.1',
+                  'À gauche, une entrée par domaine. Les chiffres rouges disent ce qui attend.',
+                ),
+              },
+              {
+                to: 'header button',
+                label: text(
+                  'help.docs.everywhere.start.2',
+                  'Ctrl + K trouve un patient depuis n’importe où.',
+                ),
+              },
+              {
+                to: 'header [data-help-button]',
+                label: text(
+                  'help.docs.everywhere.start.3',
+                  'L’aide s’ouvre toujours à la page où vous êtes.',
+                ),
+              },
+            ],
+          },
+        ],
+      },
+    ],
+  },
+];

@@ -1,0 +1,21 @@
+/** The scope of each page that has articles of its own. The pages under it share it. */
+export const helpScopes: Readonly<Record<string, string>> = {
+  '/patients/patient-search': 'patient-search',
+  '/patients/patient': 'patient',
+  '/calendar': 'calendar',
+  '/invoices/invoice-step-1': 'invoice',
+  '/invoices/history': 'invoice-history',
+  '/invoices/dashboard': 'dashboard',
+  '/healthnet': 'healthnet',
+  '/tasks': 'tasks',
+  '/practice/tasks': 'tasks',
+  '/notifications': 'incoming',
+  '/mail': 'correspondence',
+  '/chat': 'correspondence',
+  '/practice/mail': 'correspondence',
+  '/practice/chat': 'correspondence',
+  '/misc/assistance': 'assistance',
+  '/misc': 'settings',
+  '/practice': 'settings',
+  '/alerts': 'alerts',
+};
