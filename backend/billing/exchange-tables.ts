@@ -44,6 +44,8 @@ export const exchangedInvoices: Extension[] = [
     table: 'cns_codes',
     category: 'settings',
     stampColumns: ['changed_at', 'added_at'],
+    // Each new database gives its first codes its own date.
+    skipColumns: ['changed_at', 'added_at'],
     naturalKey: ['code'],
   }),
   exchangeTables.add({ table: 'cns_codes_templates', category: 'settings', naturalKey: ['name'] }),

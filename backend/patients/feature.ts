@@ -1,3 +1,4 @@
+import { sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
@@ -31,6 +32,9 @@ export const patients = defineFeature({
     exchangeTables.add({
       table: 'patient_relations',
       category: 'patients',
+      // A relation to nobody can't be stored.
+      where: sql`related_patient_id IS NULL
+        OR related_patient_id IN (SELECT id FROM patients WHERE deleted_at IS NULL)`,
       refs: { related_patient_id: 'patients', related_contact_id: 'patient_contacts' },
       naturalKey: ['patient_id', 'related_patient_id', 'related_contact_id'],
       followParent: 'patient_id',
