@@ -106,12 +106,39 @@ export async function readImportFile(file: ImportFile): Promise<{ name: string; 
 async function readBytes(file: ImportFile): Promise<Uint8Array> {
   if ('bytes' in file) return file.bytes;
   if (file.entry === undefined) return await readFile(file.path);
-  const { entries, close } = await openZip(file.path);
-  try {
-    const entry = entries.find(({ name }) => name === file.entry);
-    if (!entry) throw Object.assign(new Error(`no ${file.entry} in ${file.path}`), { code: 'ENOENT' });
-    return await buffer(await entry.open());
-  } finally {
-    close();
+  const entry = (await entriesOf(file.path)).get(file.entry);
+  if (!entry) throw Object.assign(new Error(`no ${file.entry} in ${file.path}`), { code: 'ENOENT' });
+  return await buffer(await entry.open());
+}
+
+const IDLE_MS = 10_000;
+type Zip = Awaited<ReturnType<typeof openZip>>;
+let last: { path: string; zip: Promise<Zip>; entries: Promise<Map<string, Zip['entries'][number]>> } | null =
+  null;
+let idle: NodeJS.Timeout | undefined;
+
+/** Listing a practice's archive takes a second, so it stays open for the next document. */
+function entriesOf(path: string): NonNullable<typeof last>['entries'] {
+  clearTimeout(idle);
+  idle = setTimeout(closeLast, IDLE_MS).unref();
+  if (last?.path !== path) {
+    closeLast();
+    const zip = openZip(path);
+    last = {
+      path,
+      zip,
+      entries: zip.then(({ entries }) => new Map(entries.map((entry) => [entry.name, entry]))),
+    };
+    // A drive that was pulled out may come back.
+    zip.catch(closeLast);
   }
+  return last!.entries;
+}
+
+function closeLast(): void {
+  last?.zip.then(
+    (zip) => zip.close(),
+    () => {},
+  );
+  last = null;
 }

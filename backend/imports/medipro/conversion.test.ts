@@ -262,6 +262,7 @@ test('documents are found by name alone, and lab values become a report', async 
         },
         { id_ext_document: 2, nom_originale: '../../etc/passwd', Date_Doc: '01/02/2020' },
         { id_ext_document: 3, nom_originale: 'supprime.pdf', supprimer: true },
+        { id_ext_document: 4, nom_originale: '1985071412345_05_11_2019_1.xml' },
       ],
       nn_docs_attach: [1, 2, 3].map((id) => ({
         DOCUMENT_ID_: id,
@@ -284,13 +285,17 @@ test('documents are found by name alone, and lab values become a report', async 
         { ANALYSE_ID_: 77, ID_resultat: 1, DescriptionInternal: 'A; a', ResultValue: '1', Alarm: 'H' },
       ],
     },
-    { files: { 'genou.pdf': '%PDF', 'supprime.pdf': '%PDF' } },
+    { files: { 'genou.pdf': '%PDF', 'supprime.pdf': '%PDF', '1985071412345_05_11_2019_1.XML': '<File/>' } },
   );
   expect(of('file')).toMatchObject([
     { reference: 'ext_docs:1', title: 'Radio du genou', file: { name: 'genou.pdf' } },
   ]);
   expect(of('left-out')).toEqual([{ kind: 'left-out', because: 'file-missing', what: 'passwd' }]);
-  const [report] = of('lab-result');
+  const [report, sent] = of('lab-result');
+  expect(sent).toMatchObject({
+    at: '2019-11-05 00:00:00',
+    name: 'medipro_labo_4_1985071412345_05_11_2019_1.xml',
+  });
   expect(report).toMatchObject({
     name: 'medipro_labo_77_A_12_B.xml',
     title: 'Résultats de laboratoire — Labo',

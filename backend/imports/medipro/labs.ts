@@ -70,18 +70,13 @@ function sentFile(db: Database, report: StagedRow) {
     : ('file-missing' as const);
 }
 
-/** A laboratory's file that nothing refers to names its patient: "1985071412345_05_11_2019_1.xml". */
+/** The laboratories' files that nothing refers to, but whose names have the patient's number. */
 function* labFiles(db: Database, patient: StagedRow): Generator<ImportRecord | LeftOut> {
-  const matricule = valueText(patient.matricule).replace(/\D/g, '');
-  if (matricule.length < 11) return;
-  const files = db.all<StagedRow>`SELECT * FROM own_ext_docs WHERE nom_originale LIKE ${`%${matricule}\\_%.xml`} ESCAPE '\\'
-    AND id_ext_document NOT IN (SELECT document FROM own_attachments)
-    AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`;
+  const files = db.all<StagedRow>`SELECT document.*, file.day FROM own_lab_files AS file
+    JOIN own_ext_docs AS document ON id_ext_document = file.document WHERE file.patient = ${patient.id_patients}`;
   for (const row of files) {
-    const original = valueText(row.nom_originale);
-    const [, number, date] = /(\d{11,13})_(\d\d_\d\d_\d{4})_\d+\.xml$/i.exec(original) ?? [];
-    if (number !== matricule) continue;
-    const day = plausibleDay(date!.replaceAll('_', '/')) ?? plausibleDay(row.date_read);
+    const original = valueText(row.nom_originale).split(/[\\/]/).at(-1)!;
+    const day = row.day ?? plausibleDay(row.date_read);
     const found = findDocument(db, [original, valueText(row.nom_fichier)].filter(Boolean));
     if (!day) yield { kind: 'left-out', because: 'undated', what: original };
     else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: original };

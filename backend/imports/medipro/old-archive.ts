@@ -146,8 +146,7 @@ function* oldImage(
 ): Converted {
   const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
   if (!/^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name)) return;
-  const isTaken = db.value`SELECT 1 FROM own_radio WHERE lower(texte) = ${name.toLowerCase()}
-    UNION ALL SELECT 1 FROM own_ext_docs WHERE lower(nom_originale) = ${name.toLowerCase()}`;
+  const isTaken = db.value`SELECT 1 FROM own_scan_names WHERE name = ${name.toLowerCase()}`;
   if (isTaken) return;
   const found = findDocument(db, [name]);
   const page = numberValue(row.PAGE) ?? 0;

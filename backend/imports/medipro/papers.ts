@@ -264,7 +264,8 @@ function* referral(
   const isToOwner = namesPerson(row.mam_g_3, owner?.firstname, owner?.lastname);
   const saysNothing = !remark && !valueText(row.mam2_d_11) && !valueText(row.mam_g_4);
   const companion = scan
-    ? db.value`SELECT 1 FROM own_radio WHERE upper(texte) = ${scan} AND DA_OWNER = ${row.DA_OWNER}`
+    ? db.value`SELECT 1 FROM own_radio
+        WHERE PATIENT_ID_ = ${row.PATIENT_ID_} AND upper(texte) = ${scan} AND DA_OWNER = ${row.DA_OWNER}`
     : undefined;
   // It only accompanies a scanned document, which comes by itself.
   if (companion && isToOwner && saysNothing) return;

@@ -1,4 +1,4 @@
-import { importDay, recordId } from '#shared/imports/values.ts';
+import { importDay, isTrueCell, plausibleDay, recordId, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
@@ -68,6 +68,12 @@ export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<voi
       (SELECT import_day(DATE) AS day FROM own_zz_documents UNION ALL SELECT import_day(DDATE) FROM own_zz_visites)`);
   yield;
   placeAttachments(db);
+  findLabFiles(db);
+  // By which the pictures of the program before MediPro are known again.
+  db.script(`DROP TABLE IF EXISTS own_scan_names; CREATE TABLE own_scan_names AS
+    SELECT lower(texte) AS name FROM own_radio WHERE texte LIKE '%.%' UNION SELECT lower(texte) FROM own_prescriptions
+    WHERE texte LIKE '%.%' UNION SELECT lower(nom_originale) FROM own_ext_docs;
+    CREATE INDEX own_scan_names_name ON own_scan_names (name)`);
 }
 
 /** Without the columns that link its rows, a table can't be imported. */
@@ -137,6 +143,37 @@ function placeAttachments(db: Database): void {
     place(false);
   });
   db.script('CREATE INDEX own_attachments_patient ON own_attachments (patient)');
+}
+
+/**
+ * A laboratory's file that nothing refers to names its patient: "1985071412345_05_11_2019_1.xml". Of several cards with
+ * that number, it goes to the first that isn't deleted.
+ */
+function findLabFiles(db: Database): void {
+  db.script(
+    `DROP TABLE IF EXISTS own_lab_files; CREATE TABLE own_lab_files (document TEXT, patient TEXT, day TEXT)`,
+  );
+  const files = db.all<{ id: string; name: string }>`
+    SELECT id_ext_document AS id, nom_originale AS name FROM own_ext_docs WHERE nom_originale LIKE '%.xml'
+      AND coalesce(supprimer, '0') NOT IN ('1', 'true', 'Vrai') AND coalesce(Doc_Introuvable, '0') NOT IN ('1', 'true', 'Vrai')
+      AND id_ext_document NOT IN (SELECT DOCUMENT_ID_ FROM own_nn_docs_attach WHERE DOCUMENT_ID_ IS NOT NULL)
+      AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`;
+  if (!files.length) return;
+  const patients = new Map<string, string>();
+  const cards = db.all<StagedRow>`SELECT id_patients, matricule, "delete" FROM own_patient ORDER BY row_number DESC`;
+  for (const isDeleted of [true, false])
+    for (const card of cards)
+      if (isTrueCell(card.delete) === isDeleted)
+        patients.set(valueText(card.matricule).replace(/\D/g, ''), card.id_patients!);
+  db.transaction(() => {
+    for (const { id, name } of files) {
+      const [, matricule, date] = /(\d{11,13})_(\d\d_\d\d_\d{4})_\d+\.xml$/i.exec(name) ?? [];
+      const patient = matricule && patients.get(matricule);
+      if (patient)
+        db.run`INSERT INTO own_lab_files VALUES (${id}, ${patient}, ${plausibleDay(date!.replaceAll('_', '/'))})`;
+    }
+  });
+  db.script('CREATE INDEX own_lab_files_patient ON own_lab_files (patient)');
 }
 
 const keepsDocuments = new Set<MediproTable>(['radio', 'biologie', 'cr_specialiste', 'comptes_rendus']);
