@@ -7,12 +7,11 @@ import { onTestFinished } from 'vitest';
 
 const top = join(import.meta.dirname, '../..');
 
-/** Builds the back end for tests that kill it, and returns the program's path. */
-export async function buildProcess(): Promise<string> {
+/** Builds the back end, or another program, for tests that kill it, and returns the program's path. */
+export async function buildProcess(entry = join(import.meta.dirname, 'testing-process.ts')): Promise<string> {
   mkdirSync(join(top, '.data'), { recursive: true });
   const outDir = mkdtempSync(join(top, '.data', 'process-'));
   onTestFinished(() => rmSync(outDir, { recursive: true }));
-  const entry = join(import.meta.dirname, 'testing-process.ts');
   await build({ configFile: false, root: top, logLevel: 'error', build: { ssr: entry, outDir } });
   return join(outDir, 'testing-process.js');
 }

@@ -1,7 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { onTestFinished } from 'vitest';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { Database } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -51,7 +48,7 @@ export function planOf(
   };
   return {
     source,
-    staged: options.staged ?? stagedIn(exportFolder()),
+    staged: options.staged ?? stagedIn(tmpdir()),
     mode: 'add',
     doctors: [doctor],
     newDoctors: [],
@@ -81,12 +78,6 @@ export const stagedIn = (path: string): ImportPlan['staged'] => ({
   db: new Database(':memory:'),
   found: { path, form: 'test', missing: [] },
 });
-
-function exportFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-export-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
-}
 
 export const testTools = (own: Partial<RunTools> = {}): RunTools => ({
   progress: () => {},
