@@ -14,28 +14,37 @@ export interface RowChange {
   entry: number;
 }
 
+const PAGE = 500;
+
 /** What a run has changed for a person, or between two entries. The row that was written last is the last. */
-export function changesOf(db: Database, which: Sql): RowChange[] {
+export function* readChanges(db: Database, which: Sql): Generator<undefined, RowChange[]> {
   const tables = journalledTables(db);
-  const entries = db.all<Pick<RowChange, 'key' | 'before' | 'after' | 'entry'> & { tableId: number }>`
-    SELECT id AS entry, table_id AS tableId, row_key AS key, before, after FROM import_journal
-    WHERE ${which} ORDER BY id`;
   const changes = new Map<string, RowChange>();
-  for (const { entry, tableId, key, before, after } of entries) {
-    const table = tables.get(tableId)!;
-    const row = `${table.name} ${key}`;
-    const first = changes.get(row) ?? { before, columnsBefore: table.columns };
-    changes.delete(row);
-    changes.set(row, {
-      table,
-      key,
-      after,
-      entry,
-      before: first.before,
-      columnsBefore: first.columnsBefore,
-    });
+  for (let last = 0; ; yield) {
+    const entries = db.all<Pick<RowChange, 'key' | 'before' | 'after' | 'entry'> & { tableId: number }>`
+      SELECT id AS entry, table_id AS tableId, row_key AS key, before, after FROM import_journal
+      WHERE ${which} AND id > ${last} ORDER BY id LIMIT ${PAGE}`;
+    for (const { entry, tableId, key, before, after } of entries) {
+      const table = tables.get(tableId)!;
+      const row = `${table.name} ${key}`;
+      const { before: first, columnsBefore } = changes.get(row) ?? { before, columnsBefore: table.columns };
+      changes.delete(row);
+      changes.set(row, { table, key, after, entry, before: first, columnsBefore });
+    }
+    if (entries.length < PAGE) break;
+    last = entries.at(-1)!.entry;
   }
   return [...changes.values()].filter(({ before, after }) => before !== after);
+}
+
+/** The same at once, for a few rows. */
+export const changesOf = (db: Database, which: Sql): RowChange[] => atOnce(readChanges(db, which));
+
+export function atOnce<Result>(pieces: Generator<undefined, Result>): Result {
+  for (;;) {
+    const { done, value } = pieces.next();
+    if (done) return value;
+  }
 }
 
 const cache = new WeakMap<Database, Map<number, JournalledTable>>();

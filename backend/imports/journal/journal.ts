@@ -1,8 +1,12 @@
 import { type Database, sql } from '../../core/database.ts';
+import { atOnce } from './changes.ts';
 import { type JournalledTable, keyText, tablesOf, valuesText } from './tables.ts';
 
 /** For whom a database's writes are being recorded, while its triggers exist. */
-const recording = new WeakMap<Database, { personId: number | null }>();
+interface Recording {
+  personId: number | null;
+}
+const recording = new WeakMap<Database, Recording>();
 
 /**
  * Runs a transaction and records every row that it changes, as it was and as it is now, under a person of an import. No
@@ -13,7 +17,7 @@ export function journalled<Result>(
   personId: number | (() => number),
   write: () => Result,
 ): Result {
-  const recorded = recording.get(db) ?? installTriggers(db);
+  const recorded = recording.get(db) ?? atOnce(prepareJournal(db));
   return db.transaction(() => {
     recorded.personId = typeof personId === 'number' ? personId : personId();
     try {
@@ -33,14 +37,19 @@ export function removeTriggers(db: Database): void {
   db.script('PRAGMA recursive_triggers = OFF');
 }
 
-function installTriggers(db: Database): { personId: number | null } {
-  const recorded: { personId: number | null } = { personId: null };
+/** Can run before the first transaction of a run, so that nobody waits for all the triggers at once. */
+export function* prepareJournal(db: Database): Generator<undefined, Recording> {
+  const known = recording.get(db);
+  if (known) return known;
+  const recorded: Recording = { personId: null };
   db.connection.function('journal_person', () => recorded.personId);
   // Without it, the row that an INSERT OR REPLACE displaces isn't recorded.
   db.script('PRAGMA recursive_triggers = ON');
-  db.transaction(() => {
-    for (const table of tablesOf(db)) db.script(triggersOf(table, idOf(db, table)));
-  });
+  const tables = db.transaction(() => tablesOf(db).map((table) => [table, idOf(db, table)] as const));
+  for (const [table, id] of tables) {
+    db.script(triggersOf(table, id));
+    yield;
+  }
   recording.set(db, recorded);
   return recorded;
 }

@@ -1,47 +1,63 @@
-import { groupBy } from '#shared/group-by.ts';
+import { groupBy, groupsOf } from '#shared/group-by.ts';
 import { type Database, Sql, sql } from '../../core/database.ts';
-import type { RowChange } from './changes.ts';
+import { atOnce, type RowChange } from './changes.ts';
 import { referencesOf } from './references.ts';
 import { keyText, readRows, tablesOf } from './tables.ts';
+
+/** The rows that must stay as they are, and why. */
+export type Staying = Map<RowChange, 'changed' | 'in-use'>;
+
+const PIECE = 500;
 
 /**
  * Of the rows that an import has written, those that must stay as they are: somebody has changed them since, a newer row
  * names them, or they belong together with such a row.
  */
-export function findStaying(
-  db: Database,
-  changes: readonly RowChange[],
-): Map<RowChange, 'changed' | 'in-use'> {
-  const staying = new Map<RowChange, 'changed' | 'in-use'>();
+export function* searchStaying(db: Database, changes: readonly RowChange[]): Generator<undefined, Staying> {
+  const staying: Staying = new Map();
   const present = new Set<RowChange>();
-  for (const [table, ofTable] of groupBy(changes, (change) => change.table)) {
-    const rows = readRows(
-      db,
-      table,
-      ofTable.map(({ key }) => key),
-    );
-    for (const change of ofTable) {
-      const text = rows.get(change.key) ?? null;
+  for (let first = 0; first < changes.length; first += PIECE) {
+    const piece = changes.slice(first, first + PIECE);
+    for (const [change, text] of textsOf(db, piece)) {
       if (text !== null) present.add(change);
-      // A part of an undo that was cut off may have brought the row back already.
-      if (text !== change.after && text !== change.before && (text !== null || change.before !== null))
-        staying.set(change, 'changed');
+      if (isChanged(change, text)) staying.set(change, 'changed');
     }
+    yield;
   }
   const added = changes.filter((change) => change.before === null && present.has(change));
+  const { together, named } = yield* findLinks(db, added);
   const keep = (change: RowChange) => {
     if (staying.has(change)) return;
     staying.set(change, 'in-use');
     for (const other of together.get(change) ?? []) keep(other);
   };
-  const { together, named } = linksBetween(db, added);
   for (const change of [...staying.keys()]) for (const other of together.get(change) ?? []) keep(other);
   for (const change of named) keep(change);
   return staying;
 }
 
+/** The same at once, for a few rows. */
+export const findStaying = (db: Database, changes: readonly RowChange[]): Staying =>
+  atOnce(searchStaying(db, changes));
+
+/** Those that somebody has changed since. */
+export const findChanged = (db: Database, changes: readonly RowChange[]): RowChange[] =>
+  textsOf(db, changes).flatMap(([change, text]) => (isChanged(change, text) ? [change] : []));
+
+/** The rows as they are now; null for one that is gone. */
+const textsOf = (db: Database, changes: readonly RowChange[]): [RowChange, string | null][] =>
+  groupsOf(changes, ({ table }) => table).flatMap((ofTable) => {
+    const keys = ofTable.map(({ key }) => key);
+    const rows = readRows(db, ofTable[0].table, keys);
+    return ofTable.map((change): [RowChange, string | null] => [change, rows.get(change.key) ?? null]);
+  });
+
+/** An undo that was cut off may have brought the row back already. */
+const isChanged = ({ before, after }: RowChange, text: string | null): boolean =>
+  text !== after && text !== before;
+
 /** Which of the rows stay together, and which are named by others. */
-function linksBetween(db: Database, added: readonly RowChange[]) {
+function* findLinks(db: Database, added: readonly RowChange[]) {
   const byTable = groupBy(added, ({ table }) => table.name);
   const find = (table: string) => new Map(byTable.get(table)?.map((change) => [change.key, change]));
   const tables = new Map(tablesOf(db).map((table) => [table.name, table]));
@@ -66,6 +82,7 @@ function linksBetween(db: Database, added: readonly RowChange[]) {
         if (isPart) link(target, source);
       }
     }
+    yield;
   }
   return { together, named };
 }

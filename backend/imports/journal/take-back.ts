@@ -1,12 +1,12 @@
 import { afterCommit } from '../../core/after-commit.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
-import { changesOf, type RowChange } from './changes.ts';
-import { findStaying } from './staying.ts';
+import { type RowChange, readChanges } from './changes.ts';
+import { findChanged, findStaying, type Staying, searchStaying } from './staying.ts';
 import { keyIs } from './tables.ts';
 
 /** So many rows are taken back before other calls get their turn. */
-const PIECE = 300;
+const PIECE = 150;
 
 export interface StayingRow {
   table: string;
@@ -21,16 +21,21 @@ export interface StayingRow {
  */
 export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
   const { db } = here;
-  const changes = changesOf(db, sql`person_id = ${personId}`).filter(({ table }) => !isShared(table.name));
-  const staying = findStaying(db, changes);
+  const all = yield* readChanges(db, sql`person_id = ${personId}`);
+  const changes = all.filter(({ table }) => !isShared(table.name));
+  const staying = yield* searchStaying(db, changes);
   keepReferences(changes, staying);
   const free = changes.filter((change) => !staying.has(change)).reverse();
-  yield;
   for (let first = 0; first < free.length; first += PIECE) {
     db.transaction(() => {
       // Rows that name each other can only go together.
       db.script('PRAGMA defer_foreign_keys = ON');
-      for (const change of free.slice(first, first + PIECE)) {
+      const piece = free.slice(first, first + PIECE);
+      // Others have worked on since the search.
+      for (const change of findChanged(db, piece)) staying.set(change, 'changed');
+      for (const change of piece) {
+        if (change.table.name === 'patients' && findStaying(db, [change]).size) staying.set(change, 'in-use');
+        if (staying.has(change)) continue;
         deleteBytes(here, change);
         revert(here, change);
       }
@@ -63,7 +68,7 @@ const sharedLists = new Set([
 export const isShared = (table: string): boolean => sharedLists.has(table);
 
 /** What stays must be known to the next import, or it would come a second time. */
-function keepReferences(changes: readonly RowChange[], staying: Map<RowChange, 'changed' | 'in-use'>): void {
+function keepReferences(changes: readonly RowChange[], staying: Staying): void {
   const entries = [...staying.keys()].map(({ entry }) => entry);
   const kept = new Set<string>();
   for (const change of changes) {

@@ -39,7 +39,7 @@ export interface Job {
 }
 
 /** So many records are written before other calls get their turn. */
-const PIECE = 300;
+const PIECE = 150;
 /** Preparing records doesn't hold up other calls for longer than this. */
 const LONGEST_TURN_MS = 10;
 

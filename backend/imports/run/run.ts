@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { makeCheckedCopy } from '../../backup/backup.ts';
 import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -9,7 +10,7 @@ import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
-import { journalled, removeTriggers } from '../journal/journal.ts';
+import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
 import { addPerson, findPerson, findRun, openRun, type Run, saveRun } from './books.ts';
 import { emptyDatabase } from './empty-database.ts';
@@ -38,12 +39,14 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
         if (!heldDoctors().includes(doctor)) createDoctor(doctor, card, { archived: isArchived });
         const here = { doctor, db: databaseOf(doctor) };
         if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
+        await nextTurn();
       }
       const runs: [DoctorCode, Run][] = [];
       for (const doctor of plan.doctors) runs.push([doctor, await beginRun(id, plan, doctor, tools)]);
       const total = runs.reduce((sum, [, { details }]) => sum + (details.people ?? 0), 0);
       let done = 0;
       for (const [doctor, run] of runs) {
+        await inPieces(() => prepareJournal(databaseOf(doctor)));
         const job = startJob(plan, run, doctor, tools);
         for (const planned of plan.people(doctor)) {
           tools.signal.throwIfAborted();
@@ -146,7 +149,15 @@ function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt }
     );
   }
   const invoices = choices.withInvoices ? new InvoiceWriter(db, run.details.invoiceIds) : null;
-  return { plan, run, doctor, lookups: new Lookups(db), invoices, mayWriteAt };
+  return {
+    plan,
+    run,
+    doctor,
+    invoices,
+    lookups: new Lookups(db),
+    // Whoever may import for a doctor may write his patients' texts.
+    mayWriteAt: (colleague) => plan.doctors.includes(colleague) || mayWriteAt(colleague),
+  };
 }
 
 /** What belongs to the doctor himself, such as his templates, stands in the journal under nobody's reference. */

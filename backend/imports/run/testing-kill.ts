@@ -8,11 +8,17 @@ const MANY = 650;
 /** An export with everything that a kill could leave half written. */
 export const practiceToKill = (): TestPerson[] =>
   Array.from({ length: PEOPLE }, (_, index) => ({
+    ...decided(index),
     reference: String(index),
-    card: { matricule: `19${60 + index}010112345`, surname: `Nom ${index}`, name: 'Anna' },
     records: Array.from({ length: index % 10 === 5 ? MANY : 8 }, (_, record) => recordAt(index, record)),
     invoices: [invoiceOf(index)],
   }));
+
+/** The third person is here already. The plan of a run stays the same when it is continued. */
+function decided(index: number): Pick<TestPerson, 'card' | 'decision'> {
+  const card = { matricule: `19${60 + index}010112345`, surname: `Nom ${index}`, name: 'Anna' };
+  return { card, decision: index === 2 ? undefined : { kind: 'new', card } };
+}
 
 function recordAt(person: number, record: number): ImportRecord {
   const base = { reference: String(record), at: '2019-03-12 10:20:00' };
