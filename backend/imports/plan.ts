@@ -8,6 +8,8 @@ import type { ImportChoices, ImportSource, SourcePerson, Staged } from './source
  * run that was cut off goes on with the same decisions.
  */
 export interface ImportPlan {
+  /** A run that was cut off can only go on by its own plan, not by that of a later review. */
+  id: string;
   source: ImportSource;
   staged: Staged;
   /** "replace" first empties the databases of its doctors, which keep a checked copy. */

@@ -11,7 +11,7 @@ import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './revie
 import { doctorsWithImportRights, requireImportRights } from './rights.ts';
 import { listRuns } from './run/books.ts';
 import { listImportRuns, readImportReport } from './run/report.ts';
-import { continueImport, type RunTools, runImport } from './run/run.ts';
+import { continueImport, type RunTools, runImport, runningImport } from './run/run.ts';
 import { forgetImportJournal, undoImport } from './run/undo.ts';
 import { discardStagedExport, hasStagedExport, stagedExport } from './staging/staging.ts';
 
@@ -30,6 +30,8 @@ async function runInBackground<Result>(
   call: Call,
   run: (tools: RunTools) => Promise<Result>,
 ): Promise<Result> {
+  // A second call would otherwise get the outcome of the first.
+  if (runningImport()) refuse('import_running');
   const colleagues = await doctorsWithImportRights(call);
   const mayWriteAt = (doctor: DoctorCode) => colleagues.includes(doctor);
   return work('import-run', null, ({ progress, signal }) => run({ progress, signal, mayWriteAt }));

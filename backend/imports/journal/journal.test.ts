@@ -1,12 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
-import type { Database } from '../../core/database.ts';
 import { insertPatientIfMissing } from '../../patients/patients.ts';
 import { insertText } from '../../prescriptions/prescriptions.ts';
 import { insertConsultationData } from '../../record/record.ts';
+import { contentOf } from '../run/testing.ts';
+import { atOnce } from './changes.ts';
 import { journalled, removeTriggers } from './journal.ts';
-import { tablesOf } from './tables.ts';
-import { takeBack } from './take-back.ts';
+import { type StayingRow, takeBack } from './take-back.ts';
 
 const PERSON = 1;
 
@@ -17,24 +17,12 @@ function journalPractice() {
     ...here,
     write: <Result>(work: () => Result) => journalled(here.db, PERSON, work),
     undo: () => {
-      const pieces = takeBack(here, PERSON);
-      for (;;) {
-        const { done, value } = pieces.next();
-        if (done) return value;
-      }
+      let staying: StayingRow[] = [];
+      atOnce(takeBack(here, PERSON, (rows) => (staying = rows)));
+      return staying;
     },
   };
 }
-
-/** Everything that the journal answers for, as text. */
-export const contentOf = (db: Database) =>
-  Object.fromEntries(
-    tablesOf(db).map((table) => {
-      const key = table.key.length > 1 ? null : table.key[0]!;
-      const rows = key ? db.connection.prepare(`SELECT * FROM "${table.name}" ORDER BY 1`).all() : [];
-      return [table.name, JSON.stringify(rows)];
-    }),
-  );
 
 test('an undo restores what was added, changed, replaced and deleted', () => {
   const { doctor, db, write, undo } = journalPractice();

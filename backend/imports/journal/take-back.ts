@@ -1,5 +1,5 @@
 import { afterCommit } from '../../core/after-commit.ts';
-import { type DoctorData, sql } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
 import { type RowChange, readChanges } from './changes.ts';
 import { findChanged, findStaying, type Staying, searchStaying } from './staying.ts';
@@ -16,35 +16,49 @@ export interface StayingRow {
 }
 
 /**
- * Takes back what a run has written for a person, except for what somebody has changed since or refers to. Returns that.
- * Cut off in the middle, it can be repeated.
+ * Takes back what a run has written for a person, except for what somebody has changed since or refers to. `end` gets that,
+ * in the last transaction. Cut off in the middle, it can be repeated.
  */
-export function* takeBack(here: DoctorData, personId: number): Generator<undefined, StayingRow[]> {
+export function* takeBack(
+  here: DoctorData,
+  personId: number,
+  end: (staying: StayingRow[]) => void,
+): Generator<undefined, void> {
   const { db } = here;
   const all = yield* readChanges(db, sql`person_id = ${personId}`);
   const changes = all.filter(({ table }) => !isShared(table.name));
   const staying = yield* searchStaying(db, changes);
   keepReferences(changes, staying);
   const free = changes.filter((change) => !staying.has(change)).reverse();
-  for (let first = 0; first < free.length; first += PIECE) {
+  for (let first = 0, isLast = false; !isLast; first += PIECE) {
+    isLast = first + PIECE >= free.length;
     db.transaction(() => {
-      // Rows that name each other can only go together.
-      db.script('PRAGMA defer_foreign_keys = ON');
-      const piece = free.slice(first, first + PIECE);
-      // Others have worked on since the search.
-      for (const change of findChanged(db, piece)) staying.set(change, 'changed');
-      for (const change of piece) {
-        if (change.table.name === 'patients' && findStaying(db, [change]).size) staying.set(change, 'in-use');
-        if (staying.has(change)) continue;
-        deleteBytes(here, change);
-        revert(here, change);
-      }
+      revertPiece(here, free.slice(first, first + PIECE), staying);
+      if (!isLast) return;
+      db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
+      end(shownRows(db, staying));
     });
     yield;
   }
-  db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
-  return [...staying].flatMap(([{ table, key }, because]) => {
-    // What only belongs to a visit or document isn't named beside it.
+}
+
+function revertPiece(here: DoctorData, piece: readonly RowChange[], staying: Staying): void {
+  const { db } = here;
+  // Rows that name each other can only go together.
+  db.script('PRAGMA defer_foreign_keys = ON');
+  // Others have worked on since the search.
+  for (const change of findChanged(db, piece)) staying.set(change, 'changed');
+  for (const change of piece) {
+    if (change.table.name === 'patients' && findStaying(db, [change]).size) staying.set(change, 'in-use');
+    if (staying.has(change)) continue;
+    deleteBytes(here, change);
+    revert(here, change);
+  }
+}
+
+/** What only belongs to a visit or document isn't named beside it. */
+const shownRows = (db: Database, staying: Staying): StayingRow[] =>
+  [...staying].flatMap(([{ table, key }, because]) => {
     const isOwn = table.columns.includes('patient_id') && !table.name.startsWith('import_');
     if (table.name !== 'patients' && !isOwn) return [];
     const date = table.columns.includes('created_at')
@@ -52,7 +66,6 @@ export function* takeBack(here: DoctorData, personId: number): Generator<undefin
       : null;
     return { table: table.name, date, because };
   });
-}
 
 /** Their entries serve everybody, and may be in use already. */
 const sharedLists = new Set([

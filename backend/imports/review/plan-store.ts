@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { fullName } from '#shared/documents/people.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { type Database, insert, type Sql, sql } from '../../core/database.ts';
@@ -29,12 +30,16 @@ export interface PersonPlan {
 /** The plan stands beside the export's tables, so that a run that was cut off goes on with the same decisions. */
 export function startPlan(db: Database, request: ImportRequest, newDoctors: readonly NewDoctor[]): void {
   db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
-    CREATE TABLE plan_request (request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
+    CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
     CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, name TEXT, folded TEXT, person TEXT,
       as_new TEXT, proposal TEXT, candidates TEXT, is_renumbered INTEGER, answer TEXT, UNIQUE (doctor, reference));
     CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
     CREATE TABLE plan_survey (survey TEXT)`);
-  insert(db, 'plan_request', { request: JSON.stringify(request), new_doctors: JSON.stringify(newDoctors) });
+  insert(db, 'plan_request', {
+    id: randomUUID(),
+    request: JSON.stringify(request),
+    new_doctors: JSON.stringify(newDoctors),
+  });
 }
 
 export function completePlan(db: Database, survey: Survey): void {
@@ -118,6 +123,7 @@ export function readImportPlan(): ImportPlan {
   const { request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
   const { mode, doctors, invoiceStartNumber } = request;
   return {
+    id: staged.db.value<string>`SELECT id FROM plan_request`!,
     source: staged.source,
     staged,
     mode,

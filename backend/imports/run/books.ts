@@ -16,6 +16,8 @@ export interface Run {
 }
 
 export interface RunDetails {
+  /** By which plan it goes on after a crash. */
+  plan?: string;
   /** The run has created this doctor. */
   isNewDoctor?: boolean;
   /** The checked copy from before "replace everything", and whether the database has been emptied since. */

@@ -75,10 +75,10 @@ export async function writePerson(job: Job, { person, decision }: PlannedPerson)
   }
 }
 
-async function takePartBack(here: DoctorData, personId: number): Promise<void> {
-  await inPieces(() => takeBack(here, personId));
-  here.db.run`DELETE FROM import_people WHERE id = ${personId}`;
-}
+const takePartBack = (here: DoctorData, personId: number): Promise<void> =>
+  inPieces(() =>
+    takeBack(here, personId, () => here.db.run`DELETE FROM import_people WHERE id = ${personId}`),
+  );
 
 const noDetails = (): PersonDetails => ({ counts: {}, known: 0, notes: [] });
 

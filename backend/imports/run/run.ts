@@ -33,6 +33,8 @@ export const runImport = (plan: ImportPlan, tools: RunTools): Promise<string> =>
 /** Goes on with a run that was cut off, by the same plan. Whoever was written whole stays as he is. */
 export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): Promise<string> =>
   alone(id, async () => {
+    if (runsOf(id).some(({ run }) => run.details.plan && run.details.plan !== plan.id))
+      refuse('import_not_loaded');
     try {
       for (const { doctor, card, isArchived, documentsDisk } of plan.newDoctors) {
         // A run that was cut off has created him already.

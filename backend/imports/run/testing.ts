@@ -47,6 +47,7 @@ export function planOf(
     own: {},
   };
   return {
+    id: 'plan',
     source,
     staged: options.staged ?? stagedIn(tmpdir()),
     mode: 'add',

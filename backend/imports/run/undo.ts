@@ -44,17 +44,17 @@ export const undoImport = (
         signal.throwIfAborted();
         const here = { doctor, db: databaseOf(doctor) };
         if (person.outcome !== 'undone' && person.outcome !== 'kept') {
-          const staying = await inPieces(() => takeBack(here, person.id));
-          const notes = staying.map(({ table, date, because }) => ({
-            because,
-            what: `${table} ${date?.slice(0, 10) ?? ''}`.trim(),
-          }));
-          savePerson(here.db, {
-            ...person,
-            outcome: notes.length ? 'kept' : 'undone',
-            details: { ...person.details, notes },
-          });
-          isKept ||= notes.length > 0;
+          await inPieces(() =>
+            takeBack(here, person.id, (staying) => {
+              const notes = staying.map(({ table, date, because }) => ({
+                because,
+                what: `${table} ${date?.slice(0, 10) ?? ''}`.trim(),
+              }));
+              isKept ||= notes.length > 0;
+              const outcome = notes.length ? 'kept' : 'undone';
+              savePerson(here.db, { ...person, outcome, details: { ...person.details, notes } });
+            }),
+          );
         }
         progress(++done / total, 'undoing');
       }
