@@ -266,8 +266,8 @@ export interface SystemLinks {
   /** Returns true if the system applied the setting. */
   openAtLogin(wanted: boolean): Promise<boolean>;
   /**
-   * An icon in the system's bar with this menu; on Windows a click on it runs the first entry. Linux shows
-   * none. Another call replaces the menu.
+   * An icon in the system's bar with this menu; on Windows and Linux a click on it runs the first entry.
+   * Some Linux desktops have no such bar. Another call replaces the menu.
    */
   showTray(menu: TrayEntry[]): Promise<void>;
   /**

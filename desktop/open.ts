@@ -19,7 +19,8 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   await server.listen();
   const hasDisplay = !options.headless && hasScreen();
   const openAddress = (address: string) => native.shell.openAddress(address);
-  const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress });
+  const identify = (browser: number) => native.identifyWindows(browser);
+  const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress, identify });
   if (hasDisplay && options.firstWindow) windows.prepare(options.firstWindow);
   const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' }).catch(
     async (error) => {

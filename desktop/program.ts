@@ -17,6 +17,11 @@ function findProgramFolder(): string | null {
   return basename(versions) === 'versions' && existsSync(join(folder, 'current')) ? folder : null;
 }
 
+/** Under this name the system groups our windows in its taskbar, apart from the browser's own. */
+export const applicationIdentity: string = /folvane/i.test(process.execPath)
+  ? 'com.folvane.kestradolvan.app'
+  : 'com.billing.kestradolvan.app';
+
 /** The program that starts the application, with its first options. */
 export const startCommand = (): string[] =>
   programFolder

@@ -13,6 +13,7 @@ import type {
   Windows,
 } from './desktop.ts';
 import { OWN_STORAGE, preparePreferences, quietArguments } from './profile.ts';
+import { applicationIdentity } from './program.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
 import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 import { SiteWindow } from './site-window.ts';
@@ -29,6 +30,8 @@ export class ApplicationWindows implements Windows {
   readonly #profile: string;
   readonly #hasDisplay: boolean;
   readonly #openAddress: Shell['openAddress'];
+  /** Gives the windows of a browser their place in the taskbar. */
+  readonly #identify: (browser: number) => void;
   readonly #browser = new SharedBrowser();
   /** The storages of websites that this browser has loaded, and no longer reads from the disk. */
   readonly #siteStorages = new Set<string>();
@@ -39,12 +42,18 @@ export class ApplicationWindows implements Windows {
 
   constructor(
     server: ScreenServer,
-    options: { dataFolder: string; hasDisplay: boolean; openAddress: Shell['openAddress'] },
+    options: {
+      dataFolder: string;
+      hasDisplay: boolean;
+      openAddress: Shell['openAddress'];
+      identify?: (browser: number) => void;
+    },
   ) {
     this.#server = server;
     this.#profile = join(options.dataFolder, 'windows');
     this.#hasDisplay = options.hasDisplay;
     this.#openAddress = options.openAddress;
+    this.#identify = options.identify ?? (() => {});
   }
 
   /** Starts the browser for the next window early, while the back end is still loading. */
@@ -72,6 +81,8 @@ export class ApplicationWindows implements Windows {
     });
     try {
       await window.load(ORIGIN + path, options);
+      const browser = page.browser().process()?.pid;
+      if (browser) this.#identify(browser);
     } catch (error) {
       await window.close();
       throw error;
@@ -139,6 +150,8 @@ export class ApplicationWindows implements Windows {
         `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#server.port}`,
         ...(width && height ? [`--window-size=${width},${height}`] : []),
         ...(left !== undefined || top !== undefined ? [`--window-position=${left ?? 0},${top ?? 0}`] : []),
+        // Linux takes it for the window's class.
+        `--class=${applicationIdentity}`,
         ...quietArguments,
       ],
     });

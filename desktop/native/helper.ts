@@ -26,6 +26,8 @@ export interface Requests {
   endSession(input: object): null;
   /** Windows only. */
   findProgram(input: { name: string; raise: boolean }): FoundProgram;
+  /** Windows only: names all windows of a process for the taskbar. Linux takes an option of the browser. */
+  identifyWindows(input: { process: number; identity: string }): null;
   /** Windows only, like the next two: other systems use a file and the spooler's commands. */
   openAtLogin(input: { name: string; command: string; wanted: boolean }): boolean;
   listPrinters(input: object): Printer[];

@@ -56,7 +56,6 @@ const requests = {
         tell('watchTheme', signal.includes('uint32 1'));
     });
   },
-  async showTray() {}, // an icon there takes a D-Bus service of our own
   async watchSession() {
     // Without the delay the windows would be gone before they could save.
     const reason = ['--who=Vuzo', '--why=Enregistrement des saisies'];

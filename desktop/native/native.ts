@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Desktop } from '../desktop.ts';
+import { applicationIdentity } from '../program.ts';
 import { Helper } from './helper.ts';
 import { systemKeyring } from './keyring.ts';
 import { systemPrinters } from './printers.ts';
@@ -8,6 +9,8 @@ import { systemShell } from './shell.ts';
 import { systemLinks } from './system.ts';
 
 export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
+  /** Groups the windows of a browser apart from the user's own ones in the taskbar. */
+  identifyWindows(browser: number): void;
   close(): Promise<void>;
 };
 
@@ -30,6 +33,12 @@ export async function openNative(options: { dataFolder: string; applicationName:
       keyring: systemKeyring(applicationName, closing.signal),
     }),
     system: systemLinks(helper, applicationName, dataFolder),
+    identifyWindows(browser) {
+      if (process.platform !== 'win32') return;
+      helper
+        .request('identifyWindows', { process: browser, identity: applicationIdentity })
+        .catch((error) => console.warn('[desktop] the taskbar shows the browser’s name:', error.message));
+    },
     close() {
       closing.abort();
       return helper.close();

@@ -14,7 +14,7 @@ $front = [Windows.Forms.Form]@{ TopMost = $true; ShowInTaskbar = $false }
 $null = $front.Handle
 
 # What the event handlers share; they run in scopes of their own.
-$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; ending = $false }
+$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; taskbar = $null; ending = $false }
 
 function Send($message) { $writer.WriteLine((ConvertTo-Json $message -Compress -Depth 4)) }
 
@@ -81,6 +81,13 @@ $requests = @{
       $focused = $windows::SetForegroundWindow($shown.MainWindowHandle)
     }
     @{ running = $found.Count -gt 0; found = [bool]$shown; focused = $focused; exePath = $process.Path }
+  }
+
+  identifyWindows = {
+    param($wanted)
+    if (-not $state.taskbar) { $state.taskbar = Add-Type -PassThru -TypeDefinition (Get-TaskbarCode) }
+    $class = $state.taskbar | Where-Object { $_.Name -eq 'Taskbar' }
+    $class::Identify([uint32]$wanted.process, $wanted.identity)
   }
 
   isDark = { Test-Dark }
@@ -215,6 +222,53 @@ function Wait-For($operation, $type) {
   $task = $asTask.Invoke($null, @($operation))
   $task.Wait()
   if ($type) { $task.Result }
+}
+
+# Only the window's own property store takes the name under which the taskbar groups it. ^ stands for a double quote.
+function Get-TaskbarCode {
+  $code = '
+    using System;
+    using System.Runtime.InteropServices;
+    [StructLayout(LayoutKind.Sequential, Pack = 4)]
+    public struct PropertyKey { public Guid Group; public uint Number; }
+    [StructLayout(LayoutKind.Sequential)]
+    public struct TextValue { public ushort Type; public ushort A, B, C; public IntPtr Text; public IntPtr Rest; }
+    [ComImport, Guid(^886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99^), InterfaceType(ComInterfaceType.InterfaceIsIUnknown)]
+    public interface IPropertyStore {
+      void GetCount(out uint count);
+      void GetAt(uint index, out PropertyKey key);
+      void GetValue(ref PropertyKey key, out TextValue value);
+      void SetValue(ref PropertyKey key, ref TextValue value);
+      void Commit();
+    }
+    public static class Taskbar {
+      delegate bool Visitor(IntPtr window, IntPtr unused);
+      [DllImport(^user32.dll^)] static extern bool EnumWindows(Visitor visitor, IntPtr unused);
+      [DllImport(^user32.dll^)] static extern bool IsWindowVisible(IntPtr window);
+      [DllImport(^user32.dll^)] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
+      [DllImport(^shell32.dll^, PreserveSig = false)]
+      static extern void SHGetPropertyStoreForWindow(IntPtr window, ref Guid type, out IPropertyStore store);
+      public static void Identify(uint wanted, string identity) {
+        EnumWindows((window, unused) => {
+          uint process;
+          GetWindowThreadProcessId(window, out process);
+          if (process == wanted && IsWindowVisible(window)) Name(window, identity);
+          return true;
+        }, IntPtr.Zero);
+      }
+      static void Name(IntPtr window, string identity) {
+        var type = typeof(IPropertyStore).GUID;
+        IPropertyStore store;
+        SHGetPropertyStoreForWindow(window, ref type, out store);
+        var key = new PropertyKey { Group = new Guid(^9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3^), Number = 5 };
+        var value = new TextValue { Type = 31, Text = Marshal.StringToCoTaskMemUni(identity) };
+        store.SetValue(ref key, ref value);
+        store.Commit();
+        Marshal.FreeCoTaskMem(value.Text);
+        Marshal.ReleaseComObject(store);
+      }
+    }'
+  $code.Replace([char]94, [char]34)
 }
 
 function Update-Theme {
