@@ -2,6 +2,9 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
+/** The code of the error for a computer without one. */
+export const NO_BROWSER = 'NO_BROWSER';
+
 /** Finds the installed Chromium, Chrome or Edge. VUZO_BROWSER overrides it. */
 export function findBrowser(): string {
   const chosen = process.env.VUZO_BROWSER;
@@ -10,7 +13,10 @@ export function findBrowser(): string {
     return chosen;
   }
   const found = [...onPath(), ...atUsualPlaces()].find((file) => existsSync(file));
-  if (!found) throw new Error('No Chromium, Chrome or Edge found. Install one, or name it in VUZO_BROWSER.');
+  if (!found) {
+    const message = 'No Chromium, Chrome or Edge found. Install one, or name it in VUZO_BROWSER.';
+    throw Object.assign(new Error(message), { code: NO_BROWSER });
+  }
   return found;
 }
 

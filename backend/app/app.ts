@@ -1,3 +1,4 @@
+import { NO_BROWSER } from '#desktop/browser.ts';
 import type { Desktop } from '#desktop/desktop.ts';
 import type { Transfer } from '#desktop/file-answer.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
@@ -88,6 +89,8 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     await showMainWindow(isNewDemo ? '/demo/new' : '/');
   } catch (error) {
     await stop();
+    // Its own message says what to do.
+    if (Object(error).code === NO_BROWSER) throw error;
     const hint = 'With the option --headless, Vuzo prints an address for any browser instead.';
     throw new Error(`No window could be opened. ${hint}\n${(error as Error).message}`, { cause: error });
   }

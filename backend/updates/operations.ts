@@ -27,7 +27,9 @@ export const updateOperations = {
     reads: 'updates',
     run: () => {
       const state = updateState();
-      return readReleaseNotes(state.status === 'ready' ? versionFolder(state.version) : undefined);
+      return readReleaseNotes(
+        state.status === 'ready' || state.status === 'installing' ? versionFolder(state.version) : undefined,
+      );
     },
   }),
   /** Answers at once: the windows first save what they are sending, which includes this call. */

@@ -26,7 +26,7 @@ const requests = {
       '--no-markup',
       `--title=${title}`,
       `--text=${text}`,
-    ]);
+    ]).catch(() => run('kdialog', ['--title', title, '--error', text]));
     // 1 is a window that was closed without its button.
     if (code > 1 || /open display/i.test(complaint)) throw new Error(complaint.trim());
   },
