@@ -30,7 +30,7 @@ export function RunButton({ review }: { review: Review }) {
             <Text>
               {t(
                 'imports.startOpen',
-                'Pour {{count}} personnes, rien n’est décidé : elles ne sont pas importées.',
+                'Personnes pour qui rien n’est décidé, et qui ne sont pas importées : {{count}}.',
                 {
                   count: open,
                 },

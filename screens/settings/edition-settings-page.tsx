@@ -1,5 +1,6 @@
-import { Button, Text } from '@mantine/core';
+import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
@@ -27,6 +28,18 @@ export function EditionSettingsPage() {
             : t('interfacePage.billing', 'Faire les factures')}
         </Text>
       </Section>
+      {isFull && (
+        <Section title="Gecamed">
+          <Group>
+            <Button variant="default" component={Link} to="/misc/gecamed-tools">
+              {t('patientZUVPage.importTemplates', 'Importer des modèles')}
+            </Button>
+            <Button variant="default" component={Link} to="/settings/data-gecamed-import">
+              {t('patientZUVPage.importData', 'Importer des données')}
+            </Button>
+          </Group>
+        </Section>
+      )}
     </SettingsPage>
   );
 }
