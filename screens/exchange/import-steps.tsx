@@ -73,6 +73,8 @@ export function ImportSteps() {
   const overwriting = (
     <Switch
       checked={neverOverwrite}
+      // Enter goes on from here.
+      autoFocus={preview !== null}
       disabled={isBusy}
       label={t('dataExchange.neverOverwrite', 'Ne rien modifier de ce qui existe ici')}
       description={t('dataExchange.neverOverwriteHint', 'Seules les données nouvelles sont ajoutées.')}

@@ -16,19 +16,25 @@ export class DocumentLines {
   /** By table of lines, the documents that get those of the package. */
   readonly #replaced = new Map<string, ReadonlySet<string>>();
 
-  constructor(readonly run: ImportRun) {}
+  readonly #documents: ReadonlySet<string>;
+
+  constructor(readonly run: ImportRun) {
+    this.#documents = new Set(run.catalog.flatMap(({ ownedBy }) => ownedBy?.table ?? []));
+  }
 
   #linesOf({ name }: ExchangeTableSpec): ExchangeTableSpec[] {
     return this.run.catalog.filter(({ ownedBy }) => ownedBy?.table === name);
   }
 
   noteWritten({ name }: ExchangeTableSpec, rid: string, id: number, isNew: boolean): void {
+    if (!this.#documents.has(name)) return;
     const written = this.#written.get(name) ?? new Map();
     this.#written.set(name, written.set(rid, { id, isNew }));
   }
 
   /** Whether the package has other lines for a document than it has here. */
   differ(spec: ExchangeTableSpec, rid: string, id: number): boolean {
+    if (!this.#documents.has(spec.name)) return false;
     return this.#linesOf(spec).some((lines) => {
       if (!this.run.manifest.completeChildSets[lines.name]?.includes(rid)) return false;
       const incoming = this.#incomingOf(lines).get(rid) ?? [];
