@@ -34,6 +34,8 @@ export interface ExchangedTable {
   ownedBy?: string;
   /** The column that names the row with which these go along. */
   followParent?: string;
+  /** These go along only with a row that points to them. */
+  isPointedTo?: true;
   /** A JSON object whose keys are row ids. */
   jsonRefKeys?: { column: string; table: string };
   /** A JSON array of row ids. */

@@ -33,6 +33,8 @@ const optionsInput = z.object({
   includeFiles: flag,
 });
 
+const previews = new Map<string | null, AbortController>();
+
 /** They run where the databases are, for the person at that computer: the file lies on its disk. */
 export const exportOperations = {
   /** Whether this window may exchange data, or why not. */
@@ -55,7 +57,17 @@ export const exportOperations = {
   'preview-export': operation('desktop', {
     needs,
     input: { options: optionsInput },
-    run: ({ options }, call) => exportProcess().previewExport(orderOf(call, options)).catch(refuseFailure),
+    run({ options }, call) {
+      const order = orderOf(call, options);
+      // Whoever changes the options waits only for the last answer.
+      previews.get(call.window)?.abort();
+      const latest = new AbortController();
+      previews.set(call.window, latest);
+      return exportProcess(latest.signal)
+        .previewExport(order)
+        .catch((error) => (latest.signal.aborted ? refuse('cancelled') : refuseFailure(error)))
+        .finally(() => previews.get(call.window) === latest && previews.delete(call.window));
+    },
   }),
 
   'export-package': operation('desktop', {

@@ -222,6 +222,28 @@ test('a patient’s fixed data are those that the practice sees, under their own
   expect(own.db.value`SELECT count(*) FROM fixed_data WHERE patient_id = ${patient}`).toBe(0);
 });
 
+test('documents that a restore has yet to bring back are fetched first', async () => {
+  const own = testPractice();
+  const patient = addPatient(own);
+  const [there, gone] = [Buffer.alloc(16, 1), Buffer.alloc(16, 2)].map((uuid) => {
+    insert(own.db, 'files', { uuid, type: 'pdf', patient_id: patient });
+    return uuid.toString('hex');
+  });
+  const path = join(own.folder, 'a.vnx');
+  writeFileSync(join(own.folder, 'fetched'), 'document');
+  const result = await exportPackage(
+    { ...orderOf(own, all), isRestoring: true, path, password, machineHash: 'm', userId: null },
+    {
+      progress: () => {},
+      fetchFile: async ({ uuid }) =>
+        uuid === there ? join(own.folder, 'fetched') : Promise.reject(new Error('no')),
+    },
+  );
+  expect(result.preview).toMatchObject({ filesCount: 1, filesBytes: 8, filesMissing: 1, filesRestoring: 0 });
+  const names = (await openExchangePackage(path, password, join(own.folder, 'open'))).map(({ name }) => name);
+  expect([names.includes(`files/${there}.pdf`), names.includes(`files/${gone}.pdf`)]).toEqual([true, false]);
+});
+
 test('an export that fails leaves no file', async () => {
   const own = testPractice();
   const path = join(own.folder, 'full', 'a.vnx');

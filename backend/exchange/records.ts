@@ -40,7 +40,8 @@ export interface SerializedRow {
   hash: string;
 }
 
-const ROWS_AT_ONCE = 1000;
+/** Some hold the text of a whole document. */
+const ROWS_AT_ONCE = 250;
 
 /** Yields the records of the given rows piece by piece, each after those of the same table that it points to. */
 export function* serializeExchangeTable(

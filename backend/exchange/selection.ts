@@ -63,7 +63,9 @@ export function selectExportRows(
   period: ExchangePeriod,
 ): ExchangeSelection {
   const { db } = own;
-  const chosen = catalog.filter(({ category }) => options.categories.includes(category));
+  const chosen = catalog.filter(
+    ({ category, isPointedTo }) => options.categories.includes(category) && !isPointedTo,
+  );
   const everything = () => selectRows(db, catalog, chosen, () => sql`1`);
   const rows =
     period.mode === 'sinceLastExport'

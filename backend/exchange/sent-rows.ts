@@ -22,7 +22,7 @@ export class SentNotes {
    * whose file stayed behind is due again once files go along.
    */
   async store(db: Database, sentFiles: readonly string[]): Promise<void> {
-    for (const piece of this.#pieces) {
+    for (const [index, piece] of this.#pieces.entries()) {
       db.run`
         INSERT INTO exchange_sent (table_name, identity, content_hash, has_file)
         SELECT ${piece} ->> 0, value ->> 0, unhex(value ->> 1),
@@ -31,7 +31,7 @@ export class SentNotes {
         ON CONFLICT (table_name, identity) DO UPDATE SET
           has_file = max(has_file, excluded.has_file), content_hash = excluded.content_hash
         WHERE content_hash <> excluded.content_hash OR has_file < excluded.has_file`;
-      await wait(2);
+      if (index % 4 === 3) await wait(2);
     }
   }
 }

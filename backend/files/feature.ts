@@ -31,6 +31,7 @@ export const files = defineFeature({
       table: 'files',
       category: 'files',
       refs: { parent_id: 'files', content_type: 'file_labels' },
+      followParent: 'parent_id',
       skipColumns: [
         'source_path',
         'patient_uuid',

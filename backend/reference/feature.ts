@@ -12,6 +12,7 @@ export const reference = defineFeature({
       category: 'settings',
       naturalKey: ['code', 'label'],
       skipColumns: ['nomenclature_no'],
+      isPointedTo: true,
       keepsRows: true,
     }),
     ...leaveOut(
