@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
@@ -12,8 +13,8 @@ import { saveFixedDataWithConflicts } from '../../record/fixed-data/fixed-data.t
 import { insertConsultationData } from '../../record/record.ts';
 import type { ImportInvoice, ImportRecord } from '../source.ts';
 import { listImportRuns, readImportReport } from './report.ts';
-import { runImport } from './run.ts';
-import { contentOf, planOf, type TestPerson, testTools } from './testing.ts';
+import { continueImport, runImport } from './run.ts';
+import { contentOf, planOf, stagedIn, type TestPerson, testTools } from './testing.ts';
 import { forgetImportJournal, undoImport } from './undo.ts';
 
 const at = '2019-03-12 10:20:00';
@@ -295,3 +296,46 @@ test('an invoice that changes keeps its id, and one that was edited here only ge
   expect(read(3)).toEqual({ mailAt: null, reminder: at, tooth: '36' });
   expect(db.value`SELECT seq FROM sqlite_sequence WHERE name = 'invoices'`).toBe(11_999);
 });
+
+test.each(['disk_full', 'import_source_gone'])(
+  'after %s, the run waits without half a person, and goes on',
+  async (trouble) => {
+    const { doctor, db, folder } = testPractice();
+    const drive = join(folder, 'drive');
+    mkdirSync(drive);
+    const many = Array.from({ length: 400 }, (_, index) => visit(`v${index}`, 'Visite '.repeat(200)));
+    const withdraw = () => {
+      if (trouble === 'disk_full')
+        db.script(`PRAGMA max_page_count = ${db.value<number>`PRAGMA page_count`! + 10}`);
+      else rmdirSync(drive);
+    };
+    const scan: ImportRecord = {
+      reference: 's',
+      kind: 'file',
+      at,
+      title: null,
+      get file() {
+        withdraw();
+        return { name: 'a.pdf', path: join(drive, 'a.pdf') };
+      },
+    };
+    const people = (last: ImportRecord): TestPerson[] => [
+      jos,
+      {
+        ...anna,
+        records: [...many, last, ...many.map((each) => ({ ...each, reference: `${each.reference} b` }))],
+      },
+    ];
+    const options = { staged: stagedIn(drive) };
+    await expect(runImport(planOf(doctor, people(scan), options), testTools())).rejects.toMatchObject({
+      code: trouble,
+    });
+    db.script('PRAGMA max_page_count = 1000000');
+    mkdirSync(drive, { recursive: true });
+    const [run] = listImportRuns();
+    expect(run).toMatchObject({ state: 'interrupted', canContinue: true, canUndo: true });
+    await continueImport(run!.id, planOf(doctor, people(visit('s', 'Fin')), options), testTools());
+    expect(listImportRuns()).toMatchObject([{ state: 'done' }]);
+    expect(db.value`SELECT count(*) FROM consultation_data`).toBe(802);
+  },
+);
