@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { parseEnv } from 'node:util';
 
 const startScripts: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Vuzo.cmd',
@@ -31,13 +32,25 @@ export const startCommand = (): string[] =>
 /** Starts the application again with the same options. The new process waits until this one has ended. */
 export function startAgain(): void {
   const [program = '', ...rest] = startCommand();
-  const detached = { detached: true, stdio: 'ignore', windowsHide: true } as const;
+  const detached = {
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
+    env: ownEnvironment(),
+  } as const;
   const options = ownOptions(process.argv.slice(2));
   // Windows runs a script only through its shell, which takes the whole line as one text.
   const started = program.endsWith('.cmd')
     ? spawn([program, ...options].map((part) => `"${part}"`).join(' '), { ...detached, shell: true })
     : spawn(program, [...(programFolder ? [] : process.execArgv), ...rest, ...options], detached);
   started.unref();
+}
+
+/** Without the service addresses of this version's package: they would hide those of another one. */
+export function ownEnvironment(): NodeJS.ProcessEnv {
+  if (!programFolder) return process.env;
+  const packaged = parseEnv(readFileSync(join(import.meta.dirname, '..', '..', 'services.env'), 'utf8'));
+  return Object.fromEntries(Object.entries(process.env).filter(([name, value]) => packaged[name] !== value));
 }
 
 /** Without what the start script added. */

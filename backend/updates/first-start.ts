@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { programFolder } from '#desktop/program.ts';
+import { ownEnvironment, programFolder, startAgain } from '#desktop/program.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { getDbPath, getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
 import { version as ownVersion } from '../core/version.ts';
@@ -45,9 +45,9 @@ export async function watchFirstStart(
   console.error(`[updates] ${version} did not start: ${failure}`);
   setUserDataFolder(dataFolder);
   if (!knowsAllData()) {
-    // Only the new version can open what it has migrated, so it must go on without a watch.
+    // Only the new version can open what it has migrated. Started without a watch, it says itself what is wrong.
     setCurrentVersion(version);
-    await outcomeOf(start(folder, options), null);
+    startAgain();
     return process.exit(1);
   }
   setCurrentVersion(ownVersion);
@@ -69,6 +69,7 @@ export function setCurrentVersion(version: string, earlier?: string): void {
 function start(folder: string, options: readonly string[]): ChildProcess {
   const [program, main] = programOf(folder);
   const child = spawn(program, [`--env-file=${join(folder, 'services.env')}`, main, ...options], {
+    env: ownEnvironment(),
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     windowsHide: true,
   });
@@ -77,18 +78,17 @@ function start(folder: string, options: readonly string[]): ChildProcess {
 }
 
 /** Resolves when the process has ended: null after a good start or an orderly end, or else what went wrong. */
-function outcomeOf(child: ChildProcess, silenceMs: number | null): Promise<string | null> {
+function outcomeOf(child: ChildProcess, silenceMs: number): Promise<string | null> {
   return new Promise((resolve) => {
     let hasStarted = false;
-    let silence: NodeJS.Timeout | undefined;
     const giveUp = () => {
       child.removeAllListeners('exit');
       child.on('exit', () => resolve('it does not answer'));
       child.kill('SIGKILL');
     };
-    if (silenceMs) silence = setTimeout(giveUp, silenceMs);
+    const silence = setTimeout(giveUp, silenceMs);
     child.on('message', (message: StartMessage) => {
-      silence?.refresh();
+      if (!hasStarted) silence.refresh();
       if (message !== 'started') return;
       hasStarted = true;
       clearTimeout(silence);

@@ -12,15 +12,23 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { json, startStandIn } from '#stand-ins/harness.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { updateFeed } from '#stand-ins/update-feed.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import { Database } from '../core/database.ts';
-import { setDoctorClientToken, userDataFile } from '../core/installation.ts';
+import { DoctorCode } from '../core/doctor-code.ts';
+import {
+  setDoctorClientToken,
+  setDoctorServerIpAndPort,
+  setIsClient,
+  userDataFile,
+} from '../core/installation.ts';
 import { LAST_STEP } from '../db/steps/steps.ts';
 import { download } from './download.ts';
 import { chooseRelease, fetchReleases, type Release } from './release.ts';
 import { parseReleaseNotes } from './release-notes.ts';
+import { newestAllowedVersion, serversAllow } from './servers.ts';
 import { updateTasks } from './tasks.worker.ts';
 import { tryVersion } from './trial.ts';
 import { copyTrialData, removeTrialData } from './trial-data.ts';
@@ -109,6 +117,27 @@ it('unpacks only the wanted version, and only into its folder', async () => {
     await expect(unpack()).rejects.toThrow();
   }
   expect(readdirSync(folder)).toEqual(['x.zip']);
+});
+
+it('a workstation takes the version of its oldest practice server', async () => {
+  testPractice();
+  setIsClient(true);
+  const serve = async (code: string, version: string) => {
+    const server = await startStandIn(({ url }) =>
+      url.pathname === '/api/doctor/name' ? json({ code_prestataire: code, version }) : undefined,
+    );
+    onTestFinished(server.close);
+    setDoctorServerIpAndPort(new URL(server.address).host, DoctorCode.from(code));
+    setDoctorClientToken('token', DoctorCode.from(code));
+    return server;
+  };
+  const servers = [await serve('20000002', '9.10.0'), await serve('30000003', '9.9.0')];
+  expect(await newestAllowedVersion()).toBe('9.9.0');
+  expect([await serversAllow('9.9.0'), await serversAllow('9.10.0')]).toEqual([true, false]);
+  for (const server of servers) await server.close();
+  expect(await serversAllow('9.9.0')).toBe(false);
+  setIsClient(false);
+  expect(await serversAllow('9.99.0')).toBe(true);
 });
 
 it('gives a new version copies of the data for its trial, and no way to other computers', async () => {

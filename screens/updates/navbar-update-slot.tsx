@@ -1,4 +1,4 @@
-import { Loader, RingProgress } from '@mantine/core';
+import { Loader, RingProgress, UnstyledButton } from '@mantine/core';
 import { IconAlertTriangle, IconDownload } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import classes from '../shell/rail.module.css';
@@ -20,8 +20,7 @@ export function NavbarUpdateSlot({ isDoctorListOpen }: { isDoctorListOpen?: bool
       .filter(Boolean)
       .join(' ');
     return (
-      <button
-        type="button"
+      <UnstyledButton
         className={classes.entry}
         data-testid="navbar-update"
         title={description}
@@ -32,14 +31,13 @@ export function NavbarUpdateSlot({ isDoctorListOpen }: { isDoctorListOpen?: bool
         <IconAlertTriangle size={22} stroke={1.6} />
         <span>{t('alerts.navFailed', 'Mise à jour')}</span>
         <span className={classes.caption}>{t('ui.retry', 'Réessayer')}</span>
-      </button>
+      </UnstyledButton>
     );
   }
   if (state.status === 'ready' || state.status === 'installing') {
     const isInstalling = state.status === 'installing';
     return (
-      <button
-        type="button"
+      <UnstyledButton
         className={classes.entry}
         data-testid="navbar-update"
         aria-description={t('alerts.updateVerifiedVersion', 'La version {{version}} est vérifiée.', {
@@ -52,7 +50,7 @@ export function NavbarUpdateSlot({ isDoctorListOpen }: { isDoctorListOpen?: bool
         <span>
           {isInstalling ? t('alerts.navInstalling', 'Installation') : t('alerts.navUpdate', 'Mettre à jour')}
         </span>
-      </button>
+      </UnstyledButton>
     );
   }
   if (state.status === 'verifying' || state.progress >= 100) {
