@@ -35,7 +35,8 @@ beforeEach(async () => {
   page.on('request', (request) => asked.add(new URL(request.url()).hostname));
   await page.goto(host);
   demo = page.frames()[1]!;
-  await heard('SEARCH-PATIENT-LOADED');
+  const failed = new Promise((_, fail) => page.once('pageerror', fail));
+  await Promise.race([heard('SEARCH-PATIENT-LOADED'), failed]);
 });
 afterAll(async () => {
   await browser?.close();

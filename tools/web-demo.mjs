@@ -31,6 +31,8 @@ export async function buildWebDemo() {
 }
 
 async function buildPages(outDir) {
+  // Whatever started this, a test for example.
+  process.env.NODE_ENV = 'production';
   const { build } = await import('vite');
   const { default: react } = await import('@vitejs/plugin-react');
   await build({
@@ -40,6 +42,7 @@ async function buildPages(outDir) {
       'import.meta.dirname': '"/app"',
       // Vite would put an empty object in its place each time.
       'process.env': 'process.env',
+      'process.env.NODE_ENV': '"production"',
       DEMO_BUILT_AT: String(Date.now()),
     },
     plugins: [react(), languageBundles(join(top, 'screens')), startPage, forBrowsers()],
@@ -80,34 +83,42 @@ const replaced = {
 /** In place of modules of Node.js that packages name without "node:". */
 const packages = { path: 'path-browserify', stream: 'readable-stream' };
 
-/** Packages that talk to networks, programs and devices. What needs one fails when it is used. */
+/** Packages that talk to networks, programs and devices, or are too large for what a visitor does. */
 const absent =
-  /^(@fastify\/.*|@napi-rs\/keyring|basic-ftp|fastify|imapflow|koffi|nodemailer(\/.*)?|puppeteer-core|sharp|ssh2|ws)$/;
+  /^(@fastify\/.*|@napi-rs\/keyring|basic-ftp|fastify|hunspell-asm|imapflow|koffi|nodemailer(\/.*)?|pg|puppeteer-core|sharp|ssh2|ws)$/;
 
-const absentModule = (name) => `
-  const missing = () => { throw new Error('${name} does not exist in a page'); };
-  module.exports = new Proxy(missing, {
-    get: (_, key) => (key === '__esModule' ? undefined : key === 'prototype' ? missing.prototype : missing),
-  });`;
+/**
+ * A module of which a page has only a part, or nothing. As CommonJS it may lack what others import from it: that fails
+ * when it is used.
+ */
+const partial = (name, file) => `
+  const missing = (part) => function () { throw new Error(\`${name}: a page has no \${part}\`); };
+  const isAsked = (part) => typeof part === 'string' && part !== '__esModule' && part !== 'then';
+  const rest = new Proxy({}, { get: (_, part) => (isAsked(part) ? missing(part) : undefined) });
+  module.exports = Object.assign(Object.create(rest), ${file ? `require(${JSON.stringify(file)})` : '{}'});`;
 
 /** Gives the back end what a page has in place of Node.js: the modules in web/node/. */
 const forBrowsers = () => ({
   name: 'for-browsers',
   enforce: 'pre',
   async resolveId(id, importer, options) {
-    const isOurs = importer?.startsWith(web);
-    if (absent.test(id)) return `\0absent:${id}.cjs`;
+    if (absent.test(id)) return `\0partial:${id}.cjs`;
     if (packages[id]) return this.resolve(packages[id], importer, { ...options, skipSelf: true });
     if (id.startsWith('node:') || (isBuiltin(id) && !existsSync(join(top, 'node_modules', id)))) {
       const file = join(web, 'node', `${id.replace('node:', '')}.ts`);
-      return existsSync(file) ? file : `\0absent:${id}.cjs`;
+      // It waits for its WebAssembly, which CommonJS can't.
+      return id === 'node:sqlite' ? file : `\0partial:${id}.cjs`;
     }
-    if (!/^[#.]/.test(id) || isOurs) return null;
+    if (!/^[#.]/.test(id) || importer?.startsWith(web)) return null;
     const found = await this.resolve(id, importer, { ...options, skipSelf: true });
     const instead = found && replaced[found.id.slice(top.length + 1).replaceAll('\\', '/')];
     return instead ? join(web, instead) : found;
   },
-  load: (id) => (id.startsWith('\0absent:') ? absentModule(id.slice(8, -4)) : null),
+  load(id) {
+    const name = /^\0partial:(.*)\.cjs$/.exec(id)?.[1];
+    const file = name && join(web, 'node', `${name.replace('node:', '')}.ts`);
+    return name && partial(name, existsSync(file) && file);
+  },
 });
 
 /** Seeds the demo practice in a process of its own. Returns its files and our resources as a ZIP. */
@@ -132,6 +143,7 @@ async function buildPractice() {
     return zipSync({
       ...filesOf(folder, 'data'),
       ...filesOf(join(top, 'resources'), 'app/resources'),
+      'app/package.json': new Uint8Array(readFileSync(join(top, 'package.json'))),
     });
   } finally {
     rmSync(folder, { recursive: true, force: true });

@@ -10,6 +10,14 @@ const window = crypto.randomUUID();
 sessionStorage.setItem('vuzo-window', window);
 // Its stand-in answers in this page.
 lastPidVariant.set(demoDoctors[0], 'econnector');
-await Promise.all([startBackEnd(pageTasks), answerFileCalls(window)]);
-const { router } = await import('../screens/main.tsx');
-obeyHost(router);
+try {
+  await Promise.all([startBackEnd(pageTasks), answerFileCalls(window)]);
+  const { router } = await import('../screens/main.tsx');
+  obeyHost(router);
+} catch (error) {
+  const notice = document.createElement('p');
+  notice.textContent =
+    'La démonstration n’a pas pu démarrer. Rechargez la page, ou essayez un autre navigateur.';
+  document.getElementById('root')!.replaceChildren(notice);
+  throw error;
+}

@@ -9,6 +9,7 @@ import { RawJson } from '#desktop/raw-json.ts';
 
 const programs = import.meta.glob<Record<string, unknown>>([
   '../backend/**/*.worker.ts',
+  '../backend/backup/tasks.child.ts',
   '../backend/db-editor/reader.child.ts',
   '../backend/documents/word/word-text.child.ts',
   '../backend/mail/reading/display.child.ts',

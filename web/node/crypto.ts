@@ -3,7 +3,6 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { md5, sha1 } from '@noble/hashes/legacy.js';
 import { scryptAsync } from '@noble/hashes/scrypt.js';
 import { sha256, sha384, sha512 } from '@noble/hashes/sha2.js';
-import { unavailable } from './unavailable.ts';
 
 type Data = string | Uint8Array;
 const hashes = { md5, sha1, sha256, sha384, sha512 };
@@ -60,19 +59,4 @@ export function scrypt(
     (key) => finish(null, Buffer.from(key)),
     finish,
   );
-}
-
-export const createCipheriv = unavailable('createCipheriv');
-export const createDecipheriv = unavailable('createDecipheriv');
-export const createPrivateKey = unavailable('createPrivateKey');
-export const createPublicKey = unavailable('createPublicKey');
-export const diffieHellman = unavailable('diffieHellman');
-export const generateKeyPair = unavailable('generateKeyPair');
-export const generateKeyPairSync = unavailable('generateKeyPairSync');
-export const sign = unavailable('sign');
-export const verify = unavailable('verify');
-export class X509Certificate {
-  constructor() {
-    unavailable('X509Certificate')();
-  }
 }

@@ -1,6 +1,5 @@
 import { EventEmitter } from 'events';
 import { Readable } from 'readable-stream';
-import { unavailable } from './unavailable.ts';
 
 interface Request {
   method: string;
@@ -57,7 +56,4 @@ export function request(url: URL, options: RequestOptions, receive: (response: u
   return outgoing;
 }
 
-export const createServer = unavailable('createServer');
 export class Agent {}
-export const STATUS_CODES = {};
-export default { request, createServer, Agent, STATUS_CODES };

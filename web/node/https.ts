@@ -1,1 +1,1 @@
-export { Agent, createServer, default, request } from './http.ts';
+export { Agent, request } from './http.ts';
