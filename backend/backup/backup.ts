@@ -1,10 +1,8 @@
 /* The public API of backups. */
 export {
-  type CheckedCopy,
   listCheckedCopies,
   makeCheckedCopy,
   removeCheckedCopy,
-  requireRoom,
   stageCheckedCopy,
 } from './checked-copy.ts';
 export { isRestoringFiles } from './restore/files-restores.ts';

@@ -53,7 +53,7 @@ export const removeCheckedCopy = (doctor: DoctorCode, id: string): void =>
 export const stageCheckedCopy = ({ doctor, file }: CheckedCopy): Promise<void> => stageCopy(doctor, file);
 
 /** Refuses what would fill the disk of a folder. */
-export function requireRoom(folder: string, bytes: number): void {
+function requireRoom(folder: string, bytes: number): void {
   const { bavail, bsize } = statfsSync(folder);
   if (bavail * bsize < bytes + RESERVE_BYTES) refuse('disk_full');
 }

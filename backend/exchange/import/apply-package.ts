@@ -21,6 +21,7 @@ import { PlacedFiles } from './placed-files.ts';
 
 interface Tools {
   progress(part: number | null, step: string): void;
+  signal: AbortSignal;
 }
 
 interface ColleagueBackup {
@@ -37,7 +38,7 @@ export async function applyPackage(
   session: ImportSession,
   order: ImportOrder,
   { user }: Call,
-  { progress }: Tools,
+  { progress, signal }: Tools,
 ) {
   const { doctor } = session;
   const own = { doctor, db: databaseOf(doctor) };
@@ -45,15 +46,22 @@ export async function applyPackage(
   const backupPath = await backUp(doctor);
   const colleagueBackups: ColleagueBackup[] = [];
   const files = new PlacedFiles(doctor, session.folder);
+  const stopped = new AbortController();
+  const stop = () => stopped.abort();
+  signal.addEventListener('abort', stop);
   try {
     await files.place(session.files, (part) => progress(part, 'files'));
+    signal.throwIfAborted();
     progress(null, 'apply');
     const { result, fields } = await holdWrites([doctor], () =>
-      importProcess().applyImport(order, {
+      importProcess(stopped.signal).applyImport(order, {
         progress: (part) => progress(part, 'apply'),
         async beforeCommit(colleagues, missing) {
           for (const colleague of colleagues) colleagueBackups.push(await backUpColleague(colleague));
           await files.place(missing);
+          signal.throwIfAborted();
+          // From here on it is too late to cancel.
+          signal.removeEventListener('abort', stop);
         },
       }),
     );

@@ -89,7 +89,11 @@ export const importOperations = {
       session.isApplying = true;
       try {
         const order = await orderOf(session, options, call);
-        const answer = await runExchange(call.doctor, (tools) => applyPackage(session, order, call, tools));
+        const answer = await runExchange(call.doctor, (tools) =>
+          applyPackage(session, order, call, tools).catch((error) =>
+            tools.signal.aborted ? refuse('cancelled') : refuseImportFailure(error),
+          ),
+        );
         session.isCloseRequested = true;
         return answer;
       } catch (error) {

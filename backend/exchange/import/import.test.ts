@@ -4,9 +4,11 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { exchangeCategories } from '#shared/exchange.ts';
 import { type TestDoctor, testPractice } from '../../app/testing.ts';
+import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
+import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { insert } from '../../core/database.ts';
 import { writeFileAtomic } from '../../core/files.ts';
-import { getDbPath } from '../../core/installation.ts';
+import { getDbPath, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { storedFilePath } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
@@ -139,6 +141,32 @@ test('a second place gets everything once, and what is changed there comes home'
   expect(visitOf(back)).toContainEqual(['Orthoptie', 'Second bilan']);
   expect(back.db.value`SELECT count(*) FROM medication_details`).toBe(0);
   expect(await importFrom(path, back)).toMatchObject(nothingNew);
+});
+
+test('what was written after a backup comes back beside what was written after its restore', async () => {
+  const path = packageFile();
+  const own = testPractice();
+  setIsClient(false);
+  const { patient } = fill(own);
+  await makeCheckedCopy(own.doctor, 'test');
+  const addVisits = (text: string) => {
+    const db = databaseOf(own.doctor);
+    for (let visit = 0; visit < 20; visit++)
+      insert(db, 'consultation_data', { patient_id: patient, data: JSON.stringify({ 1: text }) });
+  };
+  addVisits('lost');
+  await exportTo(path, own);
+  await stageCheckedCopy(listCheckedCopies(own.doctor, 'test')[0]!);
+  closeAllDatabases();
+  applyStagedRestores();
+  addVisits('new');
+
+  const restored = { ...own, db: databaseOf(own.doctor) };
+  expect(await importFrom(path, restored)).toMatchObject({ totals: { inserted: 20, updated: 0 } });
+  const count = (text: string) =>
+    restored.db
+      .value`SELECT count(*) FROM consultation_data WHERE data ->> '1' = ${text} AND patient_id = ${patient}`;
+  expect([count('lost'), count('new')]).toEqual([20, 20]);
 });
 
 test('no record changes its person between two practices whose patients resemble each other', async () => {
