@@ -13,6 +13,8 @@ export interface WorkState {
   step: string | null;
   result: unknown;
   error: string | null;
+  /** Of a refusal. */
+  errorDetail?: Refusal['detail'];
 }
 
 interface Work {
@@ -67,6 +69,7 @@ export function work<Result>(
       update({
         state: abort.signal.aborted ? 'cancelled' : 'failed',
         error: error instanceof Refusal ? error.code : error.message,
+        ...(error instanceof Refusal && { errorDetail: error.detail }),
       });
       throw error;
     },

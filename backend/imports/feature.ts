@@ -38,6 +38,9 @@ declare module '../core/events.ts' {
 declare module '../core/refusal.ts' {
   interface Refusals {
     imports:
+      | 'import_custom_dump'
+      | 'import_damaged'
+      | 'import_doctype'
       | 'import_final'
       | 'import_incomplete'
       | 'import_not_loaded'

@@ -1,6 +1,18 @@
 import { text } from '../data/text.ts';
 
 export const refusals = {
+  import_custom_dump: text(
+    'imports.customDump',
+    '« {{file}} » est dans le format propre à PostgreSQL. Convertissez-le d’abord, avec « pg_restore -f gecamed.sql {{file}} », puis chargez gecamed.sql.',
+  ),
+  import_damaged: text(
+    'imports.damaged',
+    '« {{file}} » est incomplet ou endommagé. Refaites l’export, ou copiez-le encore une fois.',
+  ),
+  import_doctype: text(
+    'imports.doctype',
+    '« {{file}} » contient des définitions (DOCTYPE) qu’un export n’a pas. Vuzo ne le lit pas.',
+  ),
   import_final: text('imports.final', 'Cet import ne peut plus être annulé.'),
   import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
   import_not_loaded: text('imports.notLoaded', 'Aucun export n’est chargé. Choisissez-en un.'),

@@ -10,7 +10,7 @@ export function WorkProgress({ work, steps = {} }: { work: string; steps?: Recor
   const { t } = useTranslation();
   const { data } = useAnswer('get-work', { key: work });
   const cancel = useAction('cancel-work');
-  if (data?.state === 'failed') return <Failed error={new Refusal(data.error ?? '')} />;
+  if (data?.state === 'failed') return <Failed error={new Refusal(data.error ?? '', data.errorDetail)} />;
   if (data?.state !== 'running') return null;
   const step = steps[data.step ?? ''];
   const percent = data.part === null ? null : Math.round(data.part * 100);

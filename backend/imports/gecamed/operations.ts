@@ -84,7 +84,7 @@ export const gecamedOperations = {
     seconds: 60,
     input: {
       host: shortText,
-      port: count(65_535),
+      port: count(5432, 65_535),
       database: shortText,
       user: shortText,
       password: shortText,

@@ -79,17 +79,16 @@ test('what is damaged is refused with its reason', async () => {
   writeTables(folder, 'xlsx', { a: [{ id: 1 }] });
   truncateSync(join(folder, 'a.xlsx'), 500);
   const damaged: [() => Promise<unknown>, string][] = [
-    [async () => contentOf(await readWorkbook(join(folder, 'a.xlsx'), 'a')), 'cut-off'],
-    [() => xml(fileOf('a.xml', '<export><a><id>1</id></a><a><id>2')), 'cut-off'],
+    [async () => contentOf(await readWorkbook(join(folder, 'a.xlsx'), 'a')), 'import_damaged'],
+    [() => xml(fileOf('a.xml', '<export><a><id>1</id></a><a><id>2')), 'import_damaged'],
     [
       () => xml(fileOf('a.xml', '<!DOCTYPE a [<!ENTITY x "y">]><export><a><id>&x;</id></a></export>')),
-      'doctype',
+      'import_doctype',
     ],
-    [() => tablesIn(fileOf('a.sql', 'COPY public.a (id) FROM stdin;\n1\n2')), 'cut-off'],
-    [() => tablesIn(fileOf('a.dump', 'PGDMP\x01')), 'custom-dump'],
+    [() => tablesIn(fileOf('a.sql', 'COPY public.a (id) FROM stdin;\n1\n2')), 'import_damaged'],
+    [() => tablesIn(fileOf('a.dump', 'PGDMP\x01')), 'import_custom_dump'],
   ];
-  for (const [read, because] of damaged)
-    await expect(read()).rejects.toMatchObject({ code: 'import_unreadable', detail: { because } });
+  for (const [read, code] of damaged) await expect(read()).rejects.toMatchObject({ code });
 });
 
 /** As pg_dump 15 writes them. */

@@ -37,9 +37,14 @@ function markedDecoder([first, second]: Uint8Array): TextDecoder | undefined {
 }
 
 /** Opens a file of an export. The refusal names the file: a drive may have been pulled out. */
-export const openExportFile = (path: string) =>
-  open(path).catch((error) => unreadable(path, String(error.code)));
+export const openExportFile = (path: string) => open(path).catch((error) => unreadable(path, error.code));
 
-/** Says which file can't be read, and why: "cut-off", "doctype", "too-large", or the system's code. */
-export const unreadable = (path: string, because: string): never =>
-  refuse('import_unreadable', { file: basename(path), because });
+type Damage = 'cut-off' | 'custom-dump' | 'doctype' | 'no-restore-sql' | 'not-a-workbook' | 'too-large';
+
+/** Says which file can't be read, and why: it is damaged, or the system gives this code. */
+export function unreadable(path: string, because: Damage | `E${string}`): never {
+  const file = basename(path);
+  if (because === 'custom-dump') refuse('import_custom_dump', { file });
+  if (because === 'doctype') refuse('import_doctype', { file });
+  return refuse(because.startsWith('E') ? 'import_unreadable' : 'import_damaged', { file, because });
+}

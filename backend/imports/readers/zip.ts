@@ -14,7 +14,7 @@ interface ZipEntry {
 
 /** Lists what is in a ZIP file, without unpacking it. Close it when all is read. */
 export async function openZip(path: string): Promise<{ entries: ZipEntry[]; close(): void }> {
-  const fail = (error: unknown) => unreadable(path, String(Object(error).code ?? 'cut-off'));
+  const fail = (error: unknown) => unreadable(path, Object(error).code ?? 'cut-off');
   const zip = await promisify<string, Options, ZipFile>(open)(path, {
     autoClose: false,
     lazyEntries: true,
