@@ -70,6 +70,15 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
   expect(all.invoices).toHaveLength(sample.invoices);
   // The doctors' shares together are the whole.
   expect(ofDoctors.flatMap(({ records }) => records)).toHaveLength(all.records.length);
+  // Also when each doctor gets a database of his own.
+  const practice = [['1'], ['2'], ['3']];
+  const ofPractice = practice.flatMap((ownerIds) => {
+    const choices = { ...everything, ownerIds, practice };
+    return [...medipro.people(staged, choices)].flatMap((person) => [
+      ...medipro.records(staged, person, choices),
+    ]);
+  });
+  expect(ofPractice).toHaveLength(all.records.length);
   const references = all.records.flatMap((record) => ('reference' in record ? record.reference : []));
   expect(new Set(references).size).toBe(references.length);
   expect(all.records.filter(({ kind }) => kind === 'visit')[0]).toMatchObject({

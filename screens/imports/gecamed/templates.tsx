@@ -43,12 +43,11 @@ function FromDump() {
     onSuccess: ({ texts, sets, skipped }) =>
       notifySuccess(
         [
-          t('gecamedTemplatesTab.result', '{{texts}} textes et {{sets}} jeux de codes ajoutés.', {
+          t('gecamedTemplatesTab.result', 'Textes ajoutés : {{texts}}. Jeux de codes ajoutés : {{sets}}.', {
             texts,
             sets,
           }),
-          skipped > 0 &&
-            t('gecamedTemplatesTab.resultSkipped', '{{count}} étaient déjà là.', { count: skipped }),
+          skipped > 0 && t('gecamedTemplatesTab.resultSkipped', 'Déjà là : {{count}}.', { count: skipped }),
         ]
           .filter(Boolean)
           .join(' '),
@@ -64,7 +63,7 @@ function FromDump() {
               loading={add.isPending}
               onClick={() => add.mutate({})}
             >
-              {t('gecamedTemplatesTab.import', 'Ajouter {{count}} modèles', {
+              {t('gecamedTemplatesTab.import', 'Ajouter les modèles ({{count}})', {
                 count: texts.length + codeSets.length,
               })}
             </Button>
@@ -116,7 +115,7 @@ function FromFile() {
     onSuccess({ texts, skipped }) {
       setFile(null);
       notifySuccess(
-        t('templatesGecamedImport.importSuccess', '{{texts}} modèles ajoutés, {{skipped}} étaient déjà là.', {
+        t('templatesGecamedImport.importSuccess', 'Modèles ajoutés : {{texts}}. Déjà là : {{skipped}}.', {
           texts,
           skipped,
         }),
