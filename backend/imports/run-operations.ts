@@ -1,5 +1,5 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { filled } from '../core/fields.ts';
+import { day, filled, record } from '../core/fields.ts';
 import { heldDoctors, userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -72,12 +72,13 @@ export const importRunOperations = {
     },
   }),
 
+  /** With a period, only what is dated in it is taken back. */
   'undo-import': operation('computer', {
     needs,
-    input,
-    async run({ id }, call) {
+    input: { ...input, period: record({ from: day, until: day }).optional() },
+    async run({ id, period }, call) {
       await openRun(call, id);
-      return runInBackground(call, (tools) => undoImport(id, tools));
+      return runInBackground(call, (tools) => undoImport(id, tools, period));
     },
   }),
 

@@ -112,6 +112,13 @@ export const noteNames: Readonly<Record<string, Text>> = {
   skipped: text('imports.notes.skipped', 'à votre demande'),
   removed: text('imports.notes.removed', 'parmi les patients supprimés'),
   changed: text('imports.notes.changed', 'Modifié depuis : reste'),
+  'changed-since': text('imports.notes.changedSince', 'la fiche a changé depuis la vérification'),
+  'removed-here': text('imports.notes.removedHere', 'importé avant, puis supprimé dans Vuzo'),
+  'number-taken': text(
+    'imports.notes.numberTaken',
+    'le matricule a été donné à quelqu’un d’autre entre-temps',
+  ),
+  'joined-left': text('imports.notes.joinedLeft', 'la fiche à laquelle il se joint n’est pas venue'),
   'in-use': text('imports.notes.inUse', 'Utilisé ailleurs depuis : reste'),
   'changed-here': text(
     'imports.notes.changedHere',

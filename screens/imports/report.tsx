@@ -1,14 +1,19 @@
 import { Alert, Button, Group, List, Spoiler, Table, Text } from '@mantine/core';
 import { IconCircleCheck } from '@tabler/icons-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
+import { printedDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
+import { DateField } from '../ui/date-field.tsx';
+import { Dialog } from '../ui/dialog.tsx';
+import { Form } from '../ui/form.tsx';
+import { FormRow } from '../ui/form-row.tsx';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -110,11 +115,68 @@ function UndoButtons({ run, doctors }: Report) {
         {t('imports.undo', 'Annuler l’import')}
       </Button>
       {run.state === 'done' && (
+        <UndoOfPeriod
+          isBusy={undo.isPending}
+          onSubmit={(period) => undo.mutateAsync({ id: run.id, period })}
+        />
+      )}
+      {run.state === 'done' && (
         <Button variant="subtle" loading={keep.isPending} onClick={askToKeep}>
           {t('imports.makeFinal', 'Rendre définitif')}
         </Button>
       )}
     </Group>
+  );
+}
+
+/** Takes back what is dated in a period, for example to import it again with other choices. */
+function UndoOfPeriod({
+  isBusy,
+  onSubmit,
+}: {
+  isBusy: boolean;
+  onSubmit(period: { from: string; until: string }): Promise<unknown>;
+}) {
+  const { t } = useTranslation();
+  const [isOpen, setOpen] = useState(false);
+  const [from, setFrom] = useState<string | null>(null);
+  const [until, setUntil] = useState<string | null>(null);
+  const title = t('imports.undoPeriod', 'Annuler une période');
+  return (
+    <>
+      <Button variant="subtle" loading={isBusy} onClick={() => setOpen(true)}>
+        {title}
+      </Button>
+      {isOpen && (
+        <Dialog title={title} onClose={() => setOpen(false)}>
+          <Form
+            guard={false}
+            submit={title}
+            onSubmit={async () => {
+              await onSubmit({ from: from!, until: until! });
+              setOpen(false);
+            }}
+          >
+            <Text>
+              {t(
+                'imports.undoPeriodHint',
+                'Les éléments importés de ces dates sont retirés. Un nouvel import les ramène.',
+              )}
+            </Text>
+            <FormRow>
+              <DateField
+                required
+                data-autofocus
+                label={t('imports.from', 'Depuis le')}
+                value={from}
+                onChange={setFrom}
+              />
+              <DateField required label={t('imports.until', 'Jusqu’au')} value={until} onChange={setUntil} />
+            </FormRow>
+          </Form>
+        </Dialog>
+      )}
+    </>
   );
 }
 
@@ -179,7 +241,20 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
           key={because}
           colour="yellow"
           title={label(because)}
-          items={all.map(({ name, what }) => [name, what].filter(Boolean).join(' : '))}
+          items={all.map(({ name, what, category, day }) =>
+            [
+              name,
+              [
+                category && t(categoryNames[category].key, categoryNames[category].french),
+                printedDay(day),
+                what,
+              ]
+                .filter(Boolean)
+                .join(' '),
+            ]
+              .filter(Boolean)
+              .join(' : '),
+          )}
         />
       ))}
     </>

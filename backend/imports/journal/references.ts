@@ -46,7 +46,15 @@ const references: readonly Reference[] = [
 /** Every feature's rows name their patient in a column of this name. */
 const patientColumns = ['patient_id', 'related_patient_id'];
 
+const known = new WeakMap<Database, readonly Reference[]>();
+
 export function referencesOf(db: Database): readonly Reference[] {
+  const all = known.get(db) ?? readReferences(db);
+  known.set(db, all);
+  return all;
+}
+
+function readReferences(db: Database): readonly Reference[] {
   const ofPatients = db.all<{ from: string; column: string }>`
     SELECT tables.name AS "from", columns.name AS "column"
     FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns

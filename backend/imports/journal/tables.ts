@@ -12,7 +12,16 @@ export interface JournalledTable {
 const leftOut =
   /^(sqlite_|import_(runs|people|journal)|outbox$|calendar_copy_|created_once$|migrations$|version_history$)/;
 
+/** The schema stays the same as long as a database is open. */
+const known = new WeakMap<Database, JournalledTable[]>();
+
 export function tablesOf(db: Database): JournalledTable[] {
+  const tables = known.get(db) ?? readTables(db);
+  known.set(db, tables);
+  return tables;
+}
+
+function readTables(db: Database): JournalledTable[] {
   const columns = db.all<{ table: string; column: string; pk: number }>`
     SELECT tables.name AS "table", columns.name AS "column", columns.pk
     FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`;

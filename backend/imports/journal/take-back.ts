@@ -17,16 +17,18 @@ export interface StayingRow {
 
 /**
  * Takes back what a run has written for a person, except for what somebody has changed since or refers to. `end` gets that,
- * in the last transaction. Cut off in the middle, it can be repeated.
+ * in the last transaction. Cut off in the middle, it can be repeated. With a period, only its records go.
  */
 export function* takeBack(
   here: DoctorData,
   personId: number,
   end: (staying: StayingRow[]) => void,
+  period?: Period,
 ): Generator<undefined, void> {
   const { db } = here;
   const all = yield* readChanges(db, sql`person_id = ${personId}`);
-  const changes = all.filter(({ table }) => !isShared(table.name));
+  const own = all.filter(({ table }) => !isShared(table.name));
+  const changes = period ? recordsOfPeriod(db, own, period) : own;
   const staying = yield* searchStaying(db, changes);
   keepReferences(changes, staying);
   const free = changes.filter((change) => !staying.has(change)).reverse();
@@ -35,12 +37,46 @@ export function* takeBack(
     db.transaction(() => {
       revertPiece(here, free.slice(first, first + PIECE), staying);
       if (!isLast) return;
-      db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
+      if (!period) db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
       end(shownRows(db, staying));
     });
     yield;
   }
 }
+
+/** Days as YYYY-MM-DD, both included. */
+export interface Period {
+  from: string;
+  until: string;
+}
+
+/** The rows of the records whose visit, document or invoice is dated in the period, with their references. */
+function recordsOfPeriod(db: Database, changes: readonly RowChange[], { from, until }: Period): RowChange[] {
+  const byEntry = new Map(changes.map((change) => [change.entry, change]));
+  return changes.flatMap((reference) => {
+    const [first, last] = entriesOf(reference) ?? [1, 0];
+    const rows = Array.from(
+      { length: last - first + 1 },
+      (_, index) => byEntry.get(first + index) ?? [],
+    ).flat();
+    const day = rows
+      .map((row) => dateOf(db, row))
+      .find((date) => date !== null)
+      ?.slice(0, 10);
+    return day && day >= from && day <= until ? [...rows, reference] : [];
+  });
+}
+
+/** The entries of the journal that a record has left, for the change that noted its reference. */
+function entriesOf({ table, after }: RowChange): [first: number, last: number] | undefined {
+  const [, first, last] = (table.name === 'import_references' && /,(\d+),(\d+)$/.exec(after ?? '')) || [];
+  return first ? [Number(first), Number(last)] : undefined;
+}
+
+const dateOf = (db: Database, { table, key }: RowChange): string | null =>
+  table.columns.includes('created_at') && table.columns.includes('patient_id')
+    ? (db.value<string>`SELECT created_at FROM ${sql.named(table.name)} WHERE id = ${key}` ?? null)
+    : null;
 
 function revertPiece(here: DoctorData, piece: readonly RowChange[], staying: Staying): void {
   const { db } = here;
@@ -58,13 +94,11 @@ function revertPiece(here: DoctorData, piece: readonly RowChange[], staying: Sta
 
 /** What only belongs to a visit or document isn't named beside it. */
 const shownRows = (db: Database, staying: Staying): StayingRow[] =>
-  [...staying].flatMap(([{ table, key }, because]) => {
+  [...staying].flatMap(([change, because]) => {
+    const { table } = change;
     const isOwn = table.columns.includes('patient_id') && !table.name.startsWith('import_');
     if (table.name !== 'patients' && !isOwn) return [];
-    const date = table.columns.includes('created_at')
-      ? (db.value<string>`SELECT created_at FROM ${sql.named(table.name)} WHERE id = ${key}` ?? null)
-      : null;
-    return { table: table.name, date, because };
+    return { table: table.name, date: dateOf(db, change), because };
   });
 
 /** Their entries serve everybody, and may be in use already. */
@@ -85,9 +119,8 @@ function keepReferences(changes: readonly RowChange[], staying: Staying): void {
   const entries = [...staying.keys()].map(({ entry }) => entry);
   const kept = new Set<string>();
   for (const change of changes) {
-    if (change.table.name !== 'import_references') continue;
-    const [, first, last] = /,(\d+),(\d+)$/.exec(change.after ?? '') ?? [];
-    if (!entries.some((entry) => entry >= Number(first) && entry <= Number(last))) continue;
+    const [first, last] = entriesOf(change) ?? [1, 0];
+    if (!entries.some((entry) => entry >= first && entry <= last)) continue;
     staying.set(change, 'in-use');
     kept.add(String(change.key).split(',', 1)[0]!);
   }

@@ -33,10 +33,12 @@ export interface RunDetails {
   notes?: RunNote[];
 }
 
-/** Something that the report names. `what` is as the export or the database has it. */
+/** Something that the report names: as the export has it, or by its kind and day. */
 export interface RunNote {
   because: string;
-  what: string;
+  what?: string;
+  category?: ImportCategory;
+  day?: string;
 }
 
 export function openRun(

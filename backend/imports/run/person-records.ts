@@ -134,7 +134,7 @@ export class PersonRecords {
     // Fixed texts and memos are merged with what is here.
     const isReplaced = isChanged && item.kind !== 'fixed-text' && item.kind !== 'memo';
     if (isReplaced && !removeUntouched(this.#here, known.rowsOf(db, item.reference))) {
-      notes.push({ because: 'changed-here', what: `${item.kind} ${item.at.slice(0, 10)}` });
+      notes.push({ because: 'changed-here', category: categoriesOf(item)[0], day: item.at.slice(0, 10) });
       return false;
     }
     const writing: Writing = {

@@ -162,12 +162,30 @@ test.each(['with its journal', 'after its undo was given up'])(
     const next = await runImport(planOf(doctor, [{ ...anna, records: changed, invoices: [] }]), testTools());
     expect(visitsOf(db)).toEqual(['a2', 'b, corrigé', 'd', 'e']);
     expect(readImportReport(next).doctors[0]!.notes).toEqual([
-      { name: 'Muller Anna', because: 'changed-here', what: 'visit 2019-03-12' },
+      { name: 'Muller Anna', because: 'changed-here', category: 'consultations', day: '2019-03-12' },
     ]);
     await undoImport(next, testTools());
     expect(contentOf(db)).toEqual(before);
   },
 );
+
+test('the undo of a period takes back its records alone, and the next import brings them again', async () => {
+  const { doctor, db } = testPractice();
+  const records = ['2018', '2019', '2020'].map((year) => ({
+    ...visit(year, year),
+    at: `${year}-05-01 10:00:00`,
+  }));
+  const plan = () => planOf(doctor, [{ ...anna, records, invoices: [] }]);
+  const id = await runImport(plan(), testTools());
+  const whole = contentOf(db);
+  await undoImport(id, testTools(), { from: '2019-01-01', until: '2019-12-31' });
+  expect(visitsOf(db)).toEqual(['2018', '2020']);
+  const again = await runImport(plan(), testTools());
+  expect(visitsOf(db)).toEqual(['2018', '2019', '2020']);
+  for (const run of [again, id]) await undoImport(run, testTools());
+  expect(db.value`SELECT count(*) FROM patients`).toBe(0);
+  expect(whole.patients).toHaveLength(1);
+});
 
 test('somebody who fails half-way leaves nothing, and the others come', async () => {
   const { doctor, db } = testPractice();

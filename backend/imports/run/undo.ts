@@ -8,8 +8,9 @@ import { openToRead } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { deleteDoctor } from '../../doctors/doctors.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
+import type { ImportCategory } from '../categories.ts';
 import { changesOf } from '../journal/changes.ts';
-import { isShared, takeBack } from '../journal/take-back.ts';
+import { isShared, type Period, takeBack } from '../journal/take-back.ts';
 import { listPeople, type Run, savePerson, saveRun } from './books.ts';
 import { writtenRows } from './known-records.ts';
 import { alone, announceImport, type RunTools, runsOf } from './run.ts';
@@ -17,11 +18,12 @@ import { alone, announceImport, type RunTools, runsOf } from './run.ts';
 /**
  * Takes a run back person by person, the last one first. What somebody has changed since or refers to stays, and stands in
  * the report. After "replace everything", the copy from before comes back with the next start of the application: then
- * `needsRestart` is true.
+ * `needsRestart` is true. With a period, only its records go, and the next import brings them again.
  */
 export const undoImport = (
   id: string,
   { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
+  period?: Period,
 ): Promise<{ needsRestart: boolean }> =>
   alone(id, async () => {
     const runs = runsOf(id);
@@ -32,39 +34,59 @@ export const undoImport = (
     const total = people.reduce((sum, each) => sum + each.length, 0);
     let done = 0;
     for (const [index, { doctor, run }] of runs.entries()) {
-      if (run.details.copy) {
+      if (run.details.copy && !period) {
         const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === run.details.copy);
         await stageCheckedCopy(copy ?? refuse('import_final'));
         needsRestart = true;
         continue;
       }
-      saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
+      if (!period) saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
       let isKept = false;
       for (const person of people[index]!) {
         signal.throwIfAborted();
         const here = { doctor, db: databaseOf(doctor) };
         if (person.outcome !== 'undone' && person.outcome !== 'kept') {
           await inPieces(() =>
-            takeBack(here, person.id, (staying) => {
-              const notes = staying.map(({ table, date, because }) => ({
-                because,
-                what: `${table} ${date?.slice(0, 10) ?? ''}`.trim(),
-              }));
-              isKept ||= notes.length > 0;
-              const outcome = notes.length ? 'kept' : 'undone';
-              savePerson(here.db, { ...person, outcome, details: { ...person.details, notes } });
-            }),
+            takeBack(
+              here,
+              person.id,
+              (staying) => {
+                const notes = staying.map(({ table, date, because }) => ({
+                  because,
+                  category: categoriesOfTables[table],
+                  day: date?.slice(0, 10),
+                }));
+                isKept ||= notes.length > 0;
+                const outcome = period ? person.outcome : notes.length ? 'kept' : 'undone';
+                savePerson(here.db, { ...person, outcome, details: { ...person.details, notes } });
+              },
+              period,
+            ),
           );
         }
         progress(++done / total, 'undoing');
       }
       const here = { doctor, db: databaseOf(doctor) };
-      saveRun(here.db, { ...run, state: 'undone', hasJournal: 0 });
       announceImport(doctor);
+      if (period) continue;
+      saveRun(here.db, { ...run, state: 'undone', hasJournal: 0 });
       if (run.details.isNewDoctor && !isKept && !hasWorked(here)) deleteDoctor(here);
     }
     return { needsRestart };
   });
+
+/** What the report calls the rows that stay. */
+const categoriesOfTables: Readonly<Record<string, ImportCategory>> = {
+  patients: 'patients',
+  consultation_data: 'consultations',
+  texts: 'prescriptions',
+  medications_list: 'medicationPrescriptions',
+  files: 'scannedFiles',
+  fixed_data: 'fixedData',
+  patient_memos: 'memos',
+  chronic_treatment_lists: 'chronicLists',
+  invoices: 'invoices',
+};
 
 /** Whether a doctor whom an import has created has begun to work here. */
 const hasWorked = ({ db }: DoctorData): boolean =>
