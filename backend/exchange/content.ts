@@ -1,4 +1,4 @@
-import { canonicalJson, isObject } from '#shared/json.ts';
+import { canonicalJson, isObject, parseJson } from '#shared/json.ts';
 import { sha256Hex } from '../core/sha256.ts';
 
 /** The digest of a row's values by column. It tells whether the row still is what it was, on any computer. */
@@ -19,4 +19,12 @@ export function decodeValue(value: unknown): string | number | Buffer | null | u
   return isObject(value) && typeof value.$bytes === 'string'
     ? Buffer.from(value.$bytes, 'base64')
     : undefined;
+}
+
+/** JSON without one of its members, or null if nothing is left. What has no such member stays as it is. */
+export function withoutMember<Value>(stored: Value, member: string): Value | string | null {
+  const value = typeof stored === 'string' ? parseJson(stored) : null;
+  if (!isObject(value) || !(member in value)) return stored;
+  const { [member]: _, ...rest } = value;
+  return Object.keys(rest).length ? JSON.stringify(rest) : null;
 }

@@ -16,7 +16,7 @@ import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../core/
 import { type Call, operation } from '../core/operation.ts';
 import { askProcess } from '../core/process.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
-import { resolveStoredFile } from '../files/files.ts';
+import { requireDocumentsDisk, resolveStoredFile } from '../files/files.ts';
 import { declaredTables } from './catalogue.ts';
 import type { exportTasks } from './export.child.ts';
 import type { ExportOrder, ExportResult } from './export-package.ts';
@@ -125,6 +125,8 @@ function orderOf(call: Call, options: ExchangeOptions): ExportOrder {
   if (reason) refuse(refusalOf[reason]);
   const { db, doctor } = call;
   if (!readExchangeDoctor(db)) refuse('no_doctor');
+  // Otherwise all documents would pass for missing.
+  if (options.includeFiles) requireDocumentsDisk(doctor);
   return {
     doctor,
     file: db.file,

@@ -15,7 +15,7 @@ import { recordedStep } from '../db/migrations.ts';
 import { type ExchangeCatalog, readCatalog } from './catalogue.ts';
 import { copyColleagueFixedData } from './colleague-view.ts';
 import { readInstallId } from './identities.ts';
-import { readExchangeDoctor, writeExchangeLog } from './log.ts';
+import { listReceivedPackages, readExchangeDoctor, writeExchangeLog } from './log.ts';
 import {
   type ExchangeManifest,
   FORMAT_VERSION,
@@ -81,6 +81,7 @@ export async function exportPackage(
       doctor: readExchangeDoctor(own.db),
       installId: readInstallId(own.db),
       migrationId: recordedStep(own.db),
+      received: listReceivedPackages(own.db),
     };
   });
   if (selection.filesRestoring) await restoreMissingExportFiles(selection, { progress, fetchFile });

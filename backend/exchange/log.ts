@@ -61,3 +61,26 @@ export function readExchangeDoctor(db: Database): ExchangeDoctor | null {
       FROM doctors WHERE deleted_at IS NULL ORDER BY id DESC LIMIT 1` ?? null
   );
 }
+
+interface ReceivedPackage {
+  packageId: string;
+  doctorCode: string | null;
+  machineHash: string | null;
+}
+
+export const listReceivedPackages = (db: Database): ReceivedPackage[] =>
+  db.all`SELECT DISTINCT package_id AS packageId, source_doctor_code AS doctorCode, source_machine_hash AS machineHash
+    FROM exchange_log WHERE direction = 'import' AND package_id IS NOT NULL`;
+
+/** Whether others received a package from here that this database, restored since, knows nothing of. */
+export const hasForgottenPackage = (
+  db: Database,
+  received: readonly ReceivedPackage[],
+  own: Omit<ReceivedPackage, 'packageId'>,
+): boolean =>
+  received.some(
+    ({ packageId, doctorCode, machineHash }) =>
+      doctorCode === own.doctorCode &&
+      machineHash === own.machineHash &&
+      !db.value`SELECT 1 FROM exchange_log WHERE direction = 'export' AND package_id = ${packageId}`,
+  );

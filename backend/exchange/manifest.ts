@@ -23,6 +23,16 @@ export const manifestSchema = z.object({
   doctor: z.object({ code: z.string().nullable(), name: z.string().nullable() }),
   installId: z.string(),
   machineHash: z.string(),
+  /** What this database took in before: a restored one learns by it that it is behind. */
+  received: z
+    .array(
+      z.object({
+        packageId: z.string(),
+        doctorCode: z.string().nullable(),
+        machineHash: z.string().nullable(),
+      }),
+    )
+    .default([]),
   period: z.object({
     mode: z.enum(periodModes),
     fromUtc: z.string().nullable(),

@@ -5,6 +5,7 @@ import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
 import { stampOf } from './catalogue.ts';
 import { encodeValue } from './content.ts';
 import { type ExchangeIdResolver, identityOf } from './identities.ts';
+import { findAsReceived } from './received-rows.ts';
 
 /** One row, as a line of a table's entry. */
 export interface ExchangeRecord {
@@ -13,6 +14,8 @@ export interface ExchangeRecord {
   uuid?: string;
   /** The id of a named type; see `standardIds`. */
   number?: number;
+  /** The row came by an import, and nobody changed it since. */
+  isAsReceived?: true;
   /** The values, with bytes as `encodeValue` gives them. */
   columns: Record<string, unknown>;
   /** The identities of the rows that the columns name. */
@@ -58,7 +61,15 @@ export function* serializeExchangeTable(
     const wanted = ordered.slice(at, at + ROWS_AT_ONCE);
     const rows = db.all<Row>`${select} WHERE source.id IN ${sql.list(wanted)} ORDER BY source.id`;
     const byId = new Map(rows.map((row) => [row.exchange_id, row]));
-    yield wanted.flatMap((id) => byId.get(id) ?? []).map(serialize);
+    const asReceived = findAsReceived(
+      db,
+      catalog,
+      spec,
+      rows.map(({ exchange_id: id, exchange_rid: rid }) => ({ id, rid })),
+    );
+    yield wanted
+      .flatMap((id) => byId.get(id) ?? [])
+      .map((row) => serialize(row, asReceived.has(row.exchange_id)));
   }
 }
 
@@ -108,7 +119,7 @@ function rowSerializer(
   catalog: ExchangeCatalog,
   spec: ExchangeTableSpec,
   resolver: ExchangeIdResolver,
-): (row: Row) => SerializedRow {
+): (row: Row, isAsReceived: boolean) => SerializedRow {
   const plain = plainColumns(spec);
   const { refs, instructionColumn, jsonRefKeys, jsonRefList, jsonRefFields = [] } = spec;
   const specOf = (table: string) => catalog.find(({ name }) => name === table)!;
@@ -118,7 +129,7 @@ function rowSerializer(
     return instructions.get(id)!;
   };
 
-  return (row) => {
+  return (row, isAsReceived) => {
     const columns = Object.fromEntries(plain.map((column) => [column, encodeValue(row[column])]));
     const jsonRefs: Record<string, unknown> = {};
     if (jsonRefKeys) {
@@ -147,6 +158,7 @@ function rowSerializer(
     const head: Omit<ExchangeRecord, 'columns'> = { rid: row.exchange_rid, stamp: row.exchange_stamp };
     if (row.exchange_uuid?.length === 32) head.uuid = row.exchange_uuid;
     if (spec.standardIds !== undefined) head.number = row.exchange_id;
+    if (isAsReceived) head.isAsReceived = true;
     return {
       id: row.exchange_id,
       rid: row.exchange_rid,

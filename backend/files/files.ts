@@ -8,6 +8,7 @@ export {
   freeBytesIn,
   hasDocuments,
   listDocumentsDisks,
+  requireDocumentsDisk,
   setFilesBaseFolder,
 } from './documents-folder.ts';
 export {

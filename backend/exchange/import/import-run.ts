@@ -50,6 +50,8 @@ export interface ImportRun {
   options: ImportOptions;
   catalog: ExchangeCatalog;
   rows: LocalRows;
+  /** This database was restored since it sent what comes back now, so even what never changed is news. */
+  isBehind: boolean;
   warn(code: WarningCode, detail?: string | null): void;
   count(table: string, outcome: Outcome): void;
 }

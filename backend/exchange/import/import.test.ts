@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { exchangeCategories } from '#shared/exchange.ts';
-import { type TestDoctor, testPractice } from '../../app/testing.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { insert } from '../../core/database.ts';
 import { writeFileAtomic } from '../../core/files.ts';
-import { getDbPath, setIsClient } from '../../core/installation.ts';
+import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { storedFilePath } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
@@ -33,7 +33,7 @@ async function exportTo(path: string, { doctor, db }: TestDoctor, mode: 'all' | 
   const period = resolveExchangePeriod(db, options.period);
   const order = { doctor, file: db.file, declared: declaredTables(), options, period, isRestoring: false };
   return exportPackage(
-    { ...order, path, password, machineHash: 'm', userId: null },
+    { ...order, path, password, machineHash: getMachineHash(), userId: null },
     { progress: () => {}, fetchFile: () => null },
   );
 }
@@ -167,6 +167,41 @@ test('what was written after a backup comes back beside what was written after i
     restored.db
       .value`SELECT count(*) FROM consultation_data WHERE data ->> '1' = ${text} AND patient_id = ${patient}`;
   expect([count('lost'), count('new')]).toEqual([20, 20]);
+});
+
+test('an old version that comes back untouched replaces nothing, unless it was lost here', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  const { visit } = fill(home);
+  const before = home.db.connection.serialize();
+  const write = (text: string, { db } = home) =>
+    db.run`UPDATE consultation_data SET data = json_object('1', ${text}) WHERE id = ${visit}`;
+  const textOf = ({ db }: TestDoctor) =>
+    db.value`SELECT data ->> '1' FROM consultation_data WHERE created_at = '2026-07-01 10:00:00'`;
+  write('Version sent');
+  await exportTo(path, home);
+  const second = addDoctor('20000002');
+  // The same doctor's other database.
+  second.db.run`UPDATE doctors SET code_prestataire = '10000001'`;
+  await importFrom(path, second);
+  insert(second.db, 'exchange_log', {
+    ...{ direction: 'import', created_at: '', source_doctor_code: '10000001' },
+    package_id: home.db.value<string>`SELECT package_id FROM exchange_log`,
+    source_machine_hash: getMachineHash(),
+  });
+  write('Newer version');
+  await exportTo(path, home);
+
+  await exportTo(path, second);
+  expect(await importFrom(path, home)).toMatchObject(nothingNew);
+  expect(textOf(home)).toBe('Newer version');
+
+  closeAllDatabases();
+  writeFileAtomic(join(getDbPath(home.doctor), 'db.db'), before);
+  const restored = { ...home, db: databaseOf(home.doctor) };
+  await exportTo(join(dirname(path), 'b.vnx'), restored);
+  await importFrom(path, restored);
+  expect(textOf(restored)).toBe('Version sent');
 });
 
 test('no record changes its person between two practices whose patients resemble each other', async () => {

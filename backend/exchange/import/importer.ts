@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { type ExchangeCategory, exchangeCategories } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
-import { asObject, isObject, parseJson } from '#shared/json.ts';
+import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
+import { getMachineHash } from '../../core/installation.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
-import { decodeValue } from '../content.ts';
+import { decodeValue, withoutMember } from '../content.ts';
 import { findSameType, isIdentity, type LocalRow, readInstallId } from '../identities.ts';
+import { hasForgottenPackage } from '../log.ts';
 import { fileEntry, SETTINGS } from '../manifest.ts';
 import type { ExchangeRecord } from '../records.ts';
 import { isAsSent } from '../sent-rows.ts';
@@ -59,7 +61,7 @@ const ROWS_BETWEEN_PROGRESS = 2000;
  * else by what it says, and replaced only by a later version of itself. Runs in the caller's transaction.
  */
 export function importRecords(
-  run: Omit<ImportRun, 'rows' | 'warn' | 'count'>,
+  run: Omit<ImportRun, 'rows' | 'isBehind' | 'warn' | 'count'>,
   colleaguesOf: (run: ImportRun) => ColleagueFixedData,
   options: ImporterOptions,
 ): ImportResult {
@@ -68,6 +70,10 @@ export function importRecords(
   const whole: ImportRun = {
     ...run,
     rows: new LocalRows(run.db, run.catalog),
+    isBehind: hasForgottenPackage(run.db, run.manifest.received, {
+      doctorCode: options.providerCode,
+      machineHash: getMachineHash(),
+    }),
     warn: (code, detail = null) => void warnings.set(`${code} ${detail}`, { code, detail }),
     count(table, outcome) {
       const counts = stats.get(table) ?? { ...none };
@@ -322,7 +328,12 @@ class Importer {
   }
 
   /** Whether the incoming version replaces the one here. */
-  #wins(spec: ExchangeTableSpec, { rid, stamp, columns }: Incoming, local: Found, current: Values): boolean {
+  #wins(
+    spec: ExchangeTableSpec,
+    { rid, stamp, columns, isAsReceived }: Incoming,
+    local: Found,
+    current: Values,
+  ): boolean {
     const { rows, db, catalog, warn } = this.run;
     if ('sent_at' in current) {
       const [isSentThere, isSentHere] = [!!columns?.sent_at, !!current.sent_at];
@@ -330,6 +341,8 @@ class Importer {
       if (isSentThere !== isSentHere) return isSentThere;
     }
     if (stamp && local.stamp && stamp !== local.stamp) return stamp > local.stamp;
+    // The other side has nothing new to say, while this one may have.
+    if (isAsReceived && !this.run.isBehind) return false;
     const isUntouched =
       (rows.isAsImported(spec.name, rid, current) && this.#lines.areAsImported(spec, local.id)) ||
       isAsSent(db, catalog, spec, local.id);
@@ -394,11 +407,3 @@ const isPlain = (spec: ExchangeTableSpec, column: string): boolean =>
   !spec.doctorColumns.includes(column) &&
   !spec.refs.some((reference) => reference.column === column) &&
   ![spec.instructionColumn, spec.jsonRefKeys?.column, spec.jsonRefList?.column].includes(column);
-
-/** JSON without one of its members, or null if nothing is left. What has no such member stays as it is. */
-function withoutMember(stored: Values[string], member: string): Values[string] {
-  const value = typeof stored === 'string' ? parseJson(stored) : null;
-  if (!isObject(value) || !(member in value)) return stored;
-  const { [member]: _, ...rest } = value;
-  return Object.keys(rest).length ? JSON.stringify(rest) : null;
-}
