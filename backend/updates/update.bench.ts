@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { compare, type Figure, timed } from '../../tools/compare.ts';
-import { askWorker } from '../core/worker.ts';
-import type { updateTasks } from './tasks.worker.ts';
+import { askProcess } from '../core/process.ts';
+import type { updateTasks } from './tasks.child.ts';
 
 const ROUNDS = 5;
 /** The longest that a call may wait for the updater. */
@@ -17,7 +17,7 @@ export async function bench(): Promise<Figure[]> {
     const top = join(import.meta.dirname, '..', '..');
     execFileSync(process.execPath, [join(top, 'tools/package.mjs'), '--out', folder, '--version', '9.9.9']);
     const archive = join(folder, readdirSync(folder).find((name) => name.endsWith('.zip'))!);
-    const tasks = askWorker<typeof updateTasks>('updates-tasks');
+    const tasks = askProcess<typeof updateTasks>('updates-tasks', {});
     const into = (name: string) => {
       rmSync(join(folder, name), { recursive: true, force: true });
       return join(folder, name);

@@ -3,24 +3,22 @@ import { join } from 'node:path';
 import { programFolder } from '#desktop/program.ts';
 import type { UpdateDownloadState, UpdateFailure, UpdateFailureReason } from '#shared/updates/state.ts';
 import { announce } from '../core/events.ts';
+import { askProcess } from '../core/process.ts';
 import { reportError } from '../core/reports.ts';
 import { version as ownVersion } from '../core/version.ts';
-import { askWorker } from '../core/worker.ts';
 import { isServiceSetUp } from '../network/services.ts';
 import { keepWindowsOpen, restartApplication, saveAllWindows } from '../workstation/workstation.ts';
 import { download } from './download.ts';
 import { notePatience, setCurrentVersion, versionFolder } from './first-start.ts';
 import { chooseRelease, fetchReleases, type Release, UpdateError } from './release.ts';
 import { newestAllowedVersion, serversAllow } from './servers.ts';
-import type { updateTasks } from './tasks.worker.ts';
+import type { updateTasks } from './tasks.child.ts';
 import { tryVersion } from './trial.ts';
 import { copyTrialData, removeTrialData } from './trial-data.ts';
 
 const CHECK_MS = 7_200_000;
 /** The first page opens first. */
 const FIRST_CHECK_MS = 10_000;
-
-const tasks = askWorker<typeof updateTasks>('updates-tasks');
 
 let state: UpdateDownloadState = { status: 'idle' };
 export const updateState = (): UpdateDownloadState => state;
@@ -32,6 +30,9 @@ function setState(next: UpdateDownloadState): void {
 
 let clock: NodeJS.Timeout | undefined;
 let stopping = new AbortController();
+
+/** They end with the application. */
+const tasks = () => askProcess<typeof updateTasks>('updates-tasks', { signal: stopping.signal });
 
 /** Looks for updates from now on, if this is an installed package that has a file host. */
 export function startUpdater(): void {
@@ -121,11 +122,15 @@ async function prepare(release: Release): Promise<void> {
   setState({ status: 'verifying', version, progress: 100 });
   const folder = versionFolder(version);
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  await tasks.unpack(archive, version, folder).catch((error) => {
-    throw error.code === 'ENOSPC' ? error : new UpdateError('content', error.message);
-  });
+  await tasks()
+    .unpack(archive, version, folder)
+    .catch((error) => {
+      throw error.code === 'ENOSPC' || stopping.signal.aborted
+        ? error
+        : new UpdateError('content', error.message);
+    });
   try {
-    const data = await copyTrialData(tasks.copyDatabase);
+    const data = await copyTrialData(tasks().copyDatabase);
     const startedAt = performance.now();
     await tryVersion(folder, data, stopping.signal);
     notePatience(folder, performance.now() - startedAt);
@@ -141,7 +146,7 @@ function setProgress(progress: number): void {
 /** From an earlier run of the application. */
 async function isDownloaded(archive: string, { size, sha512 }: Release): Promise<boolean> {
   if (statSync(archive, { throwIfNoEntry: false })?.size !== size) return false;
-  return (await tasks.sha512(archive)) === sha512.toLowerCase();
+  return (await tasks().sha512(archive)) === sha512.toLowerCase();
 }
 
 function removeOtherDownloads(kept: string): void {

@@ -29,7 +29,7 @@ import { download } from './download.ts';
 import { chooseRelease, fetchReleases, type Release } from './release.ts';
 import { parseReleaseNotes } from './release-notes.ts';
 import { newestAllowedVersion, serversAllow } from './servers.ts';
-import { updateTasks } from './tasks.worker.ts';
+import { updateTasks } from './tasks.child.ts';
 import { tryVersion } from './trial.ts';
 import { copyTrialData, removeTrialData } from './trial-data.ts';
 import { unpackVersion } from './unpack.ts';

@@ -2,12 +2,15 @@ import { createHash } from 'node:crypto';
 import { createReadStream, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { serveTasks } from '../core/worker.ts';
+import { serveProcess } from '../core/process.ts';
 import { openToRead } from '../db/database-file.ts';
 import { unpackVersion } from './unpack.ts';
 
-/** Runs in a worker, because packages and databases are large. */
-export const updateTasks = serveTasks({
+/**
+ * Packages and databases are large. A thread of the back end would do, but other threads wait while one of them takes or
+ * returns that much memory.
+ */
+export const updateTasks = serveProcess({
   async sha512(file: string): Promise<string> {
     const hash = createHash('sha512');
     await pipeline(createReadStream(file, { highWaterMark: 2 ** 20 }), hash);
