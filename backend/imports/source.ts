@@ -38,7 +38,8 @@ export interface ImportSource {
 }
 
 export interface SourceProblem {
-  kind: 'unknown-table' | 'unknown-column' | 'unreadable-file' | 'record-of-nobody';
+  /** A missing table may have been forgotten when the export was copied. */
+  kind: 'unknown-table' | 'unknown-column' | 'missing-table' | 'unreadable-file' | 'record-of-nobody';
   table: string;
   column?: string;
   rows: number;

@@ -21,6 +21,21 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
     },
   });
   const { source, path, tables, problems } = loaded;
+  const missing = problems.filter(({ kind }) => kind === 'missing-table');
+  const others = problems.filter(({ kind }) => kind !== 'missing-table');
+  const textOf = ({ kind, table, column, rows }: (typeof problems)[number]) => {
+    if (kind === 'unreadable-file')
+      return t('imports.unreadableFile', '{{file}} : illisible', { file: table });
+    if (kind === 'record-of-nobody')
+      return t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
+        table,
+        count: rows,
+      });
+    return t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
+      table: [table, column].filter(Boolean).join('.'),
+      count: rows,
+    });
+  };
   const rows = tables.reduce((sum, table) => sum + table.rows, 0);
   return (
     <Section title={t('imports.export', 'Export')}>
@@ -36,32 +51,31 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
           })}
         </Anchor>
       </div>
-      {problems.length > 0 && (
+      {missing.length > 0 && (
+        <Alert color="yellow" icon={<IconAlertTriangle />} title={t('imports.missing', 'Tables absentes')}>
+          {t('imports.missingTables', '{{tables}}. Vérifiez que tout l’export a été copié.', {
+            tables: missing.map(({ table }) => table).join(', '),
+          })}
+        </Alert>
+      )}
+      {others.length > 0 && (
         <Alert
           color="yellow"
           icon={<IconAlertTriangle />}
           title={t('imports.unknown', 'Vuzo ne connaît pas tout de cet export')}
         >
           <List mah="14rem" style={{ overflowY: 'auto' }}>
-            {problems.map(({ kind, table, column, rows }) => (
-              <List.Item key={`${kind} ${table} ${column}`}>
-                {kind === 'unreadable-file'
-                  ? t('imports.unreadableFile', '{{file}} : illisible', { file: table })
-                  : kind === 'record-of-nobody'
-                    ? t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
-                        table,
-                        count: rows,
-                      })
-                    : t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
-                        table: [table, column].filter(Boolean).join('.'),
-                        count: rows,
-                      })}
+            {others.map((problem) => (
+              <List.Item key={`${problem.kind} ${problem.table} ${problem.column}`}>
+                {textOf(problem)}
               </List.Item>
             ))}
           </List>
-          <Button variant="default" mt="sm" loading={report.isPending} onClick={() => report.mutate({})}>
-            {t('imports.copyReport', 'Copier le détail pour l’assistance')}
-          </Button>
+          {others.some(({ kind }) => kind.startsWith('unknown')) && (
+            <Button variant="default" mt="sm" loading={report.isPending} onClick={() => report.mutate({})}>
+              {t('imports.copyReport', 'Copier le détail pour l’assistance')}
+            </Button>
+          )}
         </Alert>
       )}
       <Group>

@@ -189,6 +189,26 @@ export const mediproTables = Object.keys(layout) as MediproTable[];
 /** Without these, there is nothing to import. */
 export const requiredTables: readonly MediproTable[] = ['patient', 'utilisateurs'];
 
+/** Every practice has written something into these. */
+export const expectedTables: readonly MediproTable[] = [
+  'consultation',
+  'certificats',
+  'lettres',
+  'prescriptions',
+  'radio',
+  'biologie',
+  'cr_specialiste',
+  'vaccin',
+  'allergie',
+  'ttt_chronique',
+  'facture',
+  'fact_lignes',
+  'paiement',
+  'ext_docs',
+  'ordonnances',
+  'formulaires',
+];
+
 /** The file of a table in this form, without its ending and in lower case. */
 export function fileOf(table: MediproTable, form: MediproForm): string | null {
   const { archive, isArchiveOnly } = mediproLayout[table];

@@ -47,7 +47,9 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
   const sample = writeMediproSample(folder, form, { doctors, people });
   const staged = await stage(folder);
   expect(staged.found).toMatchObject({ form, missing: [] });
-  expect(medipro.problems(staged)).toEqual([]);
+  const problems = medipro.problems(staged);
+  expect(problems.filter(({ kind }) => kind !== 'missing-table')).toEqual([]);
+  expect(problems).toContainEqual({ kind: 'missing-table', table: 'certificats', rows: 0 });
   expect(medipro.owners(staged).map(({ name }) => name)).toEqual(
     expect.arrayContaining(['Anne Thill', 'Luc Faber', 'Eva Weiß']),
   );

@@ -6,6 +6,7 @@ import { createOwnView, literal, type StagedRow, type StagedTable, stagedTables 
 import { quoted } from '../staging/staging-file.ts';
 import {
   attachedTables,
+  expectedTables,
   fileOf,
   knowsColumn,
   type MediproForm,
@@ -197,7 +198,7 @@ export const rowsOf = (db: Database, table: MediproTable, key: string, value: st
     ? []
     : db.all`SELECT * FROM ${sql.named(`own_${table}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
 
-/** What the layout doesn't know, and the records of people whom the export lacks. */
+/** What the layout doesn't know, what every practice has and this export lacks, and the records of nobody. */
 export function mediproProblems({ db, found }: Staged): SourceProblem[] {
   const form = found.form as MediproForm;
   const unknown = stagedTables(db).flatMap(({ name, columns, rows }): SourceProblem[] => {
@@ -218,5 +219,14 @@ export function mediproProblems({ db, found }: Staged): SourceProblem[] {
     SELECT source AS "table", sum(count) AS rows FROM own_activity
     WHERE patient IS NULL OR patient NOT IN (SELECT id_patients FROM own_patient WHERE id_patients IS NOT NULL)
     GROUP BY source ORDER BY source`;
-  return [...unknown, ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray }))];
+  const there = new Set(stagedTables(db).map(({ name }) => name.toLowerCase()));
+  const missing = expectedTables.flatMap((table): SourceProblem[] => {
+    const file = fileOf(table, form);
+    return file === null || there.has(file) ? [] : [{ kind: 'missing-table', table: file, rows: 0 }];
+  });
+  return [
+    ...missing,
+    ...unknown,
+    ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray })),
+  ];
 }
