@@ -30,6 +30,14 @@ test.each(paths)('%s has a page layout and no serious accessibility fault, light
   await expectAccessible();
 });
 
+test('so has the help beside a page', async () => {
+  await goTo('/misc');
+  await page.locator('[data-help-button]').click();
+  await page.waitForSelector('aside img');
+  await expectAccessible();
+  await page.keyboard.press('Escape');
+});
+
 test('so have the payment and print steps, which only an invoice leads to', async () => {
   await goTo('/patients/patient');
   await page.waitForSelector('main [aria-keyshortcuts=F2]');

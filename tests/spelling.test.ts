@@ -50,8 +50,7 @@ test('a consultation is corrected by keyboard, and a correction can be undone', 
   await press('F7');
   await suggested('fièvre');
   await press('F7');
-  await suggested('pariant');
-  while (!(await page.$('[role=option][aria-selected=true]::-p-text(patient)'))) await press('ArrowDown');
+  await suggested('patient');
   await press('Enter');
   await expect.poll(typed).toBe(text.replace('patiant', 'patient'));
   await undo();

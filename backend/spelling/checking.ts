@@ -1,4 +1,4 @@
-import { nearWords } from '#shared/spelling/near-words.ts';
+import { likeliestFirst, nearWords } from '#shared/spelling/near-words.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import { listOf, oneOf, shortText } from '../core/fields.ts';
@@ -63,7 +63,7 @@ export const checkingOperations = {
         dictionaries.suggest(language, word),
       ]);
       const near = nearWords(word, [...words, ...medical.values()], MOST_NEAR_WORDS);
-      return [...new Set([...near, ...suggested])].slice(0, MOST_SUGGESTIONS);
+      return [...new Set([...near, ...likeliestFirst(word, suggested)])].slice(0, MOST_SUGGESTIONS);
     },
   }),
 };

@@ -12,7 +12,7 @@ test('the dictionaries, the reference lists and the doctor’s own words decide 
   await ask('add-spellcheck-word', { word: ' Grisemont ' });
   expect(await ask('suggest-spelling', { language: 'fr', word: 'Grisemnot' })).toContain('Grisemont');
   expect(await ask('suggest-spelling', { language: 'fr', word: 'atorvastaine' })).toContain('Atorvastatine');
-  expect(await ask('suggest-spelling', { language: 'fr', word: 'patiant' })).toContain('patient');
+  expect((await ask('suggest-spelling', { language: 'fr', word: 'patiant' }))[0]).toBe('patient');
 });
 
 test('a doctor keeps his own settings and words', async () => {

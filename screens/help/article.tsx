@@ -52,31 +52,29 @@ export function HelpArticle() {
           </li>
         ))}
       </ol>
-      {steps.length > 1 && (
-        <Group justify="space-between" wrap="nowrap">
-          <Button variant="default" disabled={index === 0} onClick={() => help.setStep(index - 1)}>
-            {t('help.prevStep', 'Étape précédente')}
-          </Button>
-          <Group gap="xs">
-            <Text>
-              <b>{index + 1}</b> / {steps.length}
-            </Text>
-            {steps.map((_, at) => (
-              <button
-                key={at}
-                type="button"
-                className={classes.dot}
-                aria-label={t('help.step', 'Étape {{number}}', { number: at + 1 })}
-                aria-current={at === index ? 'step' : undefined}
-                onClick={() => help.setStep(at)}
-              />
-            ))}
-          </Group>
-          <Button variant="default" disabled={index === last} onClick={() => help.setStep(index + 1)}>
-            {t('help.nextStep', 'Étape suivante')}
-          </Button>
+      <Group justify="space-between" wrap="nowrap">
+        <Button variant="default" disabled={index === 0} onClick={() => help.setStep(index - 1)}>
+          {t('help.prevStep', 'Étape précédente')}
+        </Button>
+        <Group gap="xs">
+          <Text>
+            <b>{index + 1}</b> / {steps.length}
+          </Text>
+          {steps.map((_, at) => (
+            <button
+              key={at}
+              type="button"
+              className={classes.dot}
+              aria-label={t('help.step', 'Étape {{number}}', { number: at + 1 })}
+              aria-current={at === index ? 'step' : undefined}
+              onClick={() => help.setStep(at)}
+            />
+          ))}
         </Group>
-      )}
+        <Button variant="default" disabled={index === last} onClick={() => help.setStep(index + 1)}>
+          {t('help.nextStep', 'Étape suivante')}
+        </Button>
+      </Group>
     </Stack>
   );
 }

@@ -18,6 +18,7 @@ export function HelpText({ text }: { text: Text }) {
         component="button"
         type="button"
         pos="relative"
+        underline="always"
         fz="inherit"
         onClick={(event) => {
           event.stopPropagation();

@@ -133,3 +133,5 @@ class Help extends Observable<State> {
 }
 
 export const help = new Help();
+// For support, at the browser's console.
+Object.assign(window, { __helpContext: help });

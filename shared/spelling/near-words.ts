@@ -1,3 +1,5 @@
+import { fold } from '../text.ts';
+
 /** The candidates that differ from a word by at most two typing mistakes, nearest first. */
 export function nearWords(word: string, candidates: Iterable<string>, most: number): string[] {
   const typed = word.toLowerCase();
@@ -13,6 +15,20 @@ export function nearWords(word: string, candidates: Iterable<string>, most: numb
     .slice(0, most)
     .map(({ candidate }) => candidate);
 }
+
+/**
+ * The same words, those with the fewest mistakes first. Among equals, those that only differ in their vowels or doubled
+ * letters, since most mistakes are of that kind.
+ */
+export function likeliestFirst(word: string, suggestions: readonly string[]): string[] {
+  const typed = word.toLowerCase();
+  const rank = (suggestion: string) =>
+    countMistakes(typed, suggestion.toLowerCase(), 3) +
+    (consonantsOf(suggestion) === consonantsOf(word) ? 0 : 0.5);
+  return suggestions.toSorted((a, b) => rank(a) - rank(b));
+}
+
+const consonantsOf = (word: string): string => fold(word).replace(/[aeiouyœæ'’ -]|(.)(?=\1)/g, '');
 
 /** In a short word, two mistakes can turn it into any other. */
 export const allowedMistakes = (word: string): number => (word.length < 5 ? 1 : 2);

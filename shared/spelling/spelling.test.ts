@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { nearWords } from './near-words.ts';
+import { likeliestFirst, nearWords } from './near-words.ts';
 import { normalizeWord, wordsOf } from './words.ts';
 
 test.each([
@@ -29,4 +29,12 @@ test('names near a misspelt word come nearest first', () => {
   expect(nearWords('dafalgna', names, 5)).toEqual(['Dafalgan']);
   expect(nearWords('Dafilgan', names, 5)).toEqual(['Dafalgan', 'Dafilgin']);
   expect(nearWords('xyz', names, 5)).toEqual([]);
+});
+
+test.each([
+  ['patiant', ['pariant', 'patinant', 'patient'], 'patient'],
+  ['Schmertzen', ['Schmarotzen', 'Schmerzen'], 'Schmerzen'],
+  ['rapellera', ['rappelleras', 'rappellera'], 'rappellera'],
+])('the likeliest correction of %s comes first', (word, suggestions, first) => {
+  expect(likeliestFirst(word, suggestions)[0]).toBe(first);
 });

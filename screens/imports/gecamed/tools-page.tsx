@@ -30,7 +30,7 @@ export function GecamedToolsPage() {
           'gecamedTools.runAgain',
           'Une période, des ordonnances manquantes ou les dents des factures s’ajoutent par un nouvel import, qui ne reprend que ce qui manque.',
         )}{' '}
-        <Anchor component={Link} to="/misc/import">
+        <Anchor component={Link} to="/misc/import" underline="always">
           {t('gecamedTools.toImport', 'Ouvrir l’import')}
         </Anchor>
       </Text>
