@@ -88,16 +88,14 @@ export const importOperations = {
     reads: 'imports',
     run() {
       if (!hasStagedExport()) return null;
-      const staged = stagedExport();
-      const { db, source, found } = staged;
-      const owners = source.owners(staged);
+      const { db, source, found, owners, problems } = stagedExport();
       const plan = readPlanRequest(db);
       return {
         source: source.key,
         path: found.path,
         form: found.form,
         tables: listStagedTables(db),
-        problems: source.problems(staged),
+        problems,
         ownChoices: source.ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
@@ -112,7 +110,7 @@ export const importOperations = {
     needs,
     run() {
       const staged = stagedExport();
-      return structureReport(staged, staged.source.problems(staged));
+      return structureReport(staged, staged.problems);
     },
   }),
 

@@ -11,6 +11,7 @@ import {
   Table,
   Text,
 } from '@mantine/core';
+import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
@@ -284,7 +285,7 @@ function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps
                 {doctor.isHere && <Badge>{t('imports.isHere', 'Déjà dans Vuzo')}</Badge>}
               </Table.Td>
               <Table.Td>{doctor.doctor}</Table.Td>
-              <Table.Td ta="end">{doctor.people.toLocaleString()}</Table.Td>
+              <Table.Td ta="end">{doctor.people.toLocaleString(i18next.language)}</Table.Td>
               <Table.Td>
                 <Switch
                   aria-label={t('imports.archivedDoctor', '{{name}} : archivé', { name: doctor.name })}

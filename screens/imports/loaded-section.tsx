@@ -1,5 +1,6 @@
 import { Alert, Anchor, Button, Group, List, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
+import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
@@ -47,7 +48,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         <Anchor component="button" type="button" onClick={() => setOpen(true)}>
           {t('imports.tables', '{{tables}} tables, {{rows}} lignes', {
             tables: tables.length,
-            rows: rows.toLocaleString(),
+            rows: rows.toLocaleString(i18next.language),
           })}
         </Anchor>
       </div>

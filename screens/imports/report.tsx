@@ -1,5 +1,6 @@
 import { Alert, Button, Group, List, Spoiler, Table, Text } from '@mantine/core';
 import { IconCircleCheck } from '@tabler/icons-react';
+import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
@@ -211,7 +212,7 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
             {filled.map(([name, count]) => (
               <Table.Tr key={name}>
                 <Table.Td>{name}</Table.Td>
-                <Table.Td ta="end">{count.toLocaleString()}</Table.Td>
+                <Table.Td ta="end">{count.toLocaleString(i18next.language)}</Table.Td>
               </Table.Tr>
             ))}
           </Table.Tbody>
@@ -265,7 +266,7 @@ function Names({ colour, title, items }: { colour: string; title: ReactNode; ite
   const { t } = useTranslation();
   if (!items.length) return null;
   return (
-    <Alert color={colour} title={`${title} (${items.length.toLocaleString()})`}>
+    <Alert color={colour} title={`${title} (${items.length.toLocaleString(i18next.language)})`}>
       <Spoiler
         maxHeight={140}
         showLabel={t('imports.showAll', 'Tout afficher')}

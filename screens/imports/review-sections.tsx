@@ -1,5 +1,6 @@
 import { Alert, Anchor, Button, Group, Table, Text } from '@mantine/core';
 import { IconAlertTriangle, IconCircleCheck } from '@tabler/icons-react';
+import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatSize } from '../ui/file-size.ts';
@@ -43,7 +44,7 @@ export function ReviewSections({ review, onChange }: Props) {
               {counts.map((category) => (
                 <Table.Tr key={category}>
                   <Table.Td>{t(categoryNames[category].key, categoryNames[category].french)}</Table.Td>
-                  <Table.Td ta="end">{survey.counts[category]!.toLocaleString()}</Table.Td>
+                  <Table.Td ta="end">{survey.counts[category]!.toLocaleString(i18next.language)}</Table.Td>
                 </Table.Tr>
               ))}
             </Table.Tbody>
@@ -66,7 +67,11 @@ export function ReviewSections({ review, onChange }: Props) {
           >
             {Object.entries(survey.leftOutCounts).map(([reason, count]) => {
               const name = leftOutNames[reason as keyof typeof leftOutNames];
-              return <Text key={reason}>{`${t(name.key, name.french)} : ${count.toLocaleString()}`}</Text>;
+              return (
+                <Text
+                  key={reason}
+                >{`${t(name.key, name.french)} : ${count.toLocaleString(i18next.language)}`}</Text>
+              );
             })}
             <Anchor component="button" type="button" onClick={() => setListing(true)}>
               {t('imports.showRecords', 'Voir lesquels')}
@@ -93,7 +98,7 @@ export function ReviewSections({ review, onChange }: Props) {
                       aria-label={`${label} : ${people[group]}`}
                       onClick={() => setShown(group)}
                     >
-                      {people[group].toLocaleString()}
+                      {people[group].toLocaleString(i18next.language)}
                     </Anchor>
                   </Table.Td>
                 </Table.Tr>

@@ -1,5 +1,6 @@
 import { Button, Group, Pagination, Select, Stack, Table, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
+import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
@@ -39,7 +40,7 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
             label={t('imports.table', 'Table')}
             data={tables.map(({ name, rows }) => ({
               value: name,
-              label: `${name} (${rows.toLocaleString()})`,
+              label: `${name} (${rows.toLocaleString(i18next.language)})`,
             }))}
             value={table}
             onChange={(name) => {

@@ -4,10 +4,11 @@ import { Database, sql } from '../../core/database.ts';
 import { inPieces } from '../../core/work.ts';
 import { type PatientCard, readCard } from '../../patients/patients.ts';
 import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';
-import type { ImportSource, SourcePerson } from '../source.ts';
+import type { ImportChoices, ImportSource, SourcePerson } from '../source.ts';
 import { planPeople } from './plan-people.ts';
 import { readPersonPlans, startPlan } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
+import { surveyExport } from './survey.ts';
 
 function planFor(doctor: string, cards: readonly PatientCard[]) {
   const people = cards.map(
@@ -21,9 +22,11 @@ function planFor(doctor: string, cards: readonly PatientCard[]) {
       lastRecordAt: null,
     }),
   );
-  const source = { key: 'test', people: () => people } as unknown as ImportSource;
+  const source = { key: 'test', people: () => people, records: () => [] } as unknown as ImportSource;
   const request = { cards: 'complete', doctors: [{ doctor, ownerIds: [] }] } as unknown as ImportRequest;
-  const staged = { db: new Database(':memory:'), source, found: { path: '', form: '', missing: [] } };
+  const found = { path: '', form: '', missing: [] };
+  const staged = { db: new Database(':memory:'), source, found, owners: [], problems: [] };
+  surveyExport(staged, source, [{} as ImportChoices], () => {});
   startPlan(staged.db, request, []);
   return inPieces(() => planPeople(staged, request)).then(() =>
     readPersonPlans(staged.db, sql`1`, 100_000).sort(

@@ -17,8 +17,9 @@ import { cardChanges } from './card-changes.ts';
 import { CardIndex } from './card-index.ts';
 import { NumberPool } from './numbers.ts';
 import { type Candidate, type Decision, type PersonPlan, storePersonPlan } from './plan-store.ts';
-import { choicesOf, type ImportRequest } from './request.ts';
+import type { ImportRequest } from './request.ts';
 import { indexStoredCards, type StoredCard } from './stored-cards.ts';
+import { surveyedPeople } from './survey.ts';
 
 interface ExportedCard extends PatientCard {
   reference: string;
@@ -38,7 +39,7 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
   for (const [index, doctor] of targets.entries()) {
     yield { part: index / targets.length, step: 'people' };
     const people: SourcePerson[] = [];
-    for (const person of source.people(staged, choicesOf(request, doctor))) {
+    for (const person of surveyedPeople(db, index)) {
       people.push(person);
       yield;
     }

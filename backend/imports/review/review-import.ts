@@ -15,7 +15,7 @@ export function reviewImport(request: ImportRequest): Promise<void> {
   return work('import-review', null, async ({ progress, signal }) => {
     const staged = stagedExport();
     startPlan(staged.db, request, newDoctorsOf(staged, request));
-    const people = staged.source.owners(staged).reduce((sum, owner) => sum + owner.people, 0);
+    const people = staged.owners.reduce((sum, owner) => sum + owner.people, 0);
     const survey = await surveyStagedExport(
       request.doctors.map(({ doctor }) => choicesOf(request, doctor)),
       { signal, report: (done) => progress(people ? Math.min(0.8, (0.8 * done) / people) : null, 'survey') },
@@ -29,10 +29,9 @@ export function reviewImport(request: ImportRequest): Promise<void> {
 }
 
 function newDoctorsOf(
-  staged: StagedExport,
+  { owners }: StagedExport,
   { doctors, isPractice, documentsDisk }: ImportRequest,
 ): NewDoctor[] {
-  const owners = staged.source.owners(staged);
   const missing = doctors.filter(({ doctor }) => !heldDoctors().includes(doctor));
   if (missing.length && !isPractice) refuse('doctor_not_found');
   return missing.map(({ doctor, ownerIds, isArchived }) => ({

@@ -1,7 +1,15 @@
 import { statSync } from 'node:fs';
 import { fullName } from '#shared/documents/people.ts';
+import type { Database } from '../../core/database.ts';
 import { categoriesOf, type ImportCategory } from '../categories.ts';
-import type { ImportChoices, ImportFile, ImportSource, LeftOutReason, Staged } from '../source.ts';
+import type {
+  ImportChoices,
+  ImportFile,
+  ImportSource,
+  LeftOutReason,
+  SourcePerson,
+  Staged,
+} from '../source.ts';
 
 /** What the import of these choices would write, and what stays behind. */
 export interface Survey {
@@ -24,8 +32,11 @@ export function surveyExport(
   const survey: Survey = { counts: {}, documentBytes: 0, leftOut: [], leftOutCounts: {} };
   const seen = new Set<string>();
   let people = 0;
-  for (const choices of doctors)
+  staged.db.script(`DROP TABLE IF EXISTS own_people;
+    CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT); BEGIN`);
+  for (const [index, choices] of doctors.entries())
     for (const person of source.people(staged, choices)) {
+      staged.db.run`INSERT INTO own_people (doctor, person) VALUES (${index}, ${JSON.stringify(person)})`;
       report(++people);
       if (!seen.has(person.reference)) raise(survey.counts, 'patients');
       seen.add(person.reference);
@@ -40,7 +51,19 @@ export function surveyExport(
         }
       }
     }
+  staged.db.script('COMMIT');
   return survey;
+}
+
+/** The people that the survey has met, for the doctor at this place of its list. */
+export function* surveyedPeople(db: Database, doctor: number): Generator<SourcePerson> {
+  for (let last = 0; ; ) {
+    const rows = db.all<{ id: number; person: string }>`
+      SELECT id, person FROM own_people WHERE doctor = ${doctor} AND id > ${last} ORDER BY id LIMIT 200`;
+    if (!rows.length) return;
+    last = rows.at(-1)!.id;
+    for (const { person } of rows) yield JSON.parse(person);
+  }
 }
 
 function* both<One, Other>(one: Iterable<One>, other: Iterable<Other>): Generator<One | Other> {

@@ -20,6 +20,8 @@ test('every table comes in as it is, whatever it and its columns are called', as
   ];
   const source = {
     key: 'test',
+    owners: () => [],
+    problems: () => [],
     async *tables() {
       yield* tables;
     },

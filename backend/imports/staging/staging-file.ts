@@ -19,12 +19,15 @@ export async function writeStagingFile(
   const db = new Database(file, { create: true, unsafe: true });
   try {
     db.script(`PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -64000;
-      CREATE TABLE staged_export (source TEXT, found TEXT);
+      CREATE TABLE staged_export (source TEXT, found TEXT, owners TEXT, problems TEXT);
       CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
     for await (const table of source.tables(found)) await writeStagedTable(db, table, report);
     const staged = { db, found };
     for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
-    db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)})`;
+    const [owners, problems] = [source.owners(staged), source.problems(staged)].map((list) =>
+      JSON.stringify(list),
+    );
+    db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)}, ${owners}, ${problems})`;
   } finally {
     db.close();
   }

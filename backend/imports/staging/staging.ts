@@ -6,7 +6,7 @@ import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
 import type { Survey } from '../review/survey.ts';
-import type { ImportChoices, ImportSource, Staged } from '../source.ts';
+import type { ImportChoices, ImportSource, SourceOwner, SourceProblem, Staged } from '../source.ts';
 import { importSources } from '../sources.ts';
 import type { tasks } from './staging.child.ts';
 
@@ -16,6 +16,9 @@ const HEAP_MB = 2048;
 
 export interface StagedExport extends Staged {
   source: ImportSource;
+  /** Worked out once, with the whole export in hand. */
+  owners: SourceOwner[];
+  problems: SourceProblem[];
 }
 
 const folder = () => userDataFile('imports');
@@ -74,14 +77,15 @@ export function stagedExport(): StagedExport {
   const db = new Database(stagingFile());
   db.script('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32000');
   registerFunctions(db);
-  const row = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`;
+  const row = db.get<Record<'source' | 'found' | 'owners' | 'problems', string>>`SELECT * FROM staged_export`;
   const source = importSources.find(({ key }) => key === row?.source);
   if (!row || !source) {
     db.close();
     removeDatabase(stagingFile());
     return refuse('import_not_loaded');
   }
-  open = { db, source, found: JSON.parse(row.found) };
+  const [found, owners, problems] = [row.found, row.owners, row.problems].map((json) => JSON.parse(json));
+  open = { db, source, found, owners, problems };
   return open;
 }
 
