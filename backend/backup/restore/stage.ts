@@ -51,12 +51,19 @@ const placeOf = (doctor: DoctorCode): Place => {
 const stageOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.tmp', ...name);
 /** The replaced database stays here until the next restore. */
 const keptOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.kept', ...name);
-/** Names the one stage that the next start may apply. */
+/** Names the stages that the next start may apply: a backup, or the copies of several doctors. */
 const ticketFile = () => userDataFile('restore-ticket.json');
 
 /** The doctors whose last restore did not complete. */
 export const failedRestores = new Set<DoctorCode>();
 let isBusy = false;
+/** The copies that the next start brings back. */
+let stagedCopies: Ticket[] = [];
+
+interface Ticket {
+  doctor?: string;
+  id?: string;
+}
 
 export interface RestoreOrder {
   doctor: DoctorCode;
@@ -69,9 +76,15 @@ export interface RestoreOrder {
 }
 
 /** Stages a backup, whose documents come back after the restart. */
-export function stageDatabaseRestore({ doctor, doctorName, secret, ...source }: RestoreOrder): Promise<void> {
+export async function stageDatabaseRestore({
+  doctor,
+  doctorName,
+  secret,
+  ...source
+}: RestoreOrder): Promise<void> {
   const place = placeOf(doctor);
-  return stage(place, async (staged) => {
+  if (stagedCopies.length) refuse('Database restore in progress');
+  await stage(place, async (staged) => {
     await backupProcess()
       .fetchDatabase({ ...source, doctor, staged, lastStep: LAST_STEP })
       .catch(refuseKnownError);
@@ -82,14 +95,29 @@ export function stageDatabaseRestore({ doctor, doctorName, secret, ...source }: 
   });
 }
 
-/** Stages a copy that this computer has made of the doctor's database. His documents are still here. */
-export const stageCopy = (doctor: DoctorCode, copy: string): Promise<void> =>
-  stage(placeOf(doctor), async (staged) => {
-    await copyFile(copy, staged).catch(refuseKnownError);
-    await backupProcess().checkCopy(staged).catch(refuseKnownError);
-  });
+/**
+ * Stages a copy that this computer has made of the doctor's database. His documents are still here. The copies of several
+ * doctors can come back with one start.
+ */
+export async function stageCopy(doctor: DoctorCode, copy: string): Promise<void> {
+  const others = stagedCopies.filter((ticket) => ticket.doctor !== doctor);
+  const ticket = await stage(
+    placeOf(doctor),
+    async (staged) => {
+      await copyFile(copy, staged).catch(refuseKnownError);
+      await backupProcess().checkCopy(staged).catch(refuseKnownError);
+    },
+    others,
+  );
+  stagedCopies = [...others, ticket];
+  isBusy = false;
+}
 
-async function stage(place: Place, fill: (staged: string) => Promise<void>): Promise<void> {
+async function stage(
+  place: Place,
+  fill: (staged: string) => Promise<void>,
+  others: readonly Ticket[] = [],
+): Promise<Ticket> {
   const { doctor, folder } = place;
   if (getIsClient()) refuse('Database restore requires the computer that holds the database');
   if (!getIsMulti() && knownDoctors().length && singlePlace()?.doctor !== doctor)
@@ -106,7 +134,9 @@ async function stage(place: Place, fill: (staged: string) => Promise<void>): Pro
     const has = (name: string) => existsSync(stageOf(place, name));
     writeJson(stageOf(place, 'ready'), { id, seed: has('name'), isCopy: !has('job.json') });
     flushFolder(folder);
-    writeJson(ticketFile(), { doctor, id });
+    const ticket = { doctor, id };
+    writeJson(ticketFile(), [...others, ticket]);
+    return ticket;
   } catch (error) {
     removeStage(place);
     isBusy = false;
@@ -134,7 +164,8 @@ function changeDatabase(file: string, change: (db: Database) => void): void {
 /** Runs at start. A stage is applied only with its ticket, and a ticket is good for one start. */
 export function applyStagedRestores(): void {
   isBusy = false;
-  const ticket = takeTicket();
+  stagedCopies = [];
+  const tickets = takeTickets();
   const own = foldersIn(userDataFile('multi-corvan-tide')).flatMap((name) => DoctorCode.parse(name) ?? []);
   // Listed first: a restore on a new computer changes what this installation is.
   for (const place of [...own.map(ownPlace), singlePlace() ?? []].flat()) {
@@ -144,7 +175,7 @@ export function applyStagedRestores(): void {
     try {
       if (existsSync(stageOf(place, 'applying'))) throw new Error('Restore already attempted');
       if (existsSync(stageOf(place, 'ready')))
-        apply(place, ticket?.doctor === doctor ? ticket.id : undefined);
+        apply(place, tickets.find((ticket) => ticket.doctor === doctor)?.id);
     } catch (error) {
       console.error('[database-restore]', doctor, error);
       failedRestores.add(doctor);
@@ -154,16 +185,17 @@ export function applyStagedRestores(): void {
   }
 }
 
-function takeTicket(): { doctor?: string; id?: string } | undefined {
-  if (!existsSync(ticketFile())) return undefined;
+function takeTickets(): Ticket[] {
+  if (!existsSync(ticketFile())) return [];
   try {
-    const ticket = Object(readJson(ticketFile()));
+    // An earlier version wrote a single one.
+    const tickets = [readJson(ticketFile())].flat().map((ticket): Ticket => Object(ticket));
     rmSync(ticketFile());
     flushFolder(userDataFile());
-    return ticket;
+    return tickets;
   } catch (error) {
     console.error('[database-restore]', error);
-    return undefined;
+    return [];
   }
 }
 

@@ -23,9 +23,13 @@ const parts = [
 /**
  * Removes all patients but the given ones, and everybody's records. It refuses what deleting a single invoice refuses, such as
  * an open payment at the CNS, and runs no other hook: nothing leaves the patients' apps. Documents keep their bytes, which
- * the checked copy names. Cut off, it can be repeated.
+ * the checked copy names. Earlier imports can no longer be undone. Cut off, it can be repeated.
  */
-export function* emptyDatabase(db: Database, keptPatients: readonly number[]): Generator<undefined, void> {
+export function* emptyDatabase(
+  db: Database,
+  runId: number,
+  keptPatients: readonly number[],
+): Generator<undefined, void> {
   for (let last = 0; ; ) {
     const ids = db.all<{ id: number }>`SELECT id FROM invoices WHERE id > ${last} ORDER BY id LIMIT ${PIECE}`;
     if (!ids.length) break;
@@ -47,6 +51,8 @@ export function* emptyDatabase(db: Database, keptPatients: readonly number[]): G
   db.run`UPDATE tasks SET patient_id = NULL WHERE patient_id NOT IN (SELECT id FROM patients)`;
   db.run`UPDATE tasks SET file_id = NULL WHERE file_id IS NOT NULL`;
   db.run`UPDATE bank_invoices SET invoice_id = NULL WHERE invoice_id IS NOT NULL`;
+  db.run`UPDATE import_runs SET has_journal = 0 WHERE id <> ${runId}`;
+  yield* deleteRows(db, 'import_journal', sql`1`);
   // They knew the rows that are gone.
   db.run`DELETE FROM import_references`;
   db.run`DELETE FROM import_identities`;

@@ -269,12 +269,17 @@ test('doctors whom an import creates go with its undo, unless somebody has worke
 
 test('"replace everything" keeps who comes again, and lets the copy from before come back', async () => {
   const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  insertPatientIfMissing(colleague.db, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' });
   const here = { doctor, db };
   const [kept, gone] = [jos.card, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' }].map(
     (card) => insertPatientIfMissing(db, card)!,
   );
   for (const id of [kept!, gone!]) insertConsultationData(here, id, { data: { 1: 'Avant' } });
-  const id = await runImport(planOf(doctor, [anna, jos], { mode: 'replace' }), testTools());
+  const id = await runImport(
+    planOf(doctor, [anna, jos], { mode: 'replace', doctors: [doctor, colleague.doctor] }),
+    testTools(),
+  );
   expect(db.all`SELECT surname FROM patients ORDER BY id`).toEqual([
     { surname: 'Weber' },
     { surname: 'Muller' },
@@ -285,8 +290,9 @@ test('"replace everything" keeps who comes again, and lets the copy from before 
   insertConsultationData(here, kept!, { data: { 1: 'Depuis' } });
   expect(readImportReport(id).doctors[0]!.writtenSince).toMatchObject({ consultation_data: 1, texts: 0 });
   expect(await undoImport(id, testTools())).toEqual({ needsRestart: true });
-  closeDatabase(doctor);
+  for (const each of [doctor, colleague.doctor]) closeDatabase(each);
   applyStagedRestores();
+  expect(databaseOf(colleague.doctor).all`SELECT surname FROM patients`).toEqual([{ surname: 'Alt' }]);
   expect(visitsOf(databaseOf(doctor))).toEqual(['Avant', 'Avant']);
 });
 

@@ -114,7 +114,7 @@ async function beginRun(key: string, plan: ImportPlan, doctor: DoctorCode, tools
   }
   if (run.details.copy && !run.details.isEmptied) {
     tools.progress(null, 'emptying');
-    await inPieces(() => emptyDatabase(databaseOf(doctor), run.details.keptPatients ?? []), {
+    await inPieces(() => emptyDatabase(databaseOf(doctor), run.id, run.details.keptPatients ?? []), {
       signal: tools.signal,
     });
     run.details.isEmptied = true;
