@@ -13,7 +13,7 @@ export const gecamedPages = [
   {
     path: '/settings/hidden',
     title: text('postgresTest.title', 'Test PostgreSQL'),
-    under: '/misc',
+    under: '/misc/import',
     needs: 'settings.access' as const,
     load: async () => (await import('./postgres-page.tsx')).PostgresTestPage,
   },
