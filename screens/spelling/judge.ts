@@ -9,7 +9,7 @@ export class Judge {
 
   constructor(
     readonly ask: (words: string[]) => Promise<readonly string[]>,
-    readonly onFailure: () => void,
+    readonly onFailure: (error: unknown) => void,
   ) {}
 
   /** Takes the doctor's own words in place of the former ones. */
@@ -35,7 +35,7 @@ export class Judge {
       this.#hasFailed = false;
     } catch (error) {
       console.error('[spellcheck]', error);
-      if (!this.#hasFailed) this.onFailure();
+      if (!this.#hasFailed) this.onFailure(error);
       this.#hasFailed = true;
     }
     const found = new Set(misspelt);

@@ -1,6 +1,7 @@
 import { notifications } from '@mantine/notifications';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { connectionProblemOf } from '../data/connection-problem.ts';
 import { useRequest } from '../data/operations.ts';
 import { Judge } from './judge.ts';
 import { Marks } from './marks.ts';
@@ -29,7 +30,9 @@ function Checking({ language, ownWords }: Props) {
   );
   const [marks, setMarks] = useState<Marks>();
 
-  function notifyStopped() {
+  function notifyStopped(error: unknown) {
+    // The window says so itself when the server is away.
+    if (connectionProblemOf(error)) return;
     const message = t(
       'spellcheck.loadError',
       'La correction n’a pas pu démarrer : les fautes ne sont pas soulignées.',
