@@ -14,7 +14,7 @@ import { Section } from '../ui/section.tsx';
 import { Answered, Failed } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { CountsTable } from './counts-table.tsx';
-import { categoryNames, steps } from './words.ts';
+import { categoryNames, isCancelled, steps } from './words.ts';
 
 export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
   const { t, i18n } = useTranslation();
@@ -25,7 +25,10 @@ export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
   const [password, setPassword] = useState('');
   const [repeated, setRepeated] = useState('');
   const [error, setError] = useState<Error | null>(null);
-  const exported = useAction('export-package', { gcTime: 0, onError: setError });
+  const exported = useAction('export-package', {
+    gcTime: 0,
+    onError: (failure) => setError(isCancelled(failure) ? null : failure),
+  });
   const options = {
     period: { mode, ...(mode === 'custom' && days) },
     categories: exchangeCategories.filter((category) => categories.includes(category)),

@@ -12,7 +12,7 @@ import { FixedDataConflicts } from './fixed-data-conflicts.tsx';
 import { ImportOutcome } from './import-outcome.tsx';
 import { ImportSummary } from './import-summary.tsx';
 import { UnsurePeople } from './unsure-people.tsx';
-import { steps } from './words.ts';
+import { isCancelled, steps } from './words.ts';
 
 export type ImportPreview = Exclude<AnswerOf<'open-import'>, { cancelled: true }>;
 export type ImportChoices = Required<Pick<InputOf<'apply-import'>['options'], 'fixedDataChoices' | 'people'>>;
@@ -28,7 +28,11 @@ export function ImportSteps() {
   const [choices, setChoices] = useState(undecided);
   const [error, setError] = useState<Error | null>(null);
   const session = useImportSession();
-  const quiet = { gcTime: 0, onError: setError };
+  const quiet = {
+    gcTime: 0,
+    // Whoever cancels doesn't need to hear that it failed.
+    onError: (failure: Error) => setError(isCancelled(failure) ? null : failure),
+  };
   const open = useAction('open-import', quiet);
   const again = useAction('preview-import', quiet);
   const apply = useAction('apply-import', quiet);

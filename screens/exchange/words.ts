@@ -1,5 +1,8 @@
 import type { ExchangeCategory } from '#shared/exchange.ts';
+import { Refusal } from '../data/bridge.ts';
 import { type Text, text } from '../data/text.ts';
+
+export const isCancelled = (error: Error): boolean => error instanceof Refusal && error.code === 'cancelled';
 
 export const categoryNames: Record<ExchangeCategory, Text> = {
   patients: text('dataExchange.patients', 'Fiches des patients'),
