@@ -20,6 +20,8 @@ import { setUp, top } from './setup.mjs';
 
 const web = join(top, 'web');
 const common = { configFile: false, logLevel: 'warn' };
+/** A codec's loader for Node.js has one, which no page comes to. */
+const checks = { eval: false };
 
 export async function buildWebDemo() {
   const out = join(top, 'dist', 'web-demo');
@@ -46,10 +48,13 @@ async function buildPages(outDir) {
       DEMO_BUILT_AT: String(Date.now()),
     },
     plugins: [react(), languageBundles(join(top, 'screens')), startPage, forBrowsers()],
-    worker: { format: 'es', plugins: () => [forBrowsers()] },
+    worker: { format: 'es', plugins: () => [forBrowsers()], rolldownOptions: { checks } },
     build: { outDir, emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
   });
   cpSync(join(web, 'public'), outDir, { recursive: true });
+  // The package looks for it beside itself.
+  const codecs = 'dcmjs-native-codecs.wasm';
+  cpSync(join(top, 'node_modules', 'dcmjs-codecs', 'build', codecs), join(outDir, 'assets', codecs));
 }
 
 /** Nothing in the page can reach another host. */

@@ -9,7 +9,7 @@ const process = Object.assign(new EventEmitter(), {
   env: {} as Record<string, string>,
   execPath: '',
   exit: () => {},
-  memoryUsage: () => ({ rss: 0 }),
+  memoryUsage: Object.assign(() => ({ rss: 0 }), { rss: () => 0 }),
   nextTick: (run: (...values: unknown[]) => void, ...values: unknown[]) =>
     queueMicrotask(() => run(...values)),
   pid: 1,
@@ -18,7 +18,8 @@ const process = Object.assign(new EventEmitter(), {
   stderr: { write: () => true },
   stdout: { write: () => true },
   version: 'v26.0.0',
-  versions: { node: '26.0.0' },
+  // Without a version of Node.js, packages take their way for browsers.
+  versions: {},
 });
 
 // The package lacks this encoding.

@@ -7,6 +7,8 @@ import { obeyHost } from './host-messages.ts';
 import { pageTasks } from './page-tasks.ts';
 
 const window = crypto.randomUUID();
+// Each visit starts afresh, also that of a reloaded page.
+sessionStorage.clear();
 sessionStorage.setItem('vuzo-window', window);
 // Its stand-in answers in this page.
 lastPidVariant.set(demoDoctors[0], 'econnector');

@@ -7,13 +7,7 @@ import { RawJson } from '#desktop/raw-json.ts';
  * its own, loaded on first use.
  */
 
-const programs = import.meta.glob<Record<string, unknown>>([
-  '../backend/**/*.worker.ts',
-  '../backend/backup/tasks.child.ts',
-  '../backend/db-editor/reader.child.ts',
-  '../backend/documents/word/word-text.child.ts',
-  '../backend/mail/reading/display.child.ts',
-]);
+const programs = import.meta.glob<Record<string, unknown>>('../backend/**/*.{worker,child}.ts');
 const byName = new Map(
   Object.entries(programs).map(([path, load]) => {
     const [, name = ''] = /^\.\.\/backend\/(.*)\.(worker|child)\.ts$/.exec(path) ?? [];
