@@ -1,9 +1,9 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
-import { exportOperations } from './export-operations.ts';
+import { exportOperations } from './export/export-operations.ts';
+import { removeAllUnfinished } from './export/unfinished.ts';
 import { importOperations } from './import/import-operations.ts';
 import { removeUnpacked } from './import/import-sessions.ts';
-import { removeAllUnfinished } from './unfinished.ts';
 
 export const exchange = defineFeature({
   operations: { ...exportOperations, ...importOperations },

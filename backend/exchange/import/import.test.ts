@@ -14,8 +14,8 @@ import { storedFilePath } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
 import { declaredTables } from '../catalogue.ts';
-import { exportPackage } from '../export-package.ts';
-import { resolveExchangePeriod } from '../selection.ts';
+import { exportPackage } from '../export/export-package.ts';
+import { resolveExchangePeriod } from '../export/selection.ts';
 import { applyImport, openPackage, previewImport } from './import-package.ts';
 import type { ImportOptions } from './import-run.ts';
 

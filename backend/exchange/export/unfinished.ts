@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { readJson, writeJson } from '../core/files.ts';
-import { heldDoctors, userDataFile } from '../core/installation.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { readJson, writeJson } from '../../core/files.ts';
+import { heldDoctors, userDataFile } from '../../core/installation.ts';
 
 /*
  * A package is written beside its place, and moved there once it is whole. What a killed export leaves is named here, to

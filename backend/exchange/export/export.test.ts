@@ -2,15 +2,15 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type ExchangeOptions, exchangeCategories } from '#shared/exchange.ts';
-import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
-import { insert } from '../core/database.ts';
-import { storedFilePath } from '../files/files.ts';
-import { declaredTables } from './catalogue.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { insert } from '../../core/database.ts';
+import { storedFilePath } from '../../files/files.ts';
+import { declaredTables } from '../catalogue.ts';
+import { installIdOfRow } from '../identities.ts';
+import type { ExchangeManifest } from '../manifest.ts';
+import { openExchangePackage } from '../package.ts';
+import type { ExchangeRecord } from '../records.ts';
 import { exportPackage, previewExport } from './export-package.ts';
-import { installIdOfRow } from './identities.ts';
-import type { ExchangeManifest } from './manifest.ts';
-import { openExchangePackage } from './package.ts';
-import type { ExchangeRecord } from './records.ts';
 import { resolveExchangePeriod } from './selection.ts';
 
 const password = 'un long mot de passe';

@@ -7,16 +7,16 @@ import {
   exchangeCategories,
 } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
-import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
-import { reportAlive } from '../core/process.ts';
-import { refuse } from '../core/refusal.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
-import { findStoredFile } from '../files/files.ts';
-import { type ExchangeCatalog, type ExchangeTableSpec, stampOf } from './catalogue.ts';
-import { ExchangeIdResolver } from './identities.ts';
-import { lastExportTime } from './log.ts';
-import { SelectedRows } from './selected-rows.ts';
-import { findUnsent } from './sent-rows.ts';
+import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
+import { reportAlive } from '../../core/process.ts';
+import { refuse } from '../../core/refusal.ts';
+import { normalizeUuidHex } from '../../core/uuid.ts';
+import { findStoredFile } from '../../files/files.ts';
+import { type ExchangeCatalog, type ExchangeTableSpec, stampOf } from '../catalogue.ts';
+import { ExchangeIdResolver } from '../identities.ts';
+import { lastExportTime } from '../log.ts';
+import { SelectedRows } from '../selected-rows.ts';
+import { findUnsent } from '../sent-rows.ts';
 
 export interface ExchangeSelection extends ExportSummary {
   /** The chosen rows by table, in the order of the catalogue. A table of lines may have none: its documents lost them. */

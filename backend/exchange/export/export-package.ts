@@ -4,18 +4,17 @@ import { basename, join } from 'node:path';
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import { utcMoment } from '#shared/dates.ts';
 import type { ExchangeOptions, ExchangePeriod, ExportSummary } from '#shared/exchange.ts';
-import { Database, type DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath } from '../core/installation.ts';
-import { reportAlive } from '../core/process.ts';
-import { version } from '../core/version.ts';
-import { enlargeCache, openToRead, registerFunctions } from '../db/database-file.ts';
-import type { ExchangeTable } from '../db/exchange-tables.ts';
-import { recordedStep } from '../db/migrations.ts';
-import { type ExchangeCatalog, readCatalog } from './catalogue.ts';
-import { copyColleagueFixedData } from './colleague-view.ts';
-import { readInstallId } from './identities.ts';
-import { listReceivedPackages, readExchangeDoctor, writeExchangeLog } from './log.ts';
+import { Database, type DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { getDbPath } from '../../core/installation.ts';
+import { reportAlive } from '../../core/process.ts';
+import { version } from '../../core/version.ts';
+import { enlargeCache, openToRead, registerFunctions } from '../../db/database-file.ts';
+import type { ExchangeTable } from '../../db/exchange-tables.ts';
+import { recordedStep } from '../../db/migrations.ts';
+import { type ExchangeCatalog, readCatalog } from '../catalogue.ts';
+import { readInstallId } from '../identities.ts';
+import { listReceivedPackages, readExchangeDoctor, writeExchangeLog } from '../log.ts';
 import {
   type ExchangeManifest,
   FORMAT_VERSION,
@@ -24,12 +23,13 @@ import {
   SETTINGS,
   TEMPLATES,
   tableEntry,
-} from './manifest.ts';
-import { type ExchangeEntry, writeExchangePackage } from './package.ts';
-import { serializeExchangeTable } from './records.ts';
+} from '../manifest.ts';
+import { type ExchangeEntry, writeExchangePackage } from '../package.ts';
+import { serializeExchangeTable } from '../records.ts';
+import { SentNotes } from '../sent-rows.ts';
+import { listSettings } from '../settings.ts';
+import { copyColleagueFixedData } from './colleague-view.ts';
 import { type ExchangeSelection, type StoredFile, selectExportRows, sizesOf } from './selection.ts';
-import { SentNotes } from './sent-rows.ts';
-import { listSettings } from './settings.ts';
 
 export interface ExportOrder {
   doctor: DoctorCode;

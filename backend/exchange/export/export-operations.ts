@@ -8,20 +8,20 @@ import {
   periodModes,
 } from '#shared/exchange.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { isRestoringFiles } from '../backup/backup.ts';
-import { desktop } from '../core/desktop.ts';
-import { announce } from '../core/events.ts';
-import { flag, listOf } from '../core/fields.ts';
-import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../core/installation.ts';
-import { type Call, operation } from '../core/operation.ts';
-import { askProcess } from '../core/process.ts';
-import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
-import { requireDocumentsDisk, resolveStoredFile } from '../files/files.ts';
-import { declaredTables } from './catalogue.ts';
+import { isRestoringFiles } from '../../backup/backup.ts';
+import { desktop } from '../../core/desktop.ts';
+import { announce } from '../../core/events.ts';
+import { flag, listOf } from '../../core/fields.ts';
+import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../../core/installation.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { askProcess } from '../../core/process.ts';
+import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
+import { requireDocumentsDisk, resolveStoredFile } from '../../files/files.ts';
+import { declaredTables } from '../catalogue.ts';
+import { lastExportTime, readExchangeDoctor } from '../log.ts';
+import { runExchange } from '../running.ts';
 import type { exportTasks } from './export.child.ts';
 import type { ExportOrder, ExportResult } from './export-package.ts';
-import { lastExportTime, readExchangeDoctor } from './log.ts';
-import { runExchange } from './running.ts';
 import { resolveExchangePeriod } from './selection.ts';
 import { noteUnfinished, removeUnfinished } from './unfinished.ts';
 

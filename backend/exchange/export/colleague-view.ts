@@ -1,17 +1,17 @@
 import { isStandardType } from '#shared/records/fixed-data.ts';
-import { type Database, type DoctorData, insert } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { heldColleagues } from '../db/doctor-databases.ts';
+import { type Database, type DoctorData, insert } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { heldColleagues } from '../../db/doctor-databases.ts';
 import {
   type FixedDataHome,
   findFixedDataHome,
   listFixedData,
   listFixedDataHistory,
   typesKeptHere,
-} from '../record/record.ts';
-import type { ExchangeCatalog } from './catalogue.ts';
-import { ExchangeIdResolver } from './identities.ts';
-import { liveRows } from './selected-rows.ts';
+} from '../../record/record.ts';
+import type { ExchangeCatalog } from '../catalogue.ts';
+import { ExchangeIdResolver } from '../identities.ts';
+import { liveRows } from '../selected-rows.ts';
 
 /**
  * Shows a patient's fixed data as the practice sees them, although they may be in a colleague's database: temporary
