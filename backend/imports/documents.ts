@@ -1,8 +1,9 @@
 import { readFileSync, type Stats, statSync } from 'node:fs';
 import { opendir, readFile, stat } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { Database } from '../core/database.ts';
+import { Refusal } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import type { tasks } from './pictures.worker.ts';
 import type { ImportFile } from './source.ts';
@@ -33,10 +34,17 @@ export async function indexDocuments(db: Database, folder: string): Promise<void
     });
     batch = [];
   };
-  for await (const document of listDocuments(folder)) if (batch.push(document) === 1000) write();
+  for await (const document of listDocuments(await documentsBeside(folder)))
+    if (batch.push(document) === 1000) write();
   write();
   db.script('CREATE INDEX own_documents_name ON own_documents (lower_name)');
 }
+
+/** A database dump has its documents in its folder. */
+const documentsBeside = async (path: string) =>
+  !isArchive(path) && (await stat(path)).isFile() ? dirname(path) : path;
+
+const isArchive = (name: string) => /\.(zip|fileszip)$/i.test(name);
 
 async function* listDocuments(path: string): AsyncGenerator<Document> {
   const found = await stat(path);
@@ -49,9 +57,18 @@ async function* listDocuments(path: string): AsyncGenerator<Document> {
   }
   for await (const entry of await opendir(path)) {
     const below = join(path, entry.name);
-    if (entry.isDirectory() || (entry.isFile() && /\.(zip|fileszip)$/i.test(entry.name)))
-      yield* listDocuments(below);
+    if (entry.isDirectory()) yield* listDocuments(below);
+    else if (entry.isFile() && isArchive(entry.name)) yield* listArchive(below);
     else if (entry.isFile()) yield { name: entry.name, path: below, entry: null, size: await sizeOf(below) };
+  }
+}
+
+/** The documents of a damaged archive count as missing, each by its name. */
+async function* listArchive(path: string): AsyncGenerator<Document> {
+  try {
+    yield* listDocuments(path);
+  } catch (error) {
+    if (!(error instanceof Refusal && error.code === 'import_damaged')) throw error;
   }
 }
 

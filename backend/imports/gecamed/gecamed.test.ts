@@ -30,7 +30,7 @@ test.each(['dump', 'xml'] as const)('a %s gives each record once, with its docto
     db.close();
     rmSync(folder, { recursive: true });
   });
-  await indexDocuments(db, folder);
+  await indexDocuments(db, found.path);
   const staged = { db, found };
   expect(gecamed.problems(staged)).toEqual([]);
 
