@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
 import { Database, sql } from '../../core/database.ts';
 import { inPieces } from '../../core/work.ts';
-import { type PatientCard, readCard } from '../../patients/patients.ts';
+import { movePatientToDeleted, type PatientCard, readCard } from '../../patients/patients.ts';
 import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';
+import { runImport } from '../run/run.ts';
+import { planOf, testTools } from '../run/testing.ts';
 import type { ImportChoices, ImportSource, SourcePerson } from '../source.ts';
 import { planPeople } from './plan-people.ts';
 import { readPersonPlans, startPlan } from './plan-store.ts';
@@ -104,4 +106,13 @@ test.each<[string, PatientCard, PatientCard, object | null]>([
   const [plan] = await planFor(doctor, [incoming]);
   if (expected) expect(plan!.proposal).toMatchObject(expected);
   else expect(plan!.proposal).toBeNull();
+});
+
+test('a patient who came with an earlier import and was removed here stays behind', async () => {
+  const here = testPractice();
+  const card = { surname: 'Weber', name: 'Anna', matricule: '1985031512378' };
+  await runImport(planOf(here.doctor, [{ reference: '0', card }]), testTools());
+  movePatientToDeleted(here, 1);
+  const [plan] = await planFor(here.doctor, [card]);
+  expect(plan!.proposal).toEqual({ kind: 'leave', because: 'removed' });
 });

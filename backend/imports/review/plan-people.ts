@@ -107,12 +107,15 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   function propose(): Decision | null {
     const [twin, local] = [twins[0], locals[0]];
     const known = places.db && locals.find(({ card: { id } }) => wasImportedAs(places, person, id));
-    if (known) return attachTo(places.db!, known.card.id, card, places.policy);
+    if (known) return giveTo(known.card);
     if (twin?.verdict === 'same') return { kind: 'join', reference: twin.card.reference };
     if (local?.verdict !== 'same') return twin || local ? null : { kind: 'new', card: asNew };
-    return local.card.isRemoved
-      ? { kind: 'leave', because: 'removed' }
-      : attachTo(places.db!, local.card.id, card, places.policy);
+    return giveTo(local.card);
+  }
+
+  function giveTo({ id, isRemoved }: StoredCard): Decision {
+    if (isRemoved) return { kind: 'leave', because: 'removed' };
+    return attachTo(places.db!, id, card, places.policy);
   }
 }
 

@@ -54,6 +54,11 @@ export class KnownRecords {
       VALUES (${this.#identityId}, ${reference}, ${digest}, ${firstEntry}, ${entry.lastEntry})`;
     this.#references.set(reference, entry);
   }
+
+  forget(db: Database, reference: string): void {
+    db.run`DELETE FROM import_references WHERE identity_id = ${this.#identityId} AND reference = ${reference}`;
+    this.#references.delete(reference);
+  }
 }
 
 /** Removes a record that nobody has touched or used, so that its new state can take its place. */

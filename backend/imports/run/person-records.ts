@@ -117,7 +117,7 @@ export class PersonRecords {
   #writeOne({ item, digest, stored }: Prepared): boolean {
     const { db } = this.#here;
     const [known, patientId] = [this.#known!, this.#patientId!];
-    const { invoices, lookups, run } = this.#job;
+    const { invoices, lookups, mayWriteAt, run } = this.#job;
     const { notes } = this.#details;
     const isChanged = known.stateOf(item.reference, digest) === 'changed';
     const earlierId = this.#earlier?.find(item, lookups);
@@ -137,18 +137,25 @@ export class PersonRecords {
       notes.push({ because: 'changed-here', category: categoriesOf(item)[0], day: item.at.slice(0, 10) });
       return false;
     }
+    let isRefused = false;
     const writing: Writing = {
       here: this.#here,
       patientId,
       batchId: run.id,
       lookups,
-      writeAt: (home, typeId, text) => this.elsewhere.push({ home, typeId, text }),
+      writeAt: (home, typeId, text) => {
+        isRefused = !mayWriteAt(home.doctor);
+        if (isRefused) notes.push({ because: 'no-right-at-home', what: text.slice(0, 80) });
+        else this.elsewhere.push({ home, typeId, text });
+      },
     };
     known.note(db, item.reference, digest, () => {
       if (earlierId !== undefined) isWritten = false;
       else isWritten = writeRecord(writing, item, stored) !== false;
     });
-    return isWritten;
+    // It comes with the next import by somebody who has the right.
+    if (isRefused) known.forget(db, item.reference);
+    return isWritten && !isRefused;
   }
 }
 

@@ -129,7 +129,7 @@ async function writeInPieces(
     await nextTurn();
   }
   if (!records.elsewhere.length) return;
-  writeElsewhere(job, person, records.elsewhere, details);
+  writeElsewhere(job, person, records.elsewhere);
   savePerson(db, { id: personId!, patientId, outcome: target.outcome, details });
 }
 

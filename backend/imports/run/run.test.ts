@@ -245,11 +245,10 @@ test('a fixed text goes where the patient has his, if the user may write there',
   expect(readImportReport(refused).doctors[0]!.notes).toMatchObject([
     { because: 'no-right-at-home', what: 'Noix' },
   ]);
-  await undoImport(refused, testTools());
 
   const written = await runImport(plan(), testTools());
   expect(read()).toBe('Latex\n\nNoix');
-  await undoImport(written, testTools());
+  for (const run of [written, refused]) await undoImport(run, testTools());
   expect([contentOf(db), contentOf(colleague.db)]).toEqual(before);
 });
 
