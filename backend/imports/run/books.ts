@@ -20,11 +20,8 @@ export interface RunDetails {
   plan?: string;
   /** The run has created this doctor. */
   isNewDoctor?: boolean;
-  /** The checked copy from before "replace everything", and whether the database has been emptied since. */
+  /** The checked copy from before "replace everything". */
   copy?: string;
-  isEmptied?: boolean;
-  /** The patients whose cards stay then. */
-  keptPatients?: number[];
   /** How many persons the plan has for this doctor. */
   people?: number;
   /** The ids of the export's invoices, which lie apart from those of the practice. */

@@ -267,7 +267,7 @@ test('doctors whom an import creates go with its undo, unless somebody has worke
 });
 
 test('"replace everything" keeps who comes again, and lets the copy from before come back', async () => {
-  const { doctor, db } = testPractice();
+  const { doctor, db, ask } = testPractice();
   const colleague = addDoctor();
   insertPatientIfMissing(colleague.db, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' });
   const here = { doctor, db };
@@ -275,10 +275,29 @@ test('"replace everything" keeps who comes again, and lets the copy from before 
     (card) => insertPatientIfMissing(db, card)!,
   );
   for (const id of [kept!, gone!]) insertConsultationData(here, id, { data: { 1: 'Avant' } });
-  const id = await runImport(
-    planOf(doctor, [anna, jos], { mode: 'replace', doctors: [doctor, colleague.doctor] }),
-    testTools(),
+  const replace = (tools = testTools()) =>
+    runImport(planOf(doctor, [anna, jos], { mode: 'replace', doctors: [doctor, colleague.doctor] }), tools);
+
+  colleague.db.run`INSERT INTO invoices (id, doctor_id, patient_id, created_at, data, total_amount,
+    patient_amount, cns_amount, is_pid) VALUES (1, 1, 1, ${at}, '[]', 0, 0, 0, 1)`;
+  colleague.db
+    .run`INSERT INTO cns_sends (kind, subject, patient_id, state, request_id, document_id, payload, answer, sent_at)
+    VALUES ('memoire', '1', 1, 'sent', 'a', 'b', '{}', '{}', ${at})`;
+  await expect(replace()).rejects.toMatchObject({ code: 'cns_deposit_open' });
+  expect(db.value`SELECT count(*) FROM patients`).toBe(2);
+  expect(listImportRuns()).toEqual([]);
+  colleague.db.run`DELETE FROM cns_sends`;
+
+  let written: Promise<unknown> | undefined;
+  const id = await replace(
+    testTools({
+      progress(_, step) {
+        if (step === 'emptying') written ??= ask('add-memo', { patientId: kept!, text: 'Pendant' });
+      },
+    }),
   );
+  await written;
+  expect(db.all`SELECT text FROM patient_memos`).toContainEqual({ text: 'Pendant' });
   expect(db.all`SELECT surname FROM patients ORDER BY id`).toEqual([
     { surname: 'Weber' },
     { surname: 'Muller' },

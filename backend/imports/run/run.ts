@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { makeCheckedCopy } from '../../backup/backup.ts';
 import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
@@ -12,11 +11,11 @@ import { createDoctor } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
-import { addPerson, findPerson, findRun, openRun, type Run, saveRun } from './books.ts';
-import { emptyDatabase } from './empty-database.ts';
+import { addPerson, findPerson, findRun, openRun, type Run, type RunDetails, saveRun } from './books.ts';
 import { InvoiceWriter } from './invoices.ts';
 import { Lookups } from './lookups.ts';
 import { type Job, writePerson } from './person.ts';
+import { refuseBusyInvoices, replaceEverything } from './replace-everything.ts';
 
 export interface RunTools {
   progress(part: number | null, step?: ImportStep): void;
@@ -42,6 +41,10 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
         const here = { doctor, db: databaseOf(doctor) };
         if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
         await nextTurn();
+      }
+      if (plan.mode === 'replace' && !runsOf(id).length) {
+        // One doctor's open payment stops the run before anybody's database is emptied.
+        for (const doctor of plan.doctors) await refuseBusyInvoices(databaseOf(doctor), tools.signal);
       }
       const runs: [DoctorCode, Run][] = [];
       for (const doctor of plan.doctors) runs.push([doctor, await beginRun(id, plan, doctor, tools)]);
@@ -88,40 +91,26 @@ export async function alone<Result>(id: string, run: () => Promise<Result>): Pro
 
 /** Before the first patient of a doctor: counts, and for "replace everything" the copy and the emptying. */
 async function beginRun(key: string, plan: ImportPlan, doctor: DoctorCode, tools: RunTools): Promise<Run> {
-  const { source, mode } = plan;
-  let run = findRun(databaseOf(doctor), key);
-  if (!run) {
-    const isNewDoctor = plan.newDoctors.some((each) => each.doctor === doctor);
-    tools.progress(null, 'copying');
-    // Taken before the run is noted, so that the copy doesn't hold a run that never ends.
-    const copy =
-      mode === 'replace' && !isNewDoctor ? (await makeCheckedCopy(doctor, 'import')).id : undefined;
-    tools.progress(null, 'counting');
-    const { people, invoices, patientIds } = await countPlan(plan, doctor, tools);
-    const db = databaseOf(doctor);
-    const first = plan.choices(doctor).withInvoices ? findFreeInvoiceIdRange(db, invoices) : null;
-    run = openRun(
-      db,
-      { key, source: source.key, mode },
-      {
-        people,
-        isNewDoctor,
-        copy,
-        keptPatients: copy ? patientIds : undefined,
-        invoiceIds: first === null ? undefined : [first, first + invoices - 1],
-      },
-    );
-  }
-  if (run.details.copy && !run.details.isEmptied) {
-    tools.progress(null, 'emptying');
-    await inPieces(() => emptyDatabase(databaseOf(doctor), run.id, run.details.keptPatients ?? []), {
-      signal: tools.signal,
-    });
-    run.details.isEmptied = true;
-    saveRun(databaseOf(doctor), run);
-  }
-  return run;
+  const known = findRun(databaseOf(doctor), key);
+  if (known) return known;
+  tools.progress(null, 'counting');
+  const { people, invoices, patientIds } = await countPlan(plan, doctor, tools);
+  const db = databaseOf(doctor);
+  const first = plan.choices(doctor).withInvoices ? findFreeInvoiceIdRange(db, invoices) : null;
+  const details: RunDetails = {
+    plan: plan.id,
+    people,
+    isNewDoctor: isNew(plan, doctor),
+    invoiceIds: first === null ? undefined : [first, first + invoices - 1],
+  };
+  const run = { key, source: plan.source.key, mode: plan.mode };
+  if (plan.mode === 'add' || details.isNewDoctor) return openRun(db, run, details);
+  await replaceEverything(doctor, { run, details, keptPatients: patientIds }, tools);
+  return findRun(databaseOf(doctor), key)!;
 }
+
+const isNew = ({ newDoctors }: ImportPlan, doctor: DoctorCode): boolean =>
+  newDoctors.some((each) => each.doctor === doctor);
 
 const countPlan = (plan: ImportPlan, doctor: DoctorCode, { signal }: RunTools) =>
   inPieces(

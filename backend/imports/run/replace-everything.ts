@@ -1,0 +1,48 @@
+import { makeCheckedCopy } from '../../backup/backup.ts';
+import type { Database } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { runHooks } from '../../core/hooks.ts';
+import { askProcess } from '../../core/process.ts';
+import { inPieces } from '../../core/work.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { holdWrites } from '../../db/hold-writes.ts';
+import type { EmptyingOrder } from './empty-database.ts';
+import type { tasks } from './emptying.child.ts';
+import type { RunTools } from './run.ts';
+
+/** Copies a doctor's database and empties it, while his calls that write wait. Cut off, it has changed nothing. */
+export const replaceEverything = (
+  doctor: DoctorCode,
+  order: Omit<EmptyingOrder, 'file'>,
+  { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
+): Promise<void> =>
+  holdWrites([doctor], () => {
+    const db = databaseOf(doctor);
+    return askProcess<typeof tasks>('imports-emptying', { signal }).emptyDatabase(
+      { ...order, file: db.file },
+      {
+        async makeCopy() {
+          await refuseBusyInvoices(db, signal);
+          progress(null, 'copying');
+          const { id } = await makeCheckedCopy(doctor, 'import');
+          progress(null, 'emptying');
+          return id;
+        },
+      },
+    );
+  });
+
+/** Refuses what deleting a single invoice refuses, such as an open payment at the CNS. */
+export const refuseBusyInvoices = (db: Database, signal: AbortSignal): Promise<void> =>
+  inPieces(
+    function* () {
+      for (let last = 0; ; ) {
+        const ids = db.all<{ id: number }>`SELECT id FROM invoices WHERE id > ${last} ORDER BY id LIMIT 1000`;
+        if (!ids.length) return;
+        last = ids.at(-1)!.id;
+        runHooks('invoices-changing', db, { invoiceIds: ids.map(({ id }) => id) });
+        yield;
+      }
+    },
+    { signal },
+  );
