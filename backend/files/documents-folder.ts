@@ -87,7 +87,7 @@ export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<Doc
   );
 }
 
-export const freeBytesIn = (folder: string): Promise<number | null> =>
+const freeBytesIn = (folder: string): Promise<number | null> =>
   statfs(folder).then(
     ({ bavail, bsize }) => bavail * bsize,
     () => null,

@@ -5,7 +5,6 @@ export { copyDocuments } from './copy-documents.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
   filesRootOfDoctor,
-  freeBytesIn,
   hasDocuments,
   listDocumentsDisks,
   requireDocumentsDisk,

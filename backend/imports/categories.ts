@@ -25,8 +25,14 @@ export function categoriesOf(record: ImportRecord | ImportInvoice): ImportCatego
       return ['scannedFiles'];
     case 'lab-result':
       return ['labResults'];
-    case 'invoice':
-      return ['invoices'];
+    case 'invoice': {
+      const { deletedAt, paidByPatientAt, paidByCnsAt } = record.invoice;
+      return [
+        'invoices',
+        ...(deletedAt ? (['cancelledInvoices'] as const) : []),
+        ...(paidByPatientAt || paidByCnsAt ? (['payments'] as const) : []),
+      ];
+    }
   }
 }
 
@@ -46,5 +52,7 @@ export const importCategories = [
   'memos',
   'chronicLists',
   'invoices',
+  'cancelledInvoices',
+  'payments',
 ] as const;
 export type ImportCategory = (typeof importCategories)[number];

@@ -78,7 +78,7 @@ const sizeOf = (path: string) =>
     () => 0,
   );
 
-export type FoundDocument = { file: ImportFile; size: number } | 'file-missing' | 'file-ambiguous';
+export type FoundDocument = { file: ImportFile } | 'file-missing' | 'file-ambiguous';
 
 /**
  * The document that has one of these names, the first name first. Copies with the same content count as one. One in the
@@ -95,7 +95,7 @@ export function findDocument(db: Database, names: readonly string[], archive?: s
     if (!first) continue;
     if (!copies.every((copy) => isSame(first, copy))) return 'file-ambiguous';
     const { path, entry, size } = first;
-    return { file: { name: first.name, path, ...(entry !== null && { entry }) }, size };
+    return { file: { name: first.name, path, size, ...(entry !== null && { entry }) } };
   }
   return 'file-missing';
 }

@@ -40,6 +40,8 @@ declare module '../core/refusal.ts' {
     imports:
       | 'import_custom_dump'
       | 'import_damaged'
+      | 'import_databases_disk_short'
+      | 'import_disk_short'
       | 'import_doctype'
       | 'import_final'
       | 'import_incomplete'

@@ -8,6 +8,7 @@ import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
 import { offeredDemoExport } from './demo.ts';
+import { findShortDisks } from './disk-space.ts';
 import { answerOpenQuestions, answerPerson } from './review/answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
 import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-store.ts';
@@ -86,10 +87,11 @@ export const importOperations = {
   'get-import': operation('computer', {
     needs,
     reads: 'imports',
-    run() {
+    async run() {
       if (!hasStagedExport()) return null;
       const { db, source, found, owners, problems } = stagedExport();
       const plan = readPlanRequest(db);
+      const survey = plan && readSurvey(db);
       return {
         source: source.key,
         path: found.path,
@@ -100,7 +102,12 @@ export const importOperations = {
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
         lastRequest: readLastRequest(db),
-        review: plan && { request: plan.request, survey: readSurvey(db), people: countPeople(db) },
+        review: plan && {
+          request: plan.request,
+          survey: survey!,
+          people: countPeople(db),
+          shortDisks: await findShortDisks(plan.request, survey!.documentBytes),
+        },
       };
     },
   }),

@@ -1,11 +1,12 @@
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { day, filled, record } from '../core/fields.ts';
-import { heldDoctors, userDataFile } from '../core/installation.ts';
+import { heldDoctors } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { freeBytesIn, hasDocuments, setFilesBaseFolder } from '../files/files.ts';
+import { hasDocuments, setFilesBaseFolder } from '../files/files.ts';
+import { findShortDisks } from './disk-space.ts';
 import type { ImportPlan } from './plan.ts';
 import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { doctorsWithImportRights, requireImportRights } from './rights.ts';
@@ -51,12 +52,12 @@ export async function runReviewedImport(call: Call): Promise<string> {
   const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
   const doctors = request.doctors.map(({ doctor }) => doctor);
   await requireImportRights(call, doctors, request.mode);
+  const [short] = await findShortDisks(request, readSurvey(db).documentBytes);
+  if (short) refuse(short.code, short.detail);
   for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
     const here = { doctor, db: databaseOf(doctor) };
     if (request.documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, request.documentsDisk);
   }
-  const free = await freeBytesIn(request.documentsDisk ?? userDataFile());
-  if (free !== null && free < readSurvey(db).documentBytes + RESERVE) refuse('disk_full');
   return runPlan(call, runImport);
 }
 
@@ -118,6 +119,3 @@ export function discardLeftExport(): void {
   };
   if (!heldDoctors().some(isWaiting)) discardStagedExport();
 }
-
-/** What stays free for the databases and everybody's work, beside the documents of the import. */
-const RESERVE = 5 * 1024 ** 3;

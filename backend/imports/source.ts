@@ -204,7 +204,10 @@ export interface Accident {
  * A file that `indexDocuments` has found, alone or as an entry of a ZIP file, or bytes that stood in a table. Read it by
  * `readImportFile`.
  */
-export type ImportFile = { name: string } & ({ path: string; entry?: string } | { bytes: Uint8Array });
+export type ImportFile = { name: string } & (
+  | { path: string; entry?: string; size: number }
+  | { bytes: Uint8Array }
+);
 
 export interface ImportInvoice extends Referenced {
   kind: 'invoice';

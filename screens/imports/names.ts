@@ -25,7 +25,15 @@ export const categoryNames: Record<keyof Required<Review['survey']['counts']>, T
   memos: text('imports.categories.memos', 'Mémos'),
   chronicLists: text('imports.categories.chronicLists', 'Traitements chroniques'),
   invoices: text('imports.categories.invoices', 'Factures'),
+  cancelledInvoices: text(
+    'imports.categories.cancelledInvoices',
+    'Factures annulées (comptées parmi les factures)',
+  ),
+  payments: text('imports.categories.payments', 'Paiements'),
 };
+
+/** What has a form of its own in Vuzo, which an export can't fill. */
+export const comesAsText: ReadonlySet<string> = new Set<keyof typeof categoryNames>(['prescriptions']);
 
 export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Text> = {
   undated: text('imports.leftOut.undated', 'Sans date'),

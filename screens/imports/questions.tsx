@@ -90,7 +90,7 @@ function Question({ person }: { person: ShownPerson }) {
         >
           {t(
             'imports.counts',
-            '{{records}} éléments, {{documents}} documents, {{invoices}} factures',
+            'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
             person.counts,
           )}
         </Anchor>

@@ -9,6 +9,14 @@ export const refusals = {
     'imports.damaged',
     '« {{file}} » est incomplet ou endommagé. Refaites l’export, ou copiez-le encore une fois.',
   ),
+  import_databases_disk_short: text(
+    'importFilesStorage.notEnoughSpaceForDatabases',
+    'Pas assez de place sur {{disk}} pour les bases de données de Vuzo : il faut {{needed}} Go, {{free}} Go sont libres.',
+  ),
+  import_disk_short: text(
+    'importFilesStorage.notEnoughSpaceOnDisk',
+    'Pas assez de place sur {{disk}} : il faut {{needed}} Go, {{free}} Go sont libres.',
+  ),
   import_doctype: text(
     'imports.doctype',
     '« {{file}} » contient des définitions (DOCTYPE) qu’un export n’a pas. Vuzo ne le lit pas.',

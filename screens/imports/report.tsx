@@ -1,4 +1,4 @@
-import { Alert, Button, Group, List, Spoiler, Table, Text } from '@mantine/core';
+import { Alert, Button, Group, List, Spoiler, Text } from '@mantine/core';
 import { IconCircleCheck } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
@@ -18,6 +18,8 @@ import { FormRow } from '../ui/form-row.tsx';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
+import { CountsTable } from './counts-table.tsx';
+import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { categoryNames, noteNames, programNames } from './names.ts';
 import { momentOf, RunState } from './runs-section.tsx';
 
@@ -183,19 +185,9 @@ function UndoOfPeriod({
 
 function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
   const { t } = useTranslation();
-  const { counts, known, people, missing, renumbered, notes } = of;
-  const rows: [string, number][] = [
-    [t('imports.groups.new', 'Nouveaux patients'), people.new],
-    [t('imports.completed', 'Patients complétés'), people.added],
-    ...(Object.keys(categoryNames) as (keyof typeof categoryNames)[])
-      .filter((category) => category !== 'patients')
-      .map((category): [string, number] => [
-        t(categoryNames[category].key, categoryNames[category].french),
-        counts[category] ?? 0,
-      ]),
-    [t('imports.known', 'Éléments déjà importés avant'), known],
-  ];
-  const filled = rows.filter(([, count]) => count > 0);
+  const installation = useInstallation();
+  const { doctor, counts, known, people, missing, renumbered, notes } = of;
+  const isEmpty = !people.new && !people.added && !known && !Object.keys(counts).length;
   const failed = missing.filter(({ hasFailed }) => hasFailed);
   const left = missing.filter(({ hasFailed }) => !hasFailed);
   const label = (because: string) => {
@@ -206,20 +198,19 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
     <>
       {isUndone ? (
         notes.length === 0 && <Text>{t('imports.allUndone', 'Tout a été retiré.')}</Text>
-      ) : filled.length ? (
-        <Table w="auto" withRowBorders={false}>
-          <Table.Tbody>
-            {filled.map(([name, count]) => (
-              <Table.Tr key={name}>
-                <Table.Td>{name}</Table.Td>
-                <Table.Td ta="end">{count.toLocaleString(i18next.language)}</Table.Td>
-              </Table.Tr>
-            ))}
-          </Table.Tbody>
-        </Table>
-      ) : (
+      ) : isEmpty ? (
         <Text>{t('imports.nothingNew', 'Rien de nouveau : tout était déjà là.')}</Text>
+      ) : (
+        <CountsTable
+          counts={{ ...counts, patients: 0 }}
+          first={[
+            [t('imports.groups.new', 'Nouveaux patients'), people.new],
+            [t('imports.completed', 'Patients complétés'), people.added],
+          ]}
+          last={[[t('imports.known', 'Éléments déjà importés avant'), known]]}
+        />
       )}
+      {!isUndone && !!counts.vaccinations && doctor === installation.doctor && <HiddenVaccinations />}
       <Names
         colour="red"
         title={t('imports.failedPeople', 'Pas importés à cause d’une erreur')}

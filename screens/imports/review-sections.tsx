@@ -3,10 +3,13 @@ import { IconAlertTriangle, IconCircleCheck } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { shownAmount } from '../billing/history/amounts.ts';
+import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
+import { CountsTable } from './counts-table.tsx';
 import { LeftOutDialog } from './left-out-dialog.tsx';
-import { categoryNames, type LoadedImport, leftOutNames, type Review } from './names.ts';
+import { type LoadedImport, leftOutNames, type Review } from './names.ts';
 import { PeopleDialog } from './people-dialog.tsx';
 import { Questions } from './questions.tsx';
 import { RunButton } from './run-button.tsx';
@@ -24,9 +27,6 @@ export function ReviewSections({ review, onChange }: Props) {
   const { survey, people } = review;
   const [shown, setShown] = useState<keyof Review['people'] | null>(null);
   const [isListing, setListing] = useState(false);
-  const counts = (Object.keys(categoryNames) as (keyof typeof categoryNames)[]).filter(
-    (category) => survey.counts[category],
-  );
   const groups = [
     ['new', t('imports.groups.new', 'Nouveaux patients')],
     ['attach', t('imports.groups.attach', 'Patients déjà dans Vuzo')],
@@ -38,19 +38,16 @@ export function ReviewSections({ review, onChange }: Props) {
   return (
     <>
       <Section title={t('imports.result', 'Ce qui sera importé')}>
-        {counts.length ? (
-          <Table w="auto" withRowBorders={false}>
-            <Table.Tbody>
-              {counts.map((category) => (
-                <Table.Tr key={category}>
-                  <Table.Td>{t(categoryNames[category].key, categoryNames[category].french)}</Table.Td>
-                  <Table.Td ta="end">{survey.counts[category]!.toLocaleString(i18next.language)}</Table.Td>
-                </Table.Tr>
-              ))}
-            </Table.Tbody>
-          </Table>
-        ) : (
+        <CountsTable counts={survey.counts} />
+        {!Object.keys(survey.counts).length && (
           <Text>{t('imports.nothing', 'Ces choix ne laissent rien à importer.')}</Text>
+        )}
+        {survey.invoiceTotal > 0 && (
+          <Text c="dimmed">
+            {t('imports.invoiceTotal', 'Total des factures, sans celles annulées : {{total}} €', {
+              total: shownAmount(survey.invoiceTotal),
+            })}
+          </Text>
         )}
         {survey.documentBytes > 0 && (
           <Text c="dimmed">
@@ -59,6 +56,11 @@ export function ReviewSections({ review, onChange }: Props) {
             })}
           </Text>
         )}
+        {review.shortDisks.map(({ code, detail }) => (
+          <Alert key={code} color="red" icon={<IconAlertTriangle />}>
+            {refusalText(code, detail)}
+          </Alert>
+        ))}
         {survey.leftOut.length > 0 && (
           <Alert
             color="yellow"

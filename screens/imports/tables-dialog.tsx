@@ -1,5 +1,6 @@
 import { Button, Group, Pagination, Select, Stack, Table, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
+import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -18,6 +19,8 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
   const [q] = useDebouncedValue(typed, 300);
   const [page, setPage] = useState(1);
   const [order, setOrder] = useState<{ sortBy: string; isDescending: boolean } | null>(null);
+  const directionOf = (name: string) =>
+    order?.sortBy === name ? (order.isDescending ? 'descending' : 'ascending') : undefined;
   const answer = useAnswer(
     'read-import-table',
     { table, q, offset: (page - 1) * PAGE, count: PAGE, ...order },
@@ -34,7 +37,6 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
         <Group align="end">
           <Select
             searchable
-            data-autofocus
             allowDeselect={false}
             w="20rem"
             label={t('imports.table', 'Table')}
@@ -50,6 +52,7 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
             }}
           />
           <TextInput
+            data-autofocus
             w="20rem"
             label={t('imports.searchTable', 'Chercher dans toutes les colonnes')}
             value={typed}
@@ -67,8 +70,13 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
                   <Table.Thead>
                     <Table.Tr>
                       {columns.map((name) => (
-                        <Table.Th key={name}>
+                        <Table.Th key={name} aria-sort={directionOf(name)}>
                           <Button
+                            ml="calc(-1 * var(--button-padding-x))"
+                            rightSection={
+                              directionOf(name) &&
+                              (order?.isDescending ? <IconArrowDown size={14} /> : <IconArrowUp size={14} />)
+                            }
                             variant="subtle"
                             color="gray"
                             size="compact-sm"
@@ -99,7 +107,9 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
                 </Table>
               </Table.ScrollContainer>
               <Group justify="space-between">
-                <Text c="dimmed">{t('imports.rows', '{{count}} lignes', { count: total })}</Text>
+                <Text c="dimmed">
+                  {t('imports.rows', 'Lignes : {{total}}', { total: total.toLocaleString(i18next.language) })}
+                </Text>
                 {total > PAGE && (
                   <Pagination
                     total={Math.ceil(total / PAGE)}

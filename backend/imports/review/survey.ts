@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { fullName } from '#shared/documents/people.ts';
 import type { Database } from '../../core/database.ts';
 import { categoriesOf, type ImportCategory } from '../categories.ts';
@@ -15,6 +14,8 @@ import type {
 export interface Survey {
   counts: Partial<Record<ImportCategory, number>>;
   documentBytes: number;
+  /** In cents, without the cancelled ones. */
+  invoiceTotal: number;
   leftOut: { name: string; because: LeftOutReason; what: string }[];
   leftOutCounts: Partial<Record<LeftOutReason, number>>;
 }
@@ -29,7 +30,7 @@ export function surveyExport(
   doctors: readonly ImportChoices[],
   report: (people: number) => void,
 ): Survey {
-  const survey: Survey = { counts: {}, documentBytes: 0, leftOut: [], leftOutCounts: {} };
+  const survey: Survey = { counts: {}, documentBytes: 0, invoiceTotal: 0, leftOut: [], leftOutCounts: {} };
   const seen = new Set<string>();
   let people = 0;
   staged.db.script(`DROP TABLE IF EXISTS own_people;
@@ -46,6 +47,8 @@ export function surveyExport(
         if (record.kind !== 'left-out') {
           for (const category of categoriesOf(record)) raise(survey.counts, category);
           if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
+          if (record.kind === 'invoice' && !record.invoice.deletedAt)
+            survey.invoiceTotal += record.invoice.totalAmount;
         } else if (raise(survey.leftOutCounts, record.because) <= MOST_LISTED) {
           survey.leftOut.push({ name: fullName(person.card), because: record.because, what: record.what });
         }
@@ -77,5 +80,4 @@ function raise<Key extends string>(counts: Partial<Record<Key, number>>, key: Ke
   return count;
 }
 
-const sizeOf = (file: ImportFile): number =>
-  'bytes' in file ? file.bytes.length : (statSync(file.path, { throwIfNoEntry: false })?.size ?? 0);
+const sizeOf = (file: ImportFile): number => ('bytes' in file ? file.bytes.length : file.size);

@@ -358,7 +358,7 @@ test.each(['disk_full', 'import_source_gone'])(
       title: null,
       get file() {
         withdraw();
-        return { name: 'a.pdf', path: join(drive, 'a.pdf') };
+        return { name: 'a.pdf', path: join(drive, 'a.pdf'), size: 1 };
       },
     };
     const people = (last: ImportRecord): TestPerson[] => [

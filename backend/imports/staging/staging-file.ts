@@ -1,11 +1,8 @@
-import { statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Database, Sql, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import type { FoundExport, ImportSource, SourceTable } from '../source.ts';
+import { requireRoom } from './room.ts';
 
-/** What must stay free on the disk of the databases, however much an export unpacks to. */
-export const FREE_BYTES = 2 * 1024 ** 3;
 const ROWS_BETWEEN_CHECKS = 50_000;
 
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
@@ -51,7 +48,7 @@ export async function writeStagedTable(
     // A row that is cut short ends in empty cells.
     insert.run(...columns.map((_, index) => storable(row[index] ?? null)));
     if (++rows % ROWS_BETWEEN_CHECKS) continue;
-    checkDisk(db.file);
+    requireRoom(dirname(db.file));
     report(name, rows);
   }
   db.run`INSERT INTO staged_tables VALUES (${name}, ${JSON.stringify(columns)}, ${rows})`;
@@ -82,9 +79,4 @@ function distinct(names: readonly string[]): string[] {
     taken.add(name.toLowerCase());
     return name;
   });
-}
-
-function checkDisk(file: string): void {
-  const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize < FREE_BYTES) refuse('disk_full');
 }

@@ -1,19 +1,19 @@
-import { createWriteStream, statfsSync } from 'node:fs';
+import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { refuse } from '../../core/refusal.ts';
 import { openZip } from '../readers/zip.ts';
-import { FREE_BYTES } from './staging-file.ts';
+import { requireRoom } from './room.ts';
 
 /** Unpacks an export that was chosen as one ZIP file. No entry gets out of the folder, whatever its name says. */
 export async function unpackExport(path: string, folder: string, report: () => void): Promise<void> {
   const { entries, close } = await openZip(path);
   try {
     await mkdir(folder, { recursive: true });
-    const { bavail, bsize } = statfsSync(folder);
-    const needed = entries.reduce((sum, { size }) => sum + size, 0);
-    if (bavail * bsize < needed + FREE_BYTES) refuse('disk_full');
+    requireRoom(
+      folder,
+      entries.reduce((sum, { size }) => sum + size, 0),
+    );
     for (const entry of entries) {
       const parts = entry.name.split(/[\\/]/).map((part) => part.replace(/[<>:"|?*\0]/g, '_'));
       const safe = parts.filter((part) => !/^\.*$/.test(part));
