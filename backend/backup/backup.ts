@@ -1,5 +1,6 @@
 /* The public API of backups. */
 export {
+  type CheckedCopy,
   listCheckedCopies,
   makeCheckedCopy,
   removeCheckedCopy,

@@ -8,6 +8,7 @@ import { Form } from '../ui/form.tsx';
 import { Section } from '../ui/section.tsx';
 import { Failed } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
+import { EarlierImports } from './earlier-imports.tsx';
 import { FixedDataConflicts } from './fixed-data-conflicts.tsx';
 import { ImportOutcome } from './import-outcome.tsx';
 import { ImportSummary } from './import-summary.tsx';
@@ -120,6 +121,7 @@ export function ImportSteps() {
             )}
           </Text>
         </Section>
+        <EarlierImports />
       </Form>
     );
   return (

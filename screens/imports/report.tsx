@@ -21,6 +21,7 @@ import { Answered } from '../ui/states.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { categoryNames, noteNames, programNames } from './names.ts';
+import { useRestartOffer } from './restart-offer.ts';
 import { momentOf, RunState } from './runs-section.tsx';
 
 type Report = AnswerOf<'get-import-report'>;
@@ -66,17 +67,11 @@ function Found({ report: { run, doctors } }: { report: Report }) {
 
 function UndoButtons({ run, doctors }: Report) {
   const { t } = useTranslation();
-  const restart = useAction('restart-application');
+  const offerRestart = useRestartOffer();
   const undo = useAction('undo-import', {
     async onSuccess({ needsRestart }) {
       if (!needsRestart) return notifySuccess(t('imports.undone', 'L’import est annulé.'));
-      const question = {
-        title: t('imports.restartTitle', 'Redémarrer Vuzo maintenant ?'),
-        message: t('imports.restartHint', 'Les données d’avant l’import reviennent au prochain démarrage.'),
-        yes: t('imports.restart', 'Redémarrer'),
-        isHarmless: true,
-      };
-      if (await confirm(question)) restart.mutate({});
+      await offerRestart();
     },
   });
   const keep = useAction('keep-import', { done: t('imports.kept', 'L’import est définitif.') });

@@ -1,4 +1,3 @@
-import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy } from '../../backup/backup.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
@@ -18,6 +17,7 @@ import { importProcess } from './import-process.ts';
 import type { Warning } from './import-run.ts';
 import type { ImportSession } from './import-sessions.ts';
 import { PlacedFiles } from './placed-files.ts';
+import { copyBeforeImport } from './way-back.ts';
 
 interface Tools {
   progress(part: number | null, step: string): void;
@@ -43,7 +43,7 @@ export async function applyPackage(
   const { doctor } = session;
   const own = { doctor, db: databaseOf(doctor) };
   progress(null, 'backup');
-  const backupPath = await backUp(doctor);
+  const { id: copy, file: backupPath } = await copyBeforeImport(doctor, 'exchange');
   const colleagueBackups: ColleagueBackup[] = [];
   const files = new PlacedFiles(doctor, session.folder);
   const stopped = new AbortController();
@@ -66,7 +66,6 @@ export async function applyPackage(
       }),
     );
     const { colleaguesFailed, warnings } = await writeToColleagues(fields);
-    await tellOthers(own, result.changedPatients);
     const {
       packageId,
       exportedAt,
@@ -80,11 +79,12 @@ export async function applyPackage(
     writeExchangeLog(own.db, {
       ...{ direction: 'import', packageId, exportedAt, period, categories, fileName: session.fileName },
       counts: {
-        ...{ totals: result.totals, filesCopied, filesFailed, neverOverwrite },
+        ...{ totals: result.totals, filesCopied, filesFailed, neverOverwrite, copy },
         colleaguesWritten: colleagueBackups.map(({ doctorCode }) => doctorCode),
       },
       ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash, userId: user?.userId ?? null },
     });
+    await tellOthers(own, result.changedPatients);
     return {
       ...{ stats: result.categoryStats, totals: result.totals, leftPeople: result.leftPeople },
       ...{ filesCopied, filesFailed, backupPath, colleagueBackups, colleaguesFailed },
@@ -101,19 +101,10 @@ export async function applyPackage(
   }
 }
 
-const PURPOSE = 'exchange';
-const KEPT_COPIES = 3;
-
-async function backUp(doctor: DoctorCode): Promise<string> {
-  const { file } = await makeCheckedCopy(doctor, PURPOSE);
-  for (const { id } of listCheckedCopies(doctor, PURPOSE).slice(KEPT_COPIES)) removeCheckedCopy(doctor, id);
-  return file;
-}
-
 async function backUpColleague(doctorCode: DoctorCode): Promise<ColleagueBackup> {
   const doctorName = getDoctorName(doctorCode);
   try {
-    return { doctorCode, doctorName, path: await backUp(doctorCode) };
+    return { doctorCode, doctorName, path: (await copyBeforeImport(doctorCode, 'colleague-exchange')).file };
   } catch (error) {
     console.error('data-exchange colleague backup failed', error);
     return refuse('colleagueBackupFailed', { name: doctorName ?? doctorCode });

@@ -5,10 +5,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { exchangeCategories } from '#shared/exchange.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { insert } from '../../core/database.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { setIsClient, userDataFile } from '../../core/installation.ts';
-import { closeAllDatabases } from '../../db/doctor-databases.ts';
+import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 
 const password = 'un long mot de passe';
 const options = { neverOverwrite: false };
@@ -84,6 +85,21 @@ test('fixed data that a colleague keeps change there, as the user decides', asyn
   // The decision counts for the next time.
   const again = await own.ask('open-import', { password, options });
   expect(again).toMatchObject({ fixedDataConflicts: [], totals: { inserted: 0, updated: 0 } });
+});
+
+test('the doctor goes back to the data from before an import', async () => {
+  await receivedPackage();
+  const own = testPractice('20000002');
+  setIsClient(false);
+  const opened = await own.ask('open-import', { password, options });
+  if ('cancelled' in opened) throw new Error('cancelled');
+  await own.ask('apply-import', { sessionId: opened.sessionId, options });
+  const [earlier] = await own.ask('list-earlier-imports', {});
+  expect(earlier).toMatchObject({ fileName: 'a.vnx' });
+  await own.ask('go-back-before-import', { id: earlier!.id });
+  closeAllDatabases();
+  applyStagedRestores();
+  expect(databaseOf(own.doctor).value`SELECT count(*) FROM patients`).toBe(0);
 });
 
 test('a file that can’t be opened says why, and leaves nothing behind', async () => {

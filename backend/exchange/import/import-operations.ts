@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { z } from 'zod';
 import { EXCHANGE_PASSWORD_LENGTH, PACKAGE_EXTENSION } from '#shared/exchange.ts';
 import { desktop } from '../../core/desktop.ts';
-import { flag, shortText } from '../../core/fields.ts';
+import { flag, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { runExchange } from '../running.ts';
@@ -19,6 +19,7 @@ import {
   newSession,
   type OpenedSession,
 } from './import-sessions.ts';
+import { goBackBefore, listEarlierImports } from './way-back.ts';
 
 const needs = 'data.exchange';
 
@@ -102,6 +103,26 @@ export const importOperations = {
         session.isApplying = false;
         if (session.isCloseRequested) await closeSession(sessionId, call.doctor);
       }
+    },
+  }),
+
+  'list-earlier-imports': operation('desktop', {
+    needs,
+    reads: ['exchange'],
+    run(_, call) {
+      requireOwnDatabase(call);
+      return listEarlierImports(call);
+    },
+  }),
+
+  /** The restart is the caller's. */
+  'go-back-before-import': operation('desktop', {
+    needs,
+    input: { id: rowId },
+    run({ id }, call) {
+      requireOwnDatabase(call);
+      if (isAnyApplying()) refuse('importBusy');
+      return goBackBefore(call, id);
     },
   }),
 

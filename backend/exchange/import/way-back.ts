@@ -1,0 +1,39 @@
+import {
+  type CheckedCopy,
+  listCheckedCopies,
+  makeCheckedCopy,
+  removeCheckedCopy,
+  stageCheckedCopy,
+} from '../../backup/backup.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { refuse } from '../../core/refusal.ts';
+
+/** Copies of the doctor's own database, to which he can go back, and of colleagues' databases. */
+type Purpose = 'exchange' | 'colleague-exchange';
+const KEPT_COPIES = 3;
+
+export async function copyBeforeImport(doctor: DoctorCode, purpose: Purpose): Promise<CheckedCopy> {
+  const copy = await makeCheckedCopy(doctor, purpose);
+  for (const { id } of listCheckedCopies(doctor, purpose).slice(KEPT_COPIES)) removeCheckedCopy(doctor, id);
+  return copy;
+}
+
+interface EarlierImport {
+  id: number;
+  createdAt: string;
+  fileName: string;
+  copy: string;
+}
+
+/** The imports whose copy from before is still here, the newest first. */
+export const listEarlierImports = ({ db, doctor }: DoctorData): EarlierImport[] =>
+  db.all`SELECT id, created_at AS createdAt, file_name AS fileName, counts ->> 'copy' AS copy FROM exchange_log
+    WHERE direction = 'import' AND counts ->> 'copy' IN ${sql.list(listCheckedCopies(doctor, 'exchange').map(({ id }) => id))}
+    ORDER BY id DESC`;
+
+/** The next start brings back the database from before the import. Colleagues keep what it wrote for them. */
+export async function goBackBefore(own: DoctorData, importId: number): Promise<void> {
+  const { copy } = listEarlierImports(own).find(({ id }) => id === importId) ?? refuse('not_found');
+  await stageCheckedCopy(listCheckedCopies(own.doctor, 'exchange').find(({ id }) => id === copy)!);
+}
