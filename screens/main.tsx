@@ -18,6 +18,7 @@ import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
 import { subscribeToCloseRequests } from './ui/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
+import { RestartNotice } from './updates/restart-notice.tsx';
 
 /** A newer version may have mended what stopped the window. */
 const updatePanel = { load: async () => (await import('./updates/update-panel.tsx')).UpdatePanel };
@@ -36,6 +37,7 @@ createRoot(document.getElementById('root')!).render(
         <RouterProvider router={router} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />
+      <RestartNotice />
     </QueryClientProvider>
   </MantineProvider>,
 );

@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { showsFirstPage } from '#desktop/first-page.ts';
 import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { installFeatures } from '../core/feature.ts';
-import { getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath, getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
 import { endWithParent } from '../core/process.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { features } from '../features.ts';
@@ -33,6 +35,8 @@ export async function runTrial(dataFolder: string): Promise<void> {
     setDesktop(desktop);
     installFeatures(features);
     for (const doctor of getIsClient() ? [] : heldDoctors()) {
+      // The version in use can't open it either, and left it out.
+      if (!existsSync(join(getDbPath(doctor), 'db.db'))) continue;
       databaseOf(doctor);
       await tell({ alive: true });
     }

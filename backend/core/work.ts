@@ -115,6 +115,10 @@ function workOf(key: string, doctor: DoctorCode | null): Work | undefined {
 export const workState = (key: string, doctor: DoctorCode | null): WorkState | null =>
   workOf(key, doctor)?.state ?? null;
 
+/** Whether somebody's import, export or other long work would be cut off by a restart. */
+export const isWorkRunning = (): boolean =>
+  [...works.values()].some(({ state }) => state.state === 'running');
+
 export function cancelWork(key: string, doctor: DoctorCode | null): void {
   workOf(key, doctor)?.abort.abort();
 }

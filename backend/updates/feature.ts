@@ -9,6 +9,11 @@ export const updates = defineFeature({
   stop: stopUpdater,
 });
 
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    updates: 'update_at_next_start' | 'update_waits_for_work';
+  }
+}
 declare module '../core/events.ts' {
   interface Changes {
     /** What the updater of this computer does. */

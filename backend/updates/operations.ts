@@ -2,10 +2,11 @@ import { desktop } from '../core/desktop.ts';
 import { shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { isWorkRunning } from '../core/work.ts';
 import { versionFolder } from './first-start.ts';
 import { readReleaseNotes } from './release-notes.ts';
 import { serversAllow } from './servers.ts';
-import { checkForUpdates, installUpdate, updateState } from './updater.ts';
+import { checkForUpdates, installAtNextStart, installUpdate, updateState } from './updater.ts';
 
 export const updateOperations = {
   'get-update-state': operation('desktop', { needs: 'nothing', reads: 'updates', run: () => updateState() }),
@@ -36,8 +37,13 @@ export const updateOperations = {
   'install-update': operation('desktop', {
     needs: 'nothing',
     input: { version: shortText },
-    run: ({ version }, { window }) => {
+    run: async ({ version }, { window }) => {
+      if (isWorkRunning()) refuse('update_waits_for_work');
       // A restart without a window would tell its new address to nobody.
+      if (!desktop().hasDisplay) {
+        await installAtNextStart(version);
+        refuse('update_at_next_start');
+      }
       if (
         !desktop()
           .windows.list()

@@ -1,11 +1,12 @@
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { programFolder } from '#desktop/program.ts';
+import { programFolder, readCurrentVersion } from '#desktop/program.ts';
 import type { UpdateDownloadState, UpdateFailure, UpdateFailureReason } from '#shared/updates/state.ts';
 import { announce } from '../core/events.ts';
 import { askProcess } from '../core/process.ts';
 import { reportError } from '../core/reports.ts';
 import { version as ownVersion } from '../core/version.ts';
+import { isWorkRunning } from '../core/work.ts';
 import { isServiceSetUp } from '../network/services.ts';
 import { keepWindowsOpen, restartApplication, saveAllWindows } from '../workstation/workstation.ts';
 import { download } from './download.ts';
@@ -22,6 +23,7 @@ const FIRST_CHECK_MS = 10_000;
 
 let state: UpdateDownloadState = { status: 'idle' };
 export const updateState = (): UpdateDownloadState => state;
+const isInstalling = () => state.status === 'installing';
 
 function setState(next: UpdateDownloadState): void {
   state = next;
@@ -43,10 +45,12 @@ export function startUpdater(): void {
   stopping = new AbortController();
   removeTrialData();
   const check = () => void checkForUpdates();
+  // A version that has just failed to start isn't offered again while that message is being read.
+  const firstMs = state.status === 'failed' ? CHECK_MS : FIRST_CHECK_MS;
   clock = setTimeout(() => {
     check();
     clock = setInterval(check, CHECK_MS).unref();
-  }, FIRST_CHECK_MS).unref();
+  }, firstMs).unref();
 }
 
 export async function stopUpdater(): Promise<void> {
@@ -63,7 +67,7 @@ let checking: Promise<void> | undefined;
 
 /** Downloads and tries a newer version, if there is one. Several calls share one check. */
 export function checkForUpdates(): Promise<void> {
-  if (!programFolder || state.status === 'installing') return Promise.resolve();
+  if (!programFolder || isInstalling()) return Promise.resolve();
   checking ??= check().finally(() => {
     checking = undefined;
   });
@@ -76,6 +80,8 @@ async function check(): Promise<void> {
   let release: Release | null = null;
   try {
     release = chooseRelease(await fetchReleases(), await newestAllowedVersion());
+    // Meanwhile somebody may have begun to install what was ready.
+    if (isInstalling()) return;
     if (!release) return void (state.status === 'failed' && setState({ status: 'idle' }));
     if (state.status === 'ready' && state.version === release.version) return;
     await prepare(release);
@@ -86,6 +92,8 @@ async function check(): Promise<void> {
     // Without a connection there is nothing to say: the next check comes by itself.
     if (!release && !(error instanceof UpdateError && error.reason === 'signature')) return;
     reportError(error, 'updater');
+    // What is ready stays so, whatever the file host says now.
+    if (state.status === 'ready' || isInstalling()) return;
     const reason = reasonOf(error);
     setState({
       status: 'failed',
@@ -102,33 +110,29 @@ const kinds: Record<UpdateFailureReason, UpdateFailure['kind']> = {
   content: 'corrupt',
   download: 'other',
   disk_full: 'other',
+  read_only: 'other',
   start: 'install',
 };
 
 function reasonOf(error: unknown): UpdateFailureReason {
   if (error instanceof UpdateError) return error.reason;
-  return Object(error).code === 'ENOSPC' ? 'disk_full' : 'download';
+  const { code } = Object(error);
+  if (code === 'ENOSPC') return 'disk_full';
+  return ['EACCES', 'EPERM', 'EROFS'].includes(code) ? 'read_only' : 'download';
 }
 
 /** Brings a release so far that only a restart is missing: downloaded, verified, unpacked and tried on copies. */
 async function prepare(release: Release): Promise<void> {
   const { version } = release;
   const archive = join(programFolder!, 'versions', `${version}.zip`);
+  // At once: an earlier version that was ready can't be installed any more.
+  setState({ status: 'downloading', version, progress: 0 });
   removeOtherDownloads(`${version}.zip`);
-  if (!(await isDownloaded(archive, release))) {
-    setState({ status: 'downloading', version, progress: 0 });
-    await download(release, archive, setProgress, stopping.signal);
-  }
+  if (!(await isDownloaded(archive, release))) await download(release, archive, setProgress, stopping.signal);
   setState({ status: 'verifying', version, progress: 100 });
   const folder = versionFolder(version);
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  await tasks()
-    .unpack(archive, version, folder)
-    .catch((error) => {
-      throw error.code === 'ENOSPC' || stopping.signal.aborted
-        ? error
-        : new UpdateError('content', error.message);
-    });
+  // Another user of this computer may work in it already.
+  if (readCurrentVersion(programFolder!).version !== version) await unpack(archive, version, folder);
   try {
     const data = await copyTrialData(tasks().copyDatabase);
     const startedAt = performance.now();
@@ -136,6 +140,16 @@ async function prepare(release: Release): Promise<void> {
     notePatience(folder, performance.now() - startedAt);
   } finally {
     removeTrialData();
+  }
+}
+
+async function unpack(archive: string, version: string, folder: string): Promise<void> {
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  try {
+    await tasks().unpack(archive, version, folder);
+  } catch (error) {
+    if (stopping.signal.aborted || reasonOf(error) !== 'download') throw error;
+    throw new UpdateError('content', (error as Error).message);
   }
 }
 
@@ -165,10 +179,14 @@ export async function installUpdate(version: string): Promise<void> {
   setState({ status: 'installing', version });
   keepWindowsOpen(true);
   try {
-    if ((await serversAllow(version)) && (await saveAllWindows()) && (await serversAllow(version))) {
-      setCurrentVersion(version, ownVersion);
-      restartApplication();
-      return;
+    if ((await serversAllow(version)) && (await saveAllWindows())) {
+      setState({ status: 'installing', version, isRestarting: true });
+      // Saving may have waited for somebody's answer.
+      if (!isWorkRunning() && (await serversAllow(version))) {
+        setCurrentVersion(version, ownVersion);
+        restartApplication();
+        return;
+      }
     }
     setState(ready);
   } catch (error) {
@@ -177,6 +195,12 @@ export async function installUpdate(version: string): Promise<void> {
     failInstall(version, (error as Error).message);
   }
   keepWindowsOpen(false);
+}
+
+/** For an installation without a window, which only the one who started it can restart. */
+export async function installAtNextStart(version: string): Promise<void> {
+  if (state.status === 'ready' && state.version === version && (await serversAllow(version)))
+    setCurrentVersion(version, ownVersion);
 }
 
 /** Also called by the earlier version when it takes over from one that didn't start. */

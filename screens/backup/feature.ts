@@ -66,6 +66,7 @@ export const backup = defineFeature({
   refusals,
   extensions: [
     alerts.add({
+      order: 20,
       useCount: useAlertCount,
       load: async () => (await import('./backup-alert.tsx')).BackupAlert,
     }),

@@ -45,6 +45,7 @@ export const esante = defineFeature({
   refusals,
   extensions: [
     alerts.add({
+      order: 40,
       useCount: useOverdueSummaries,
       load: async () => (await import('./summary/overdue-section.tsx')).OverdueSummariesSection,
     }),

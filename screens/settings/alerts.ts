@@ -3,11 +3,13 @@ import { useExtensions } from '../shell/extensions.tsx';
 import { type Alert, alerts } from './extension-points.ts';
 
 const never = () => false;
+const LAST = 100;
 
 /** The alerts that the page shows now, with their counts. */
 export function useActiveAlerts(): { alert: Alert; count: number }[] {
   // Calling hooks in a loop is safe here: the list of extensions never changes.
   return useExtensions(alerts)
+    .toSorted((a, b) => (a.order ?? LAST) - (b.order ?? LAST))
     .map((alert) => {
       const { useIsShown = never } = alert;
       return { alert, count: alert.useCount(), isShown: useIsShown() };

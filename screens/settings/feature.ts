@@ -113,11 +113,13 @@ export const settings = defineFeature({
   extensions: [
     headerItems.add({ load: async () => (await import('./outbox-notice.tsx')).OutboxNotice }),
     alerts.add({
+      order: 10,
       useCount: useUpdateCount,
       useIsShown: useIsUpdating,
       load: async () => (await import('../updates/update-alert.tsx')).UpdateAlert,
     }),
     alerts.add({
+      order: 30,
       useCount: () => Number(useIsSingleDoctor()),
       load: async () => (await import('./several-doctors-section.tsx')).SeveralDoctorsSection,
     }),

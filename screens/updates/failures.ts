@@ -33,6 +33,10 @@ export const failureHints: Record<UpdateFailureReason, Text> = {
     'alerts.updateHint.diskFull',
     'Le disque n’a plus assez de place. Libérez-en, puis réessayez.',
   ),
+  read_only: text(
+    'alerts.updateHint.readOnly',
+    'Vuzo ne peut pas écrire dans le dossier où il est installé. Demandez à la personne qui l’a installé de vous y donner accès.',
+  ),
   trial: text(
     'alerts.updateHint.trial',
     'Essayée sur une copie de vos données, la nouvelle version n’a pas démarré. Vous travaillez toujours avec la précédente, et rien n’a changé.',

@@ -57,6 +57,7 @@ export const econnectorPages = [
 ];
 
 export const certificatesAlert = alerts.add({
+  order: 50,
   useCount: () => Math.min(useExpiringCertificates().length, 1),
   load: async () => (await import('./certificates-page.tsx')).ExpiringCertificatesAlert,
 });
