@@ -70,6 +70,20 @@ test('a consultation is corrected by keyboard, and a correction can be undone', 
   expect(await typed()).toBe(text);
 });
 
+test('whoever types on while the next mistake is searched keeps his place in the text', async () => {
+  await page.focus('main textarea');
+  const text = `Le patiant va mieux. ${'abcdefghij'.replace(/./g, 'mot$&x '.repeat(20))}`;
+  await page.evaluate((text) => {
+    document.execCommand('selectAll');
+    document.execCommand('insertText', false, text);
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'F7', bubbles: true }));
+    document.execCommand('insertText', false, 'fi');
+  }, text);
+  await expect.poll(async () => (await underlined()).length).toBeGreaterThan(100);
+  await page.keyboard.type('n ');
+  expect(await typed()).toBe(`${text}fin `);
+});
+
 test('a formatted text in German is corrected in place', async () => {
   await goTo('/settings/interface');
   await page.locator('::-p-aria([name="Langue des textes"][role="combobox"])').click();

@@ -1,4 +1,5 @@
 import { likeliestFirst, nearWords } from '#shared/spelling/near-words.ts';
+import { elisionOf, lookUpForms } from '#shared/spelling/words.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import { listOf, oneOf, shortText } from '../core/fields.ts';
@@ -12,8 +13,11 @@ const dictionaries = askWorker<typeof dictionaryTasks>('spelling-dictionaries');
 const MOST_SUGGESTIONS = 8;
 const MOST_NEAR_WORDS = 3;
 
-/** What the dictionaries don't know, by its lower case: medicines, diseases and analyses. */
-type MedicalWords = Map<string, string>;
+/** What the dictionaries don't know: medicines, diseases and analyses. */
+interface MedicalWords {
+  words: readonly string[];
+  lookUp: ReadonlySet<string>;
+}
 interface Held {
   at: number;
   words: Promise<MedicalWords>;
@@ -33,7 +37,8 @@ function medicalWords(call: Call, doctor: DoctorCode, language: DictionaryLangua
   if (known && Date.now() - known.at < LIFETIME_MS) return known.words;
   const words = call
     .ask(referenceOperations['get-medical-words'], { language })
-    .then((text) => new Map(text.split(' ').map((word) => [word.toLowerCase(), word])));
+    .then((text) => text.split(' '))
+    .then((words) => ({ words, lookUp: new Set(words.flatMap(lookUpForms)) }));
   held.set(key, { at: Date.now(), words });
   words.catch(() => held.delete(key));
   return words;
@@ -46,10 +51,10 @@ export const checkingOperations = {
     needs: 'delegated',
     input: { language: oneOf(...dictionaryLanguages), words: listOf(shortText) },
     async run({ language, words }, call) {
-      const medical = await medicalWords(call, call.doctor, language);
+      const { lookUp } = await medicalWords(call, call.doctor, language);
       return dictionaries.misspelt(
         language,
-        words.filter((word) => !medical.has(word.toLowerCase())),
+        words.filter((word) => !lookUpForms(word).some((form) => lookUp.has(form))),
       );
     },
   }),
@@ -62,8 +67,12 @@ export const checkingOperations = {
         call.ask(settingsOperations['get-spellcheck-settings'], {}),
         dictionaries.suggest(language, word),
       ]);
-      const near = nearWords(word, [...words, ...medical.values()], MOST_NEAR_WORDS);
-      return [...new Set([...near, ...likeliestFirst(word, suggested)])].slice(0, MOST_SUGGESTIONS);
+      const names = [...words, ...medical.words];
+      const elision = elisionOf(word);
+      const near = nearWords(word, names, MOST_NEAR_WORDS);
+      const elided = elision ? nearWords(word.slice(elision.length), names, MOST_NEAR_WORDS) : [];
+      const found = [...near, ...elided.map((name) => elision + name), ...suggested];
+      return likeliestFirst(word, [...new Set(found)]).slice(0, MOST_SUGGESTIONS);
     },
   }),
 };

@@ -31,6 +31,10 @@ export const dictionaryTasks = serveTasks({
     const known = await dictionary(language);
     return words.filter((word) => !known.spell(word));
   },
-  suggest: async (language: DictionaryLanguage, word: string): Promise<string[]> =>
-    (await dictionary(language)).suggest(word),
+  async suggest(language: DictionaryLanguage, word: string): Promise<string[]> {
+    const known = await dictionary(language);
+    // The dictionary takes "oedeme" for three mistakes, which is too many.
+    const joined = language === 'fr' ? word.replaceAll('oe', 'œ').replace('Oe', 'Œ') : word;
+    return [...(joined === word ? [] : known.suggest(joined)), ...known.suggest(word)];
+  },
 });

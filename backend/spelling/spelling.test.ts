@@ -3,7 +3,7 @@ import { addDoctor, testPractice } from '../app/testing.ts';
 
 test('the dictionaries, the reference lists and the doctor’s own words decide what is misspelt', async () => {
   const { ask } = testPractice();
-  const words = ['patiant', 'l’hôpital', 'Atorvastatine', 'Grisemont'];
+  const words = ['patiant', 'l’hôpital', 'Atorvastatine', 'd’atorvastatine', 'Grisemont'];
   expect(await ask('check-spelling', { language: 'fr', words })).toEqual(['patiant', 'Grisemont']);
   expect(
     await ask('check-spelling', { language: 'de', words: ['Blutdruckmessung', 'Schmertz', 'Schmerz'] }),
@@ -12,7 +12,12 @@ test('the dictionaries, the reference lists and the doctor’s own words decide 
   await ask('add-spellcheck-word', { word: ' Grisemont ' });
   expect(await ask('suggest-spelling', { language: 'fr', word: 'Grisemnot' })).toContain('Grisemont');
   expect(await ask('suggest-spelling', { language: 'fr', word: 'atorvastaine' })).toContain('Atorvastatine');
-  expect((await ask('suggest-spelling', { language: 'fr', word: 'patiant' }))[0]).toBe('patient');
+  for (const [word, first] of [
+    ['patiant', 'patient'],
+    ['oedeme', 'œdème'],
+    ['d’atorvastaine', 'd’Atorvastatine'],
+  ] as const)
+    expect((await ask('suggest-spelling', { language: 'fr', word }))[0]).toBe(first);
 });
 
 test('a doctor keeps his own settings and words', async () => {

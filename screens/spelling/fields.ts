@@ -107,13 +107,15 @@ class TextArea implements SpellcheckField {
     const { element } = this;
     const style = getComputedStyle(element);
     for (const name of copiedStyles) this.#copy.style.setProperty(name, style.getPropertyValue(name));
-    const scrollBar =
-      element.offsetWidth - element.clientWidth - 2 * Number.parseFloat(style.borderLeftWidth);
+    const borders = 2 * Number.parseFloat(style.borderLeftWidth);
+    const hasScrollBar = element.offsetWidth - element.clientWidth > borders + 1;
     Object.assign(this.#copy.style, {
       left: `${element.offsetLeft}px`,
       top: `${element.offsetTop}px`,
-      width: `${element.offsetWidth - scrollBar}px`,
-      height: `${element.offsetHeight}px`,
+      // To the fraction of a pixel, or a line could break earlier than in the field.
+      width: style.width,
+      height: style.height,
+      scrollbarGutter: hasScrollBar ? 'stable' : 'auto',
     });
     this.update();
   }

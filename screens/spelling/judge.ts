@@ -1,4 +1,4 @@
-import { normalizeWord } from '#shared/spelling/words.ts';
+import { lookUpForms } from '#shared/spelling/words.ts';
 
 /** Knows which words are misspelt, and asks the back end once about each new one. */
 export class Judge {
@@ -14,11 +14,11 @@ export class Judge {
 
   /** Takes the doctor's own words in place of the former ones. */
   accept(words: readonly string[]): void {
-    this.#own = new Set(words.map((word) => word.toLowerCase()));
+    this.#own = new Set(words.flatMap(lookUpForms));
   }
 
   isMisspelt(word: string): boolean {
-    return this.#misspelt.get(word) === true && !this.#own.has(normalizeWord(word).toLowerCase());
+    return this.#misspelt.get(word) === true && !lookUpForms(word).some((form) => this.#own.has(form));
   }
 
   isKnown(word: string): boolean {

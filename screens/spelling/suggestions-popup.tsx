@@ -62,7 +62,8 @@ export function SuggestionsPopup({ judge, marks, suggest }: Props) {
     const from = open?.field === field ? open.end : (current?.start ?? caret);
     await judge.judge(words.map(({ word }) => word).filter((word) => !judge.isKnown(word)));
     if (asked !== generation.current) return;
-    const misspelt = words.filter(({ word }) => judge.isMisspelt(word));
+    // The text may have changed meanwhile, for instance at another workstation.
+    const misspelt = field.words().filter(({ word }) => judge.isMisspelt(word));
     const next = misspelt.find(({ start }) => start >= from) ?? misspelt[0];
     if (!next) return close();
     field.placeCaret(next.end);
@@ -128,7 +129,7 @@ export function SuggestionsPopup({ judge, marks, suggest }: Props) {
   });
   const onClick = useEffectEvent((event: MouseEvent) => void showClicked(event));
   const closeUnless = useEffectEvent((isOwn: boolean) => {
-    if (open && !isOwn) close();
+    if (!isOwn) close();
   });
   const onScroll = useEffectEvent(() => {
     // Drawn anew, it moves with its word.

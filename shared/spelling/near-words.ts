@@ -21,12 +21,18 @@ export function nearWords(word: string, candidates: Iterable<string>, most: numb
  * letters, since most mistakes are of that kind.
  */
 export function likeliestFirst(word: string, suggestions: readonly string[]): string[] {
-  const typed = word.toLowerCase();
+  const typed = asTyped(word);
   const rank = (suggestion: string) =>
-    countMistakes(typed, suggestion.toLowerCase(), 3) +
-    (consonantsOf(suggestion) === consonantsOf(word) ? 0 : 0.5);
+    countMistakes(typed, asTyped(suggestion), 3) +
+    (consonantsOf(suggestion) === consonantsOf(word) ? 0 : 0.5) +
+    (hasCapital(suggestion) === hasCapital(word) ? 0 : 0.25);
   return suggestions.toSorted((a, b) => rank(a) - rank(b));
 }
+
+/** Few keyboards have an "œ", so it is no mistake to write "oe". */
+const asTyped = (word: string): string => word.toLowerCase().replaceAll('œ', 'oe').replaceAll('æ', 'ae');
+
+const hasCapital = (word: string): boolean => /\p{Lu}/u.test(word);
 
 const consonantsOf = (word: string): string => fold(word).replace(/[aeiouyœæ'’ -]|(.)(?=\1)/g, '');
 

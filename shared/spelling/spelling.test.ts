@@ -7,6 +7,7 @@ test.each([
   ['«Peut-être» - dit-il…', ['Peut-être', 'dit-il']],
   ['HTA, ECG normal, TA 120/80, 500mg 2x/j, C12', ['normal']],
   ['Voir www.exemple.lu/patiant et anna.webr@post.example svp', ['Voir', 'et', 'svp']],
+  [`${'x'.repeat(2000)} fin`, ['fin']],
   ['Kopf\u00adschmerz nai\u0308f', ['Kopf', 'schmerz', 'nai\u0308f']],
 ])('the words of %j', (text, words) => {
   const found = wordsOf(text);
@@ -35,6 +36,8 @@ test.each([
   ['patiant', ['pariant', 'patinant', 'patient'], 'patient'],
   ['Schmertzen', ['Schmarotzen', 'Schmerzen'], 'Schmerzen'],
   ['rapellera', ['rappelleras', 'rappellera'], 'rappellera'],
+  ['coeurs', ['cours', 'cœurs'], 'cœurs'],
+  ['hypertention', ['Hypertension', 'hypertension'], 'hypertension'],
 ])('the likeliest correction of %s comes first', (word, suggestions, first) => {
   expect(likeliestFirst(word, suggestions)[0]).toBe(first);
 });

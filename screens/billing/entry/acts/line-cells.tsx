@@ -29,7 +29,6 @@ export function TextCell(
       {...input}
       className={classes.field}
       autoComplete="off"
-      spellCheck={field === 'desc'}
       aria-invalid={isWrong?.(line, codes)}
       value={field === 'suffixes' ? line.suffixes.join('') : shown(String(line[field] ?? ''))}
       onFocus={(event) => event.currentTarget.select()}
