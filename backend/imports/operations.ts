@@ -17,7 +17,13 @@ import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
 import { requireDatabases, requireImportRights } from './rights.ts';
 import { requireNoRun } from './run/report.ts';
-import { discardStagedExport, hasStagedExport, stagedExport, stageExport } from './staging/staging.ts';
+import {
+  discardStagedExport,
+  hasStagedExport,
+  stagedExport,
+  stageExport,
+  withExportAlone,
+} from './staging/staging.ts';
 import { listStagedTables, readStagedTable } from './staging/tables.ts';
 import { structureReport } from './structure-report.ts';
 
@@ -54,8 +60,10 @@ export const importOperations = {
     async run({ path }) {
       requireDatabases();
       requireNoRun();
-      await work('import-load', null, (tools) =>
-        stageExport(path.replace(/^"(.*)"$/, '$1'), tools).then(() => {}),
+      await withExportAlone(() =>
+        work('import-load', null, (tools) =>
+          stageExport(path.replace(/^"(.*)"$/, '$1'), tools).then(() => {}),
+        ),
       );
       announce('imports', null);
     },
@@ -76,9 +84,9 @@ export const importOperations = {
 
   'discard-import': operation('computer', {
     needs,
-    run() {
+    async run() {
       requireNoRun();
-      discardStagedExport();
+      await withExportAlone(async () => discardStagedExport());
       announce('imports', null);
     },
   }),
@@ -140,7 +148,7 @@ export const importOperations = {
     async run({ request }, call) {
       await requireImportRights(call, doctorsOf(request), request.mode);
       requireNoRun();
-      await reviewImport(request);
+      await withExportAlone(() => reviewImport(request));
       announce('imports', null);
     },
   }),
@@ -167,6 +175,7 @@ export const importOperations = {
     needs,
     input: { id: rowId, choice: shortText.nullable() },
     async run({ id, choice }, call) {
+      requireNoRun();
       answerPerson(await openReview(call), id, choice);
       announce('imports', null);
     },
@@ -176,6 +185,7 @@ export const importOperations = {
     needs,
     input: { choice: oneOf('new', 'leave') },
     async run({ choice }, call) {
+      requireNoRun();
       answerOpenQuestions(await openReview(call), choice);
       announce('imports', null);
     },

@@ -11,10 +11,10 @@ import type { ImportPlan } from './plan.ts';
 import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { doctorsWithImportRights, requireImportRights } from './rights.ts';
 import { listRuns } from './run/books.ts';
-import { listImportRuns, readImportReport } from './run/report.ts';
+import { listImportRuns, readImportReport, requireNoRun } from './run/report.ts';
 import { continueImport, type RunTools, runImport, runningImport } from './run/run.ts';
 import { forgetImportJournal, undoImport } from './run/undo.ts';
-import { discardStagedExport, hasStagedExport, stagedExport } from './staging/staging.ts';
+import { discardStagedExport, hasStagedExport, stagedExport, withExportAlone } from './staging/staging.ts';
 
 const needs = 'first-start';
 const input = { id: filled };
@@ -48,6 +48,8 @@ const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise
 
 /** Writes what the last review has planned. Returns the run's id. */
 export async function runReviewedImport(call: Call): Promise<string> {
+  // One that was cut off is continued or undone first.
+  requireNoRun();
   const { db } = stagedExport();
   const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
   const doctors = request.doctors.map(({ doctor }) => doctor);
@@ -62,14 +64,17 @@ export async function runReviewedImport(call: Call): Promise<string> {
 }
 
 export const importRunOperations = {
-  'run-import': operation('computer', { needs, run: (_, call) => runReviewedImport(call) }),
+  'run-import': operation('computer', {
+    needs,
+    run: (_, call) => withExportAlone(() => runReviewedImport(call)),
+  }),
 
   'continue-import': operation('computer', {
     needs,
     input,
     async run({ id }, call) {
       await openRun(call, id);
-      return runPlan(call, (plan, tools) => continueImport(id, plan, tools));
+      return withExportAlone(() => runPlan(call, (plan, tools) => continueImport(id, plan, tools)));
     },
   }),
 

@@ -9,8 +9,8 @@ import { type Call, operation } from '../core/operation.ts';
 import { reviewImport } from './review/review-import.ts';
 import { requireImportRights } from './rights.ts';
 import { readImportReport, requireNoRun } from './run/report.ts';
-import { runReviewedImport } from './run-operations.ts';
-import { discardStagedExport, stageExport } from './staging/staging.ts';
+import { discardLeftExport, runReviewedImport } from './run-operations.ts';
+import { stageExport, withExportAlone } from './staging/staging.ts';
 
 /** No export of a practice comes near it. */
 const LARGEST_EXPORT = 20 * 1024 ** 3;
@@ -44,16 +44,18 @@ const uploadedExport = (route: 'POST files/gecamed' | 'POST files/gecamed/pgdump
     async run(choices, call) {
       await requireImportRights(call, [call.doctor]);
       requireNoRun();
-      const file = join(userDataFile('imports'), fileName);
-      try {
-        await mkdir(userDataFile('imports'), { recursive: true });
-        await pipeline(call.upload, createWriteStream(file, { mode: 0o600 }));
-        return await importFile(file, choices, call);
-      } finally {
-        rmSync(file, { force: true });
-        discardStagedExport();
-        announce('imports', null);
-      }
+      return withExportAlone(async () => {
+        const file = join(userDataFile('imports'), fileName);
+        try {
+          await mkdir(userDataFile('imports'), { recursive: true });
+          await pipeline(call.upload, createWriteStream(file, { mode: 0o600 }));
+          return await importFile(file, choices, call);
+        } finally {
+          rmSync(file, { force: true });
+          discardLeftExport();
+          announce('imports', null);
+        }
+      });
     },
   });
 

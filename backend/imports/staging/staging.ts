@@ -37,6 +37,19 @@ export const surveyStagedExport = (
 ): Promise<Survey> =>
   readerProcess(signal).survey(stagingFile(), doctors, { report: (_, people) => report(people) });
 
+let isInUse = false;
+
+/** Loading, reviewing and writing the export exclude each other, from whichever window they were begun. */
+export async function withExportAlone<Result>(run: () => Promise<Result>): Promise<Result> {
+  if (isInUse) refuse('import_running');
+  isInUse = true;
+  try {
+    return await run();
+  } finally {
+    isInUse = false;
+  }
+}
+
 /** Reads an export into the staging file, in place of the one before. That one stays if the new one can't be read. */
 export async function stageExport(
   chosen: string,

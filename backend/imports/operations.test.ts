@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testPractice } from '../app/testing.ts';
+import { cancelWork, workState } from '../core/work.ts';
+import { writeMediproSample } from './sample/medipro.ts';
+
+test('two windows don’t get in each other’s way, and a run that was stopped is continued before the next', async () => {
+  const { doctor, db, ask, folder } = testPractice();
+  const path = join(folder, 'export');
+  const people = Array.from({ length: 60 }, (_, index) => ({
+    card: { surname: `Nom${index}`, name: 'Anna', birthDate: `19${10 + index}-02-03` },
+    doctor: 0,
+  }));
+  writeMediproSample(path, 'csv', {
+    doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: doctor }],
+    people,
+  });
+  const busy = { code: 'import_running' };
+
+  const loading = ask('load-import', { path });
+  await expect(ask('load-import', { path: folder })).rejects.toMatchObject(busy);
+  await loading;
+  const request = {
+    ...{ mode: 'add', cards: 'complete', isPractice: false, from: null, until: null, withInvoices: true },
+    ...{ documentsFolder: null, documentsDisk: null, invoiceStartNumber: null, own: {} },
+    doctors: [{ doctor, ownerIds: [], isArchived: false }],
+  } as const;
+  const reviewing = ask('review-import', { request });
+  await expect.poll(() => workState('import-review', null)?.state).toBe('running');
+  await expect(ask('discard-import')).rejects.toMatchObject(busy);
+  await reviewing;
+
+  const running = ask('run-import');
+  await expect.poll(() => workState('import-run', null)?.part).toBeGreaterThan(0);
+  cancelWork('import-run', null);
+  await expect(running).rejects.toThrow();
+  const count = () => db.value<number>`SELECT count(*) FROM patients`!;
+  expect(count()).toBeLessThan(people.length);
+  await expect(ask('run-import')).rejects.toMatchObject(busy);
+  const [run] = await ask('list-import-runs');
+  await ask('continue-import', { id: run!.id });
+  expect(count()).toBe(people.length);
+});
