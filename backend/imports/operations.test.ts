@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { cancelWork, workState } from '../core/work.ts';
+import type { ImportRequest } from './review/request.ts';
 import { writeMediproSample } from './sample/medipro.ts';
 
 test('two windows don’t get in each other’s way, and a run that was stopped is continued before the next', async () => {
@@ -20,11 +21,19 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   const loading = ask('load-import', { path });
   await expect(ask('load-import', { path: folder })).rejects.toMatchObject(busy);
   await loading;
-  const request = {
-    ...{ mode: 'add', cards: 'complete', isPractice: false, from: null, until: null, withInvoices: true },
-    ...{ documentsFolder: null, documentsDisk: null, invoiceStartNumber: null, own: {} },
+  const request: ImportRequest = {
+    mode: 'add',
+    cards: 'complete',
     doctors: [{ doctor, ownerIds: [], isArchived: false }],
-  } as const;
+    isPractice: false,
+    from: null,
+    until: null,
+    withInvoices: true,
+    documentsFolder: null,
+    documentsDisk: null,
+    invoiceStartNumber: null,
+    own: {},
+  };
   const reviewing = ask('review-import', { request });
   await expect.poll(() => workState('import-review', null)?.state).toBe('running');
   await expect(ask('discard-import')).rejects.toMatchObject(busy);

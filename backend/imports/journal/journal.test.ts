@@ -10,6 +10,8 @@ import { type StayingRow, takeBack } from './take-back.ts';
 
 const PERSON = 1;
 
+type Four<Item> = [Item, Item, Item, Item];
+
 function journalPractice() {
   const here = testPractice();
   onTestFinished(() => removeTriggers(here.db));
@@ -52,12 +54,17 @@ test('what somebody has changed since stays, with its patient; so does what a ne
       const id = insertPatientIfMissing(db, { matricule, surname: 'Weber', name: matricule })!;
       return { id, visits: [1, 2].map(() => insertConsultationData(here, id, { data: { 1: 'Toux' } })!) };
     });
-  const [edited, visited, free] = [add('1990020212345'), add('1990020312345'), add('1990020412345')];
+  const [edited, visited, booked, free] = [2, 3, 4, 5].map((day) => add(`1990020${day}12345`)) as Four<
+    ReturnType<typeof add>
+  >;
+  db.run`INSERT INTO calendar_copy_appointments (id, person_id, start_at, end_at, json, saved_at)
+    VALUES (1, 1, '', '', ${JSON.stringify({ externalPatientId: booked.id })}, '')`;
   db.run`UPDATE consultation_data SET data = '{}' WHERE id = ${edited.visits[1]!}`;
   const visit = insertConsultationData(here, visited.id, { data: { 1: 'Fièvre' } })!;
 
   expect(undo().map(({ table, because }) => `${table} ${because}`)).toEqual([
     'consultation_data changed',
+    'patients in-use',
     'patients in-use',
     'patients in-use',
   ]);
@@ -66,7 +73,7 @@ test('what somebody has changed since stays, with its patient; so does what a ne
       .prepare(`SELECT id FROM ${table} ORDER BY id`)
       .all()
       .map((row) => (row as { id: number }).id);
-  expect(left('patients')).toEqual([edited.id, visited.id]);
+  expect(left('patients')).toEqual([edited.id, visited.id, booked.id]);
   expect(left('consultation_data')).toEqual([edited.visits[1], visit].sort((a, b) => a! - b!));
-  expect(free.id).toBeGreaterThan(visited.id);
+  expect(free.id).toBeGreaterThan(booked.id);
 });

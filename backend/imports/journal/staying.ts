@@ -1,5 +1,6 @@
 import { groupBy, groupsOf } from '#shared/group-by.ts';
 import { type Database, Sql, sql } from '../../core/database.ts';
+import { bookedPatients } from './booked-patients.ts';
 import { atOnce, type RowChange } from './changes.ts';
 import { referencesOf } from './references.ts';
 import { keyText, readRows, tablesOf } from './tables.ts';
@@ -63,6 +64,12 @@ function* findLinks(db: Database, added: readonly RowChange[]) {
   const tables = new Map(tablesOf(db).map((table) => [table.name, table]));
   const together = new Map<RowChange, RowChange[]>();
   const named = new Set<RowChange>();
+  const patients = find('patients');
+  if (patients.size)
+    for (const id of bookedPatients(db)) {
+      const booked = patients.get(id);
+      if (booked) named.add(booked);
+    }
   const link = (one: RowChange, other: RowChange) => together.set(one, [...(together.get(one) ?? []), other]);
   for (const { from, column, to, isPart, where = sql.none } of referencesOf(db)) {
     const targets = find(to);
