@@ -1204,6 +1204,8 @@ CREATE TABLE exchange_ids (
   local_id INTEGER NOT NULL,
   content_hash TEXT,
   created_at DATETIME NOT NULL,
+  source_doctor_code TEXT,
+  exported_at DATETIME,
   PRIMARY KEY (table_name, foreign_id)
 );
 CREATE INDEX exchange_ids_local ON exchange_ids (table_name, local_id);
@@ -1237,6 +1239,7 @@ CREATE TABLE exchange_sent (
   identity TEXT NOT NULL,
   content_hash BLOB NOT NULL,
   has_file INTEGER NOT NULL DEFAULT 0,
+  log_id INTEGER NOT NULL DEFAULT 0,
   PRIMARY KEY (table_name, identity)
 )WITHOUT ROWID;
 
@@ -1374,8 +1377,18 @@ CREATE TABLE imaging_keys (
   PRIMARY KEY (source, key)
 )WITHOUT ROWID;
 
-CREATE TABLE import_journal (
+CREATE TABLE import_identities (
   id INTEGER PRIMARY KEY,
+  source TEXT NOT NULL,
+  person TEXT NOT NULL,
+  patient_id INTEGER NOT NULL,
+  digest TEXT NOT NULL,
+  UNIQUE (source, person, patient_id)
+);
+CREATE INDEX import_identities_patient ON import_identities (patient_id);
+
+CREATE TABLE import_journal (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
   person_id INTEGER NOT NULL,
   table_id INTEGER NOT NULL,
   row_key NOT NULL,
@@ -1404,16 +1417,14 @@ CREATE TABLE import_people (
 CREATE INDEX import_people_patient ON import_people (patient_id);
 
 CREATE TABLE import_references (
-  patient_id INTEGER NOT NULL,
-  source TEXT NOT NULL,
-  person TEXT NOT NULL,
+  identity_id INTEGER NOT NULL,
   reference TEXT NOT NULL,
   digest TEXT NOT NULL,
   written TEXT,
-  run_id INTEGER NOT NULL,
-  PRIMARY KEY (patient_id, source, person, reference)
+  first_entry INTEGER NOT NULL,
+  last_entry INTEGER NOT NULL,
+  PRIMARY KEY (identity_id, reference)
 )WITHOUT ROWID;
-CREATE INDEX import_references_run ON import_references (run_id);
 
 CREATE TABLE import_runs (
   id INTEGER PRIMARY KEY,

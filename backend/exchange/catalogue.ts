@@ -124,8 +124,19 @@ export function liveRowConditions(spec: ExchangeTableSpec, catalog: ExchangeCata
       sql`${sql.named(column)} IN (SELECT id FROM ${sql.named(table)} WHERE ${liveRowConditions(parent, catalog)})`,
     );
   }
+  if (spec.ownedBy) conditions.push(isWholeLine(spec));
   if (spec.requiresUuid) conditions.push(sql`length(uuid) = 16`);
   return conditions.length ? sql.join(conditions, ' AND ') : sql`1`;
+}
+
+/** A line whose medicine or analysis is gone can't be stored elsewhere, and would keep its whole document out. */
+export function isWholeLine({ refs, required, instructionColumn }: ExchangeTableSpec): Sql {
+  const medicine = instructionColumn && { column: instructionColumn, table: 'medication_instructions' };
+  const needed = [...refs, ...(medicine ? [medicine] : [])].filter(({ column }) => required.includes(column));
+  const conditions = needed.map(
+    ({ column, table }) => sql`${sql.named(column)} IN (SELECT id FROM ${sql.named(table)})`,
+  );
+  return sql.join([sql`true`, ...conditions], ' AND ');
 }
 
 /** When a row last changed, as "YYYY-MM-DD HH:mm:ss" in UTC, or null: the latest of its columns. */

@@ -17,10 +17,10 @@ interface LogEntry {
   userId: number | null;
 }
 
-/** A failure doesn't undo what is done. */
-export function writeExchangeLog(db: Database, entry: LogEntry): void {
+/** A failure doesn't undo what is done. Returns the entry's id. */
+export function writeExchangeLog(db: Database, entry: LogEntry): number | null {
   try {
-    insert(db, 'exchange_log', {
+    return insert(db, 'exchange_log', {
       direction: entry.direction,
       package_id: entry.packageId,
       created_at: utcMoment(),
@@ -38,6 +38,7 @@ export function writeExchangeLog(db: Database, entry: LogEntry): void {
     });
   } catch (error) {
     console.error('exchange_log write failed:', error);
+    return null;
   }
 }
 
@@ -66,17 +67,19 @@ interface ReceivedPackage {
   packageId: string;
   doctorCode: string | null;
   machineHash: string | null;
+  exportedAt: string;
 }
 
 export const listReceivedPackages = (db: Database): ReceivedPackage[] =>
-  db.all`SELECT DISTINCT package_id AS packageId, source_doctor_code AS doctorCode, source_machine_hash AS machineHash
+  db.all`SELECT DISTINCT package_id AS packageId, source_doctor_code AS doctorCode, source_machine_hash AS machineHash,
+      coalesce(exported_at, '') AS exportedAt
     FROM exchange_log WHERE direction = 'import' AND package_id IS NOT NULL`;
 
 /** Whether others received a package from here that this database, restored since, knows nothing of. */
 export const hasForgottenPackage = (
   db: Database,
   received: readonly ReceivedPackage[],
-  own: Omit<ReceivedPackage, 'packageId'>,
+  own: Pick<ReceivedPackage, 'doctorCode' | 'machineHash'>,
 ): boolean =>
   received.some(
     ({ packageId, doctorCode, machineHash }) =>

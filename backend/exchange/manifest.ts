@@ -23,13 +23,14 @@ export const manifestSchema = z.object({
   doctor: z.object({ code: z.string().nullable(), name: z.string().nullable() }),
   installId: z.string(),
   machineHash: z.string(),
-  /** What this database took in before: a restored one learns by it that it is behind. */
+  /** What this database took in before. A receiver learns by it which versions were seen, and whether he is behind. */
   received: z
     .array(
       z.object({
         packageId: z.string(),
         doctorCode: z.string().nullable(),
         machineHash: z.string().nullable(),
+        exportedAt: z.string(),
       }),
     )
     .default([]),

@@ -5,7 +5,7 @@ import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
 import { stampOf } from './catalogue.ts';
 import { encodeValue } from './content.ts';
 import { type ExchangeIdResolver, identityOf } from './identities.ts';
-import { findAsReceived } from './received-rows.ts';
+import { findAsReceived, type RowOrigin } from './received-rows.ts';
 
 /** One row, as a line of a table's entry. */
 export interface ExchangeRecord {
@@ -15,7 +15,7 @@ export interface ExchangeRecord {
   /** The id of a named type; see `standardIds`. */
   number?: number;
   /** The row came by an import, and nobody changed it since. */
-  isAsReceived?: true;
+  received?: RowOrigin;
   /** The values, with bytes as `encodeValue` gives them. */
   columns: Record<string, unknown>;
   /** The identities of the rows that the columns name. */
@@ -69,7 +69,7 @@ export function* serializeExchangeTable(
     );
     yield wanted
       .flatMap((id) => byId.get(id) ?? [])
-      .map((row) => serialize(row, asReceived.has(row.exchange_id)));
+      .map((row) => serialize(row, asReceived.get(row.exchange_id)));
   }
 }
 
@@ -119,7 +119,7 @@ function rowSerializer(
   catalog: ExchangeCatalog,
   spec: ExchangeTableSpec,
   resolver: ExchangeIdResolver,
-): (row: Row, isAsReceived: boolean) => SerializedRow {
+): (row: Row, received?: RowOrigin) => SerializedRow {
   const plain = plainColumns(spec);
   const { refs, instructionColumn, jsonRefKeys, jsonRefList, jsonRefFields = [] } = spec;
   const specOf = (table: string) => catalog.find(({ name }) => name === table)!;
@@ -129,7 +129,7 @@ function rowSerializer(
     return instructions.get(id)!;
   };
 
-  return (row, isAsReceived) => {
+  return (row, received) => {
     const columns = Object.fromEntries(plain.map((column) => [column, encodeValue(row[column])]));
     const jsonRefs: Record<string, unknown> = {};
     if (jsonRefKeys) {
@@ -158,7 +158,7 @@ function rowSerializer(
     const head: Omit<ExchangeRecord, 'columns'> = { rid: row.exchange_rid, stamp: row.exchange_stamp };
     if (row.exchange_uuid?.length === 32) head.uuid = row.exchange_uuid;
     if (spec.standardIds !== undefined) head.number = row.exchange_id;
-    if (isAsReceived) head.isAsReceived = true;
+    if (received) head.received = received;
     return {
       id: row.exchange_id,
       rid: row.exchange_rid,

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Database, type Sql, sql } from '../core/database.ts';
-import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
+import { type ExchangeCatalog, type ExchangeTableSpec, isWholeLine } from './catalogue.ts';
 import { ExchangeIdResolver } from './identities.ts';
 import { type SerializedRow, serializeExchangeTable } from './records.ts';
 import { liveRows, type RowSet } from './selected-rows.ts';
@@ -21,15 +21,16 @@ export class SentNotes {
    * Stores the notes little by little, so that nobody waits for them. A row without one is only sent again. A document
    * whose file stayed behind is due again once files go along.
    */
-  async store(db: Database, sentFiles: readonly string[]): Promise<void> {
+  async store(db: Database, logId: number, sentFiles: readonly string[]): Promise<void> {
     for (const [index, piece] of this.#pieces.entries()) {
       db.run`
-        INSERT INTO exchange_sent (table_name, identity, content_hash, has_file)
+        INSERT INTO exchange_sent (table_name, identity, content_hash, has_file, log_id)
         SELECT ${piece} ->> 0, value ->> 0, unhex(value ->> 1),
-          ${piece} ->> 0 = 'files' AND value ->> 0 IN ${sql.list(sentFiles)}
+          ${piece} ->> 0 = 'files' AND value ->> 0 IN ${sql.list(sentFiles)}, ${logId}
         FROM json_each(${piece}, '$[1]') WHERE true
         ON CONFLICT (table_name, identity) DO UPDATE SET
-          has_file = max(has_file, excluded.has_file), content_hash = excluded.content_hash
+          has_file = max(has_file, excluded.has_file), content_hash = excluded.content_hash,
+          log_id = iif(content_hash = excluded.content_hash, log_id, excluded.log_id)
         WHERE content_hash <> excluded.content_hash OR has_file < excluded.has_file`;
       if (index % 4 === 3) await wait(2);
     }
@@ -66,26 +67,30 @@ export function findUnsent(
 
 const notesOf = (db: Database, table: string, rows: readonly SerializedRow[]) =>
   new Map(
-    db.all<{ identity: string; hash: string; hasFile: number }>`
-      SELECT identity, lower(hex(content_hash)) AS hash, has_file AS hasFile FROM exchange_sent
+    db.all<{ identity: string; hash: string; hasFile: number; logId: number }>`
+      SELECT identity, lower(hex(content_hash)) AS hash, has_file AS hasFile, log_id AS logId FROM exchange_sent
       WHERE table_name = ${table} AND identity IN ${sql.list(rows.map(({ rid }) => rid))}`.map((note) => [
       note.identity,
       note,
     ]),
   );
 
-/** Whether a row and its lines are still as this database last sent them. */
+/** Whether a row and its lines are still as this database sent them, with this export or an earlier one. */
 export function isAsSent(
   db: Database,
   catalog: ExchangeCatalog,
   spec: ExchangeTableSpec,
   id: number,
+  lastExport: number,
 ): boolean {
   const resolver = new ExchangeIdResolver(db, liveRows(catalog));
   const areAsSent = (table: ExchangeTableSpec, ids: number[]) =>
     [...serializeExchangeTable(db, catalog, table, ids, resolver)].every((rows) => {
       const sent = notesOf(db, table.name, rows);
-      return rows.every(({ rid, hash }) => sent.get(rid)?.hash === hash);
+      return rows.every(({ rid, hash }) => {
+        const note = sent.get(rid);
+        return note?.hash === hash && note.logId <= lastExport;
+      });
     });
   const lines = catalog.filter(({ ownedBy }) => ownedBy?.table === spec.name);
   return (
@@ -94,7 +99,7 @@ export function isAsSent(
       areAsSent(
         table,
         db.all<{ id: number }>`SELECT id FROM ${sql.named(table.name)}
-          WHERE ${sql.named(table.ownedBy!.column)} = ${id}`.map((line) => line.id),
+          WHERE ${sql.named(table.ownedBy!.column)} = ${id} AND ${isWholeLine(table)}`.map((line) => line.id),
       ),
     )
   );

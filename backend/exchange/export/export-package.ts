@@ -247,7 +247,7 @@ async function noteExport(
   const db = new Database(file);
   try {
     db.script('PRAGMA synchronous = NORMAL');
-    writeExchangeLog(db, {
+    const logId = writeExchangeLog(db, {
       direction: 'export',
       packageId: manifest.packageId,
       exportedAt: manifest.exportedAt,
@@ -259,10 +259,8 @@ async function noteExport(
       sourceMachineHash: machineHash,
       userId,
     });
-    await notes.store(
-      db,
-      files.flatMap(({ uuidHex, path: stored }) => (stored ? uuidHex : [])),
-    );
+    const sentFiles = files.flatMap(({ uuidHex, path: stored }) => (stored ? uuidHex : []));
+    if (logId !== null) await notes.store(db, logId, sentFiles);
   } catch (error) {
     console.error('data-exchange: the export was not noted', error);
   } finally {

@@ -5,6 +5,8 @@ import { type Database, insert } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { type FixedDataHome, findFixedDataHome, typesKeptHere } from '../../record/record.ts';
 import { contentHash } from '../content.ts';
+import { findByIdentity } from '../identities.ts';
+import { importedVersion, type RowOrigin, recordIdentity } from '../received-rows.ts';
 import type { ExchangeRecord } from '../records.ts';
 import type { ImportRun } from './import-run.ts';
 import type { Values } from './local-rows.ts';
@@ -28,6 +30,8 @@ export interface ColleagueFixedDataConflict {
   packageText: string | null;
 }
 
+type Identified = Partial<ExchangeRecord> & { rid: string };
+
 /** What is to be written to one field of a colleague's card. */
 export interface ColleagueField {
   doctor: DoctorCode;
@@ -37,7 +41,7 @@ export interface ColleagueField {
   before: string | null;
   /** The new text, if it changes. */
   text?: string | null;
-  rids: { rid: string; hash: string | null }[];
+  rids: { rid: string; hash: string | null; origin: RowOrigin }[];
   versions: { rid: string; text: string | null; changed_at: string | null; id: number | null }[];
 }
 
@@ -67,8 +71,9 @@ export class ColleagueFixedData {
   }
 
   /** Returns false for a record that belongs to this doctor's own database. */
-  takes(table: string, { rid, refs }: Partial<ExchangeRecord>, values: Values): boolean {
-    if (table === 'fixed_data') return this.#takeText(rid!, values);
+  takes(table: string, record: Partial<ExchangeRecord>, values: Values): boolean {
+    const { rid, refs } = record;
+    if (table === 'fixed_data') return this.#takeText({ ...record, rid: rid! }, values);
     const field = table === 'fixed_data_history' && this.#fieldOf.get(String(refs?.fixed_data_id));
     if (field) this.#takeVersion(field, rid!, values);
     return !!field;
@@ -77,7 +82,8 @@ export class ColleagueFixedData {
   /** Whether an identity is that of a text at a colleague's, which has no row here. */
   has = (rid: unknown): boolean => this.#fieldOf.has(String(rid));
 
-  #takeText(rid: string, values: Values): boolean {
+  #takeText(record: Identified, values: Values): boolean {
+    const { rid } = record;
     const patientId = values.patient_id as number;
     const typeId = values.fixed_data_type_id as number;
     const { run } = this;
@@ -96,17 +102,21 @@ export class ColleagueFixedData {
     this.#fields.set(key, field);
     this.#fieldOf.set(rid, field);
     const text = values.text as string | null;
-    const decision = this.#decide(rid, home, own.patientId, typeId, row, text);
+    const decision = this.#decide(record, home, own.patientId, typeId, row, text);
     const isWritten = typeof decision === 'object';
     if (isWritten) field.text = decision.write;
     run.count('fixed_data', !isWritten ? 'unchanged' : row ? 'updated' : 'inserted');
-    field.rids.push({ rid, hash: decision === 'keep' ? null : hashOf(home, typeId, text) });
+    field.rids.push({
+      rid,
+      hash: decision === 'keep' ? null : hashOf(home, typeId, text),
+      origin: run.versions.originOf(record),
+    });
     return true;
   }
 
   /** "confirmed" means that the package's version needs no further question. */
   #decide(
-    rid: string,
+    record: Identified,
     home: FixedDataHome,
     ownPatientId: number,
     typeId: number,
@@ -114,18 +124,21 @@ export class ColleagueFixedData {
     text: string | null,
   ): 'keep' | 'confirmed' | { write: string | null } {
     const { run } = this;
+    const { rid } = record;
     const colleague = this.colleagues.find(({ doctor }) => doctor === home.doctor);
     if (row && fixedTextsEquivalent(row.text, text)) return 'confirmed';
-    const known = home.db.value<string | null>`SELECT content_hash FROM exchange_ids
-      WHERE table_name = 'fixed_data' AND foreign_id = ${rid}`;
-    if (row && known === hashOf(home, typeId, text)) return 'confirmed';
+    const known = importedVersion(home.db, 'fixed_data', rid);
+    if (row && known?.hash === hashOf(home, typeId, text)) return 'confirmed';
+    const isAsImported = row && known?.hash === hashOf(home, typeId, row.text);
+    if (row && (run.versions.isOld(record, known) || (!isAsImported && this.#isReturned(record, home))))
+      return 'keep';
     if (!colleague?.isWritable) {
       run.warn('colleagueNotWritable', colleague?.name ?? home.doctor);
       return 'keep';
     }
     if (!row) return { write: text };
     if (run.options.neverOverwrite) return 'keep';
-    if (known === hashOf(home, typeId, row.text)) return { write: text };
+    if (isAsImported && run.versions.hadSeen(known!)) return { write: text };
 
     this.conflicts.push(this.#describe(rid, ownPatientId, typeId, colleague, row.text, text));
     const answer = run.options.fixedDataChoices[rid];
@@ -143,6 +156,13 @@ export class ColleagueFixedData {
       both: mergeFixedDataTexts(row.text ?? '', text ?? ''),
     }[answer.choice];
     return fixedTextsEquivalent(chosen, row.text) ? 'confirmed' : { write: chosen };
+  }
+
+  /** The colleague's own text comes back as somebody else got it. */
+  #isReturned({ rid, received }: Identified, home: FixedDataHome): boolean {
+    const { catalog, versions } = this.run;
+    const spec = catalog.find(({ name }) => name === 'fixed_data')!;
+    return !!received && !versions.isBehind && !!findByIdentity(home.db, spec, rid);
   }
 
   #takeVersion(field: ColleagueField, rid: string, { text, changed_at }: Values): void {
@@ -185,10 +205,12 @@ const hashOf = ({ patientId }: { patientId: number }, typeId: number, text: stri
 /** Returns the number of fields that the colleague has changed meanwhile, which stay as they are. */
 export function writeColleagueFixedData(db: Database, fields: readonly ColleagueField[]): number {
   const now = utcMoment();
-  const record = (table: string, rid: string, id: number, hash: string | null) =>
-    db.run`INSERT INTO exchange_ids (table_name, foreign_id, local_id, content_hash, created_at)
-      VALUES (${table}, ${rid}, ${id}, ${hash}, ${now}) ON CONFLICT (table_name, foreign_id)
-      DO UPDATE SET local_id = excluded.local_id, content_hash = excluded.content_hash`;
+  const statement = db.connection.prepare(recordIdentity);
+  const record = (table: string, rid: string, id: number, hash: string | null, origin?: RowOrigin) =>
+    statement.run(
+      ...[table, rid, id, hash, now],
+      ...(hash && origin ? [origin.doctorCode, origin.exportedAt] : [null, null]),
+    );
   return db.transaction(() => {
     let changed = 0;
     for (const { patientId, typeId, before, text, rids, versions } of fields) {
@@ -205,7 +227,7 @@ export function writeColleagueFixedData(db: Database, fields: readonly Colleague
         insert(db, 'fixed_data_history', { fixed_data_id: id, text: row.text });
         db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${id}`;
       }
-      for (const { rid, hash } of rids) record('fixed_data', rid, id, hash);
+      for (const { rid, hash, origin } of rids) record('fixed_data', rid, id, hash, origin);
       for (const { rid, id: known, ...version } of versions) {
         const values = { fixed_data_id: id, ...version };
         record(

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { sql } from '../../core/database.ts';
-import type { ExchangeTableSpec } from '../catalogue.ts';
+import { type ExchangeTableSpec, isWholeLine } from '../catalogue.ts';
 import { decodeValue } from '../content.ts';
 import { type ExchangeRecord, readMedicationInstruction } from '../records.ts';
 import { tableRecords } from './entry-lines.ts';
@@ -74,9 +74,9 @@ export class DocumentLines {
     for (const rid of replaced) {
       const { id, isNew } = written.get(rid)!;
       if (isNew) continue;
-      const lines = sql.list(this.#localOf(spec, id));
-      db.run`DELETE FROM exchange_ids WHERE table_name = ${spec.name} AND local_id IN ${lines}`;
-      db.run`DELETE FROM ${sql.named(spec.name)} WHERE id IN ${lines}`;
+      const lines = sql`${sql.named(spec.name)} WHERE ${sql.named(spec.ownedBy.column)} = ${id}`;
+      db.run`DELETE FROM exchange_ids WHERE table_name = ${spec.name} AND local_id IN (SELECT id FROM ${lines})`;
+      db.run`DELETE FROM ${lines}`;
     }
   }
 
@@ -99,9 +99,10 @@ export class DocumentLines {
     return byDocument;
   }
 
-  #localOf({ name, ownedBy }: ExchangeTableSpec, id: number): number[] {
+  #localOf(spec: ExchangeTableSpec, id: number): number[] {
     return this.run.db.all<{ id: number }>`
-      SELECT id FROM ${sql.named(name)} WHERE ${sql.named(ownedBy!.column)} = ${id}`.map((line) => line.id);
+      SELECT id FROM ${sql.named(spec.name)}
+      WHERE ${sql.named(spec.ownedBy!.column)} = ${id} AND ${isWholeLine(spec)}`.map((line) => line.id);
   }
 
   #isSameLine(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>, id: number): boolean {

@@ -3,6 +3,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { ExchangeCatalog } from '../catalogue.ts';
 import type { ExchangeManifest } from '../manifest.ts';
 import type { LocalRows } from './local-rows.ts';
+import type { RowVersions } from './row-versions.ts';
 
 /** What the user decides before a package is taken in. */
 export interface ImportOptions {
@@ -50,8 +51,7 @@ export interface ImportRun {
   options: ImportOptions;
   catalog: ExchangeCatalog;
   rows: LocalRows;
-  /** This database was restored since it sent what comes back now, so even what never changed is news. */
-  isBehind: boolean;
+  versions: RowVersions;
   warn(code: WarningCode, detail?: string | null): void;
   count(table: string, outcome: Outcome): void;
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { exchangeCategories } from '#shared/exchange.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
@@ -16,6 +16,7 @@ import { difficultPractice } from '../../patients/testing-people.ts';
 import { declaredTables } from '../catalogue.ts';
 import { exportPackage } from '../export/export-package.ts';
 import { resolveExchangePeriod } from '../export/selection.ts';
+import { writeExchangeLog } from '../log.ts';
 import { applyImport, openPackage, previewImport } from './import-package.ts';
 import type { ImportOptions } from './import-run.ts';
 
@@ -48,6 +49,11 @@ async function importFrom(path: string, { doctor, db }: TestDoctor, options: Par
   };
   const preview = await previewImport(order);
   const { result } = await applyImport(order, { progress: () => {}, beforeCommit: () => {} });
+  const { packageId, exportedAt, period, categories, doctor: source, machineHash } = opened.manifest;
+  writeExchangeLog(db, {
+    ...{ direction: 'import', packageId, exportedAt, period, categories, fileName: '', counts: {} },
+    ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash, userId: null },
+  });
   rmSync(folder, { recursive: true });
   expect(result).toEqual(preview);
   return result;
@@ -77,6 +83,8 @@ function fill({ db, doctor }: TestDoctor) {
     num: 2,
   });
   insert(db, 'medication_details', { medication_list_id: list, medication_instruction_id: instruction });
+  // Its medicine is gone. The others must arrive all the same.
+  insert(db, 'medication_details', { medication_list_id: list, medication_instruction_id: 999 });
   insert(db, 'fixed_data', { patient_id: patient, fixed_data_type_id: 3, text: 'Pénicilline' });
   const uuid = Buffer.alloc(16, 200);
   insert(db, 'files', { uuid, type: 'pdf', patient_id: patient });
@@ -184,11 +192,6 @@ test('an old version that comes back untouched replaces nothing, unless it was l
   // The same doctor's other database.
   second.db.run`UPDATE doctors SET code_prestataire = '10000001'`;
   await importFrom(path, second);
-  insert(second.db, 'exchange_log', {
-    ...{ direction: 'import', created_at: '', source_doctor_code: '10000001' },
-    package_id: home.db.value<string>`SELECT package_id FROM exchange_log`,
-    source_machine_hash: getMachineHash(),
-  });
   write('Newer version');
   await exportTo(path, home);
 
@@ -202,6 +205,59 @@ test('an old version that comes back untouched replaces nothing, unless it was l
   await exportTo(join(dirname(path), 'b.vnx'), restored);
   await importFrom(path, restored);
   expect(textOf(restored)).toBe('Version sent');
+});
+
+test('an older file undoes nothing, and of two versions written apart none replaces the other', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const folder = dirname(packageFile());
+  const send = async (own: TestDoctor, name: string) => {
+    vi.setSystemTime(Date.now() + 86_400_000);
+    await exportTo(join(folder, name), own);
+  };
+  const take = (own: TestDoctor, name: string, options?: Partial<ImportOptions>) =>
+    importFrom(join(folder, name), own, options);
+  const write = ({ db }: TestDoctor, text: string) =>
+    db.run`UPDATE consultation_data SET data = json_object('1', ${text})`;
+  const textOf = ({ db }: TestDoctor) => db.value`SELECT data ->> '1' FROM consultation_data`;
+  const conflict = { warnings: [{ code: 'localConflict', detail: 'consultation_data' }] };
+
+  const home = testPractice();
+  const [one, other] = [addDoctor('20000002'), addDoctor('30000003')];
+  fill(home);
+  await send(home, 'first');
+  await take(one, 'first');
+  await send(one, 'passed on');
+  await take(other, 'passed on');
+  write(home, 'second');
+  await send(home, 'second');
+  await take(home, 'first');
+  expect(textOf(home)).toBe('second');
+
+  // What was only looked at for its new rows can still be taken in whole.
+  await take(one, 'second', { neverOverwrite: true });
+  await take(one, 'second');
+  await take(one, 'first');
+  expect(textOf(one)).toBe('second');
+  await send(one, 'passed on again');
+  await take(other, 'passed on again');
+  expect(textOf(other)).toBe('second');
+
+  write(one, 'from one');
+  write(other, 'from the other');
+  await send(one, 'from one');
+  await send(other, 'from the other');
+  expect(await take(home, 'from one')).toMatchObject({ totals: { updated: 1 }, warnings: [] });
+  expect(await take(home, 'from the other')).toMatchObject(conflict);
+  expect(textOf(home)).toBe('from one');
+
+  // The one who returns his edit knows nothing of what was sent only to the other.
+  write(home, 'for the other');
+  await send(home, 'for the other');
+  write(one, 'from one again');
+  await send(one, 'from one again');
+  expect(await take(home, 'from one again')).toMatchObject(conflict);
+  expect(textOf(home)).toBe('for the other');
 });
 
 test('no record changes its person between two practices whose patients resemble each other', async () => {

@@ -3,13 +3,12 @@ import { type ExchangeCategory, exchangeCategories } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
-import { getMachineHash } from '../../core/installation.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
-import { decodeValue, withoutMember } from '../content.ts';
+import { contentHash, decodeValue, withoutMember } from '../content.ts';
 import { findSameType, isIdentity, type LocalRow, readInstallId } from '../identities.ts';
-import { hasForgottenPackage } from '../log.ts';
 import { fileEntry, SETTINGS } from '../manifest.ts';
+import { importedVersion } from '../received-rows.ts';
 import type { ExchangeRecord } from '../records.ts';
 import { isAsSent } from '../sent-rows.ts';
 import { takeSettings } from '../settings.ts';
@@ -22,6 +21,7 @@ import { finishJsonFields, type OpenReference, remapJson } from './json-referenc
 import { areSame, LocalRows, type Values } from './local-rows.ts';
 import { resolveInstruction } from './medicines.ts';
 import { type LeftPerson, People } from './people.ts';
+import { RowVersions } from './row-versions.ts';
 import { takeTemplates } from './templates.ts';
 
 export interface ImportResult {
@@ -61,7 +61,7 @@ const ROWS_BETWEEN_PROGRESS = 2000;
  * else by what it says, and replaced only by a later version of itself. Runs in the caller's transaction.
  */
 export function importRecords(
-  run: Omit<ImportRun, 'rows' | 'isBehind' | 'warn' | 'count'>,
+  run: Omit<ImportRun, 'rows' | 'versions' | 'warn' | 'count'>,
   colleaguesOf: (run: ImportRun) => ColleagueFixedData,
   options: ImporterOptions,
 ): ImportResult {
@@ -70,10 +70,7 @@ export function importRecords(
   const whole: ImportRun = {
     ...run,
     rows: new LocalRows(run.db, run.catalog),
-    isBehind: hasForgottenPackage(run.db, run.manifest.received, {
-      doctorCode: options.providerCode,
-      machineHash: getMachineHash(),
-    }),
+    versions: new RowVersions(run.db, run.manifest, options.providerCode),
     warn: (code, detail = null) => void warnings.set(`${code} ${detail}`, { code, detail }),
     count(table, outcome) {
       const counts = stats.get(table) ?? { ...none };
@@ -308,7 +305,7 @@ class Importer {
   }
 
   #update(spec: ExchangeTableSpec, record: Incoming, values: Values, local: Found): Outcome {
-    const { rows, manifest, options } = this.run;
+    const { rows, manifest, options, versions } = this.run;
     const { rid } = record;
     const current = rows.read(spec.name, local.id, values);
     for (const { column, key } of spec.jsonRefFields ?? [])
@@ -322,30 +319,29 @@ class Importer {
       this.#noteWritten(spec, record, local.id, false);
     }
     if (spec.documentUuidColumn) this.#settleDocumentUuid(spec, local.id, record, isReplaced);
-    rows.record(spec.name, rid, local.id, isReplaced || isSame ? values : null);
+    rows.record(spec.name, rid, local.id, isReplaced || isSame ? values : null, versions.originOf(record));
     this.#scheduleFile(spec, record, values);
     return isReplaced ? 'updated' : 'unchanged';
   }
 
   /** Whether the incoming version replaces the one here. */
-  #wins(
-    spec: ExchangeTableSpec,
-    { rid, stamp, columns, isAsReceived }: Incoming,
-    local: Found,
-    current: Values,
-  ): boolean {
-    const { rows, db, catalog, warn } = this.run;
+  #wins(spec: ExchangeTableSpec, record: Incoming, local: Found, current: Values): boolean {
+    const { rows, db, catalog, versions, warn } = this.run;
+    const { rid, stamp, columns, received } = record;
     if ('sent_at' in current) {
       const [isSentThere, isSentHere] = [!!columns?.sent_at, !!current.sent_at];
       if (isSentHere && !isSentThere && (stamp ?? '') > (local.stamp ?? '')) warn('localConflict', spec.name);
       if (isSentThere !== isSentHere) return isSentThere;
     }
     if (stamp && local.stamp && stamp !== local.stamp) return stamp > local.stamp;
+    const imported = importedVersion(db, spec.name, rid);
+    if (versions.isOld(record, imported)) return false;
+    const isAsImported = imported?.hash === contentHash(current) && this.#lines.areAsImported(spec, local.id);
     // The other side has nothing new to say, while this one may have.
-    if (isAsReceived && !this.run.isBehind) return false;
+    if (received && !isAsImported && !versions.isBehind && rows.find(spec, rid)) return false;
     const isUntouched =
-      (rows.isAsImported(spec.name, rid, current) && this.#lines.areAsImported(spec, local.id)) ||
-      isAsSent(db, catalog, spec, local.id);
+      (isAsImported && versions.hadSeen(imported)) ||
+      isAsSent(db, catalog, spec, local.id, versions.lastExportThere);
     if (!isUntouched) warn('localConflict', spec.name);
     return isUntouched;
   }
@@ -358,7 +354,7 @@ class Importer {
       row.uuid = Buffer.from(normalizeUuidHex(record.uuid) ?? uuid.replaceAll('-', ''), 'hex');
     if (spec.documentUuidColumn) row.uuid = documentUuidOf(record) ?? uuid;
     const id = rows.insert(spec.name, row);
-    rows.record(spec.name, record.rid, id, values);
+    rows.record(spec.name, record.rid, id, values, this.run.versions.originOf(record));
     this.#noteWritten(spec, record, id, true);
     this.#scheduleFile(spec, record, values);
     return 'inserted';

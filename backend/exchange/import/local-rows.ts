@@ -4,6 +4,7 @@ import type { Statement } from '../../core/sqlite.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
 import { contentHash } from '../content.ts';
 import { findByIdentity, type LocalRow } from '../identities.ts';
+import { type RowOrigin, recordIdentity } from '../received-rows.ts';
 
 export type Values = Record<string, string | number | Buffer | null>;
 
@@ -56,24 +57,13 @@ export class LocalRows {
     this.#resolved.get(table)?.set(identity, id);
   }
 
-  /** Keeps it for later packages, with what the row says as long as it is as it came. */
-  record(table: string, identity: string, id: number, values: Values | null): void {
+  /** Keeps it for later packages, with what the row says now and from which export, unless its version here stays. */
+  record(table: string, identity: string, id: number, values: Values | null, origin: RowOrigin): void {
     this.note(table, identity, id);
-    this.#prepare(`INSERT INTO exchange_ids (table_name, foreign_id, local_id, content_hash, created_at)
-      VALUES (?, ?, ?, ?, ?) ON CONFLICT (table_name, foreign_id)
-      DO UPDATE SET local_id = excluded.local_id, content_hash = excluded.content_hash`).run(
-      table,
-      identity,
-      id,
-      values && contentHash(values),
-      this.#now,
+    this.#prepare(recordIdentity).run(
+      ...[table, identity, id, values && contentHash(values), this.#now],
+      ...(values ? [origin.doctorCode, origin.exportedAt] : [null, null]),
     );
-  }
-
-  isAsImported(table: string, identity: string, current: Values): boolean {
-    const hash = this.db.value<string | null>`SELECT content_hash FROM exchange_ids
-      WHERE table_name = ${table} AND foreign_id = ${identity}`;
-    return !!hash && hash === contentHash(current);
   }
 
   /** The row's present values of the same columns. */
