@@ -50,8 +50,11 @@ const told: unknown[] = [];
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'desktop-'));
-  const source = await readFile(join(import.meta.dirname, '../screens/data/bridge.ts'), 'utf8');
-  await writeFile(join(folder, 'bridge.js'), (await transformWithOxc(source, 'bridge.ts')).code);
+  for (const module of ['bridge', 'socket']) {
+    const source = await readFile(join(import.meta.dirname, `../screens/data/${module}.ts`), 'utf8');
+    const { code } = await transformWithOxc(source, `${module}.ts`);
+    await writeFile(join(folder, `${module}.js`), code.replace('./socket.ts', './socket.js'));
+  }
   await writeFile(join(folder, 'page.js'), "import * as bridge from '/bridge.js'; window.bridge = bridge;");
   await writeFile(
     join(folder, 'index.html'),
