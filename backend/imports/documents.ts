@@ -1,7 +1,8 @@
-import { readFileSync, type Stats, statSync } from 'node:fs';
+import { readFileSync, type Stats } from 'node:fs';
 import { opendir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { crc32 } from 'node:zlib';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
@@ -17,6 +18,8 @@ interface Document {
   /** The entry's name, if `path` is an archive. */
   entry: string | null;
   size: number;
+  /** Only of an archive's entry, whose directory knows it. */
+  crc32: number | null;
 }
 
 /**
@@ -25,12 +28,12 @@ interface Document {
  */
 export async function indexDocuments(db: Database, folder: string): Promise<void> {
   db.script(`DROP TABLE IF EXISTS own_documents;
-    CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER)`);
+    CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER, crc32 INTEGER)`);
   let batch: Document[] = [];
   const write = () => {
     db.transaction(() => {
-      for (const { name, path, entry, size } of batch)
-        db.run`INSERT INTO own_documents VALUES (${name.toLowerCase()}, ${name}, ${path}, ${entry}, ${size})`;
+      for (const { name, path, entry, size, crc32: crc } of batch)
+        db.run`INSERT INTO own_documents VALUES (${name.toLowerCase()}, ${name}, ${path}, ${entry}, ${size}, ${crc})`;
     });
     batch = [];
   };
@@ -51,15 +54,16 @@ async function* listDocuments(path: string): AsyncGenerator<Document> {
   if (found.isFile()) {
     const { entries, close } = await openZip(path);
     close();
-    for (const { name, size } of entries)
-      yield { name: name.split(/[\\/]/).at(-1)!, path, entry: name, size };
+    for (const { name, size, crc32: crc } of entries)
+      yield { name: name.split(/[\\/]/).at(-1)!, path, entry: name, size, crc32: crc };
     return;
   }
   for await (const entry of await opendir(path)) {
     const below = join(path, entry.name);
     if (entry.isDirectory()) yield* listDocuments(below);
     else if (entry.isFile() && isArchive(entry.name)) yield* listArchive(below);
-    else if (entry.isFile()) yield { name: entry.name, path: below, entry: null, size: await sizeOf(below) };
+    else if (entry.isFile())
+      yield { name: entry.name, path: below, entry: null, size: await sizeOf(below), crc32: null };
   }
 }
 
@@ -87,7 +91,7 @@ export type FoundDocument = { file: ImportFile } | 'file-missing' | 'file-ambigu
 export function findDocument(db: Database, names: readonly string[], archive?: string): FoundDocument {
   for (const name of names) {
     const found = hasIndex(db)
-      ? db.all<Document>`SELECT name, path, entry, size FROM own_documents WHERE lower_name = ${name.toLowerCase()}`
+      ? db.all<Document>`SELECT * FROM own_documents WHERE lower_name = ${name.toLowerCase()}`
       : [];
     const isInArchive = ({ path, entry }: Document) =>
       entry !== null && basename(path).replace(/\.\w+$/, '') === archive;
@@ -103,13 +107,14 @@ export function findDocument(db: Database, names: readonly string[], archive?: s
 const hasIndex = (db: Database) => !!db.value`SELECT 1 FROM sqlite_master WHERE name = 'own_documents'`;
 
 function isSame(one: Document, other: Document): boolean {
-  if (one.size !== other.size || one.entry !== null || other.entry !== null) return one.size === other.size;
   try {
-    return statSync(one.path).size === other.size && readFileSync(one.path).equals(readFileSync(other.path));
+    return one.size === other.size && checksumOf(one) === checksumOf(other);
   } catch {
     return false;
   }
 }
+
+const checksumOf = (document: Document): number => document.crc32 ?? crc32(readFileSync(document.path));
 
 /** Reads a document as the record keeps it: a bitmap picture becomes a JPEG, unless it can't be read. */
 export async function readImportFile(file: ImportFile): Promise<{ name: string; bytes: Uint8Array }> {

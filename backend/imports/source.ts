@@ -139,6 +139,8 @@ interface Referenced {
   reference: string;
   /** Local time, "YYYY-MM-DD HH:MM:SS". */
   at: string;
+  /** The export has no date for it: `at` is the day of the import. */
+  isUndated?: boolean;
 }
 
 export type ImportRecord = Referenced &

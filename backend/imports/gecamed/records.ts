@@ -28,7 +28,8 @@ export function* gecamedRecords(
   selection: Pick<Selection<never>, 'takes'>,
 ): Converted {
   for (const record of allRecords(db, person, choices.own, (author) => selection.takes(author, person.isOwn)))
-    if (record.kind === 'left-out' || isInPeriod(record.at.slice(0, 10), choices)) yield record;
+    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
+      yield record;
   // Fixed texts have no date of their own.
   if (person.isOwn && choices.own.fixedTexts) yield* permanentData(db, person.reference);
 }
@@ -58,8 +59,9 @@ function* allRecords(
   if (!isOwn || !own.memos) return;
   for (const row of rowsOf(db, 'patient_memo', 'patient_id', reference)) {
     const text = cleanText(textOrRtf(row.note));
-    const day = importDay(row.created) ?? localDay();
-    if (text) yield { kind: 'memo', reference: `patient_memo:${row.id}`, at: `${day} 00:00:00`, text };
+    const day = importDay(row.created);
+    const at = `${day ?? localDay()} 00:00:00`;
+    if (text) yield { kind: 'memo', reference: `patient_memo:${row.id}`, at, isUndated: !day, text };
   }
 }
 
@@ -180,7 +182,7 @@ function labResult(db: Database, row: StagedRow): ImportRecord | LeftOut {
 }
 
 function* permanentData(db: Database, patient: string): Converted {
-  const at = `${localDay()} 00:00:00`;
+  const undated = { at: `${localDay()} 00:00:00`, isUndated: true };
   const texts = new Map<string, string>();
   for (const row of rowsOf(db, 'permanent_data', 'patient_id', patient)) {
     const type = permanentTypes[valueText(row.type)] ?? fold(valueText(row.type));
@@ -191,13 +193,13 @@ function* permanentData(db: Database, patient: string): Converted {
     if (!text) continue;
     if (type === 'treatments')
       yield {
+        ...undated,
         kind: 'chronic-list',
         reference,
-        at,
         name: null,
         versions: [
           {
-            date: at.slice(0, 10),
+            date: localDay(),
             lines: text
               .split('\n')
               .filter(Boolean)
@@ -206,7 +208,7 @@ function* permanentData(db: Database, patient: string): Converted {
         ],
       };
     else if (type === 'allergies' || type === 'antecedents' || type === 'problems')
-      yield { kind: 'fixed-text', reference, at, type, text };
-    else yield { kind: 'memo', reference, at, text: `${type} : ${text}` };
+      yield { ...undated, kind: 'fixed-text', reference, type, text };
+    else yield { ...undated, kind: 'memo', reference, text: `${type} : ${text}` };
   }
 }

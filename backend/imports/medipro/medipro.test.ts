@@ -1,10 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { strToU8, zipSync } from 'fflate';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Database } from '../../core/database.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { indexDocuments } from '../documents.ts';
+import { findDocument, indexDocuments } from '../documents.ts';
+import { surveyExport } from '../review/survey.ts';
+import { digestOfRecord } from '../run/known-records.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
 import type { ImportChoices, ImportRecord, Staged } from '../source.ts';
 import { writeStagingFile } from '../staging/staging-file.ts';
@@ -81,6 +84,18 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
     ]);
   });
   expect(ofPractice).toHaveLength(all.records.length);
+  // Tomorrow, the same export says the same.
+  const digests = () =>
+    all.persons.flatMap((person) =>
+      [...medipro.records(staged, person, everything)].map((record) =>
+        record.kind === 'left-out' ? '' : digestOfRecord(record),
+      ),
+    );
+  const today = digests();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 864e5 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(digests()).toEqual(today);
+
   const references = all.records.flatMap((record) => ('reference' in record ? record.reference : []));
   expect(new Set(references).size).toBe(references.length);
   expect(all.records.filter(({ kind }) => kind === 'visit')[0]).toMatchObject({
@@ -92,4 +107,31 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
     bankAccount: { bic: 'BCEELULL' },
     invoice: { totalAmount: 4930, paymentMethod: 'bank' },
   });
+});
+
+test('a period brings only the people and records that are dated in it', async () => {
+  const folder = temporaryFolder();
+  const people = difficultPractice({ cards: 60 }).map(({ card, doctor }) => ({ card, doctor }));
+  writeMediproSample(folder, 'csv', { doctors, people });
+  const staged = await stage(folder);
+  const choices = { ...everything, from: '2025-03-01', until: '2025-03-31' };
+  const { counts } = surveyExport(staged, medipro, [choices], () => {});
+  const visited = staged.db.get`SELECT count(*) AS consultations, count(DISTINCT PATIENT_ID_) AS patients
+    FROM own_consultation WHERE ch_date LIKE '%/03/2025'`;
+  expect(counts).toMatchObject(visited!);
+});
+
+test('files of one name and size in two archives are the same only with the same content', async () => {
+  const folder = temporaryFolder();
+  const pack = (archive: string, files: Record<string, string>) =>
+    writeFileSync(
+      join(folder, archive),
+      zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)]))),
+    );
+  pack('a.zip', { 'scan.txt': 'Anna', 'copy.txt': 'Jos' });
+  pack('b.zip', { 'scan.txt': 'Rosa', 'copy.txt': 'Jos' });
+  const db = new Database(':memory:');
+  await indexDocuments(db, folder);
+  expect(findDocument(db, ['scan.txt'])).toBe('file-ambiguous');
+  expect(findDocument(db, ['copy.txt'])).toMatchObject({ file: { entry: 'copy.txt', size: 3 } });
 });

@@ -21,7 +21,7 @@ import { rowsOf } from './store.ts';
 export function* permanentRecords(db: Database, patient: StagedRow): Generator<ImportRecord | LeftOut> {
   const id = patient.id_patients!;
   const ofPatient = (table: Parameters<typeof rowsOf>[1]) => rowsOf(db, table, 'PATIENT_ID_', id);
-  const at = `${localDay()} 00:00:00`;
+  const undated = { at: `${localDay()} 00:00:00`, isUndated: true };
   const pathologies = pathologyTexts(db, ofPatient('pathologies'));
   const texts: Record<FixedText, string> = {
     problems: joinBlocks([textOrRtf(patient.Important), pathologies.current]),
@@ -31,21 +31,29 @@ export function* permanentRecords(db: Database, patient: StagedRow): Generator<I
   };
   for (const [type, text] of Object.entries(texts))
     if (text)
-      yield { kind: 'fixed-text', reference: `patient:${id}:${type}`, at, type: type as FixedText, text };
+      yield {
+        ...undated,
+        kind: 'fixed-text',
+        reference: `patient:${id}:${type}`,
+        type: type as FixedText,
+        text,
+      };
 
   const memos = {
     memo: administrativeMemo(patient, contactLines(ofPatient('tierces'))),
     notes: textOrRtf(patient.Notes),
   };
   for (const [name, text] of Object.entries(memos))
-    if (text) yield { kind: 'memo', reference: `patient:${id}:${name}`, at, text };
+    if (text) yield { ...undated, kind: 'memo', reference: `patient:${id}:${name}`, text };
 
-  const versions = chronicVersions(db, ofPatient('ttt_chronique'));
+  const treatments = ofPatient('ttt_chronique');
+  const versions = chronicVersions(db, treatments);
   if (versions.length)
     yield {
       kind: 'chronic-list',
       reference: `patient:${id}:chronic`,
       at: `${versions.at(-1)!.date} 00:00:00`,
+      isUndated: !treatments.some((row) => plausibleDay(row.date_creation)),
       name: null,
       versions,
     };

@@ -9,6 +9,7 @@ const LARGEST_ENTRY = 16 * 1024 ** 3;
 interface ZipEntry {
   name: string;
   size: number;
+  crc32: number;
   open(): Promise<Readable>;
 }
 
@@ -29,6 +30,7 @@ export async function openZip(path: string): Promise<{ entries: ZipEntry[]; clos
     entries: entries.map((entry) => ({
       name: entry.fileName,
       size: entry.uncompressedSize,
+      crc32: entry.crc32,
       // The stream fails as soon as more arrives than the entry declares.
       open: async () =>
         entry.uncompressedSize > LARGEST_ENTRY

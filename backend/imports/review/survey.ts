@@ -1,10 +1,14 @@
 import { fullName } from '#shared/documents/people.ts';
 import type { Database } from '../../core/database.ts';
 import { categoriesOf, type ImportCategory } from '../categories.ts';
+import { isInPeriod } from '../selection.ts';
 import type {
   ImportChoices,
   ImportFile,
+  ImportInvoice,
+  ImportRecord,
   ImportSource,
+  LeftOut,
   LeftOutReason,
   SourcePerson,
   Staged,
@@ -37,13 +41,17 @@ export function surveyExport(
     CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT); BEGIN`);
   for (const [index, choices] of doctors.entries())
     for (const person of source.people(staged, choices)) {
-      staged.db.run`INSERT INTO own_people (doctor, person) VALUES (${index}, ${JSON.stringify(person)})`;
       report(++people);
+      const records = [
+        ...source.records(staged, person, choices),
+        ...(choices.withInvoices ? (source.invoices?.(staged, person, choices) ?? []) : []),
+      ];
+      // Of a period come the people who were there in it.
+      if ((choices.from || choices.until) && !records.some((record) => isDatedIn(record, choices))) continue;
+      staged.db.run`INSERT INTO own_people (doctor, person) VALUES (${index}, ${JSON.stringify(person)})`;
       if (!seen.has(person.reference)) raise(survey.counts, 'patients');
       seen.add(person.reference);
-      const records = source.records(staged, person, choices);
-      const invoices = choices.withInvoices ? (source.invoices?.(staged, person, choices) ?? []) : [];
-      for (const record of both(records, invoices)) {
+      for (const record of records) {
         if (record.kind !== 'left-out') {
           for (const category of categoriesOf(record)) raise(survey.counts, category);
           if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
@@ -69,10 +77,8 @@ export function* surveyedPeople(db: Database, doctor: number): Generator<SourceP
   }
 }
 
-function* both<One, Other>(one: Iterable<One>, other: Iterable<Other>): Generator<One | Other> {
-  yield* one;
-  yield* other;
-}
+const isDatedIn = (record: ImportRecord | ImportInvoice | LeftOut, period: ImportChoices): boolean =>
+  record.kind !== 'left-out' && !record.isUndated && isInPeriod(record.at.slice(0, 10), period);
 
 function raise<Key extends string>(counts: Partial<Record<Key, number>>, key: Key): number {
   const count = (counts[key] ?? 0) + 1;

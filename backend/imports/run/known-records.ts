@@ -84,7 +84,7 @@ export function identify(
   return { id: insert(db, 'import_identities', values), isNew: true };
 }
 
-/** A short text that changes with the content. Files count by name and bytes, or by name where they are found by path. */
+/** A short text that changes with the content. Files count by name and bytes, or by name and size where they are found by path. */
 export function digestOf(content: unknown): string {
   const text = JSON.stringify(content, (key, value) => {
     if (key === 'path' || key === 'entry') return undefined;
@@ -94,7 +94,11 @@ export function digestOf(content: unknown): string {
 }
 
 export const digestOfRecord = ({ reference: _, ...content }: ImportRecord | ImportInvoice): string =>
-  digestOf(content);
+  digestOf(content.isUndated ? withoutDates(content) : content);
+
+/** They are those of the import: tomorrow's would make each record another one. */
+const withoutDates = (content: unknown): unknown =>
+  JSON.parse(JSON.stringify(content, (key, value) => (key === 'at' || key === 'date' ? undefined : value)));
 
 const sha1 = (content: string | Uint8Array): string => createHash('sha1').update(content).digest('base64url');
 
