@@ -41,8 +41,9 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   const stop = once(async () => {
     only.leave();
     stopJobs();
-    for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
+    // It needs the features until it has ended.
     await stopWorks();
+    for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
     await attempt('close the windows', () => desktop.close());
     await attempt('close the databases', closeAllDatabases);
     only.release();

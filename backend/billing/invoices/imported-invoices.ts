@@ -62,15 +62,23 @@ export function insertImportedInvoice(
   return insert(db, 'invoices', { ...rowOf(invoice, context), id });
 }
 
-/** Writes what has changed in the other program. The invoice keeps its id, which may be its number. */
+/**
+ * Writes what has changed in the other program. The invoice keeps its id, which may be its number, and teeth that this
+ * import doesn't bring. Returns false if nothing has changed.
+ */
 export function replaceImportedInvoice(
   { db, doctor }: DoctorData,
   id: number,
   invoice: ImportedInvoice,
   context: ReturnType<typeof importContext>,
-): void {
-  update(db, 'invoices', id, rowOf(invoice, context));
+): boolean {
+  const stored = db.get<Columns>`SELECT * FROM invoices WHERE id = ${id}`!;
+  const data = addTeeth(invoice.data, stored.data as string)?.data ?? invoice.data;
+  const row = rowOf({ ...invoice, data }, context);
+  if (Object.entries(row).every(([column, value]) => (value ?? null) === stored[column])) return false;
+  update(db, 'invoices', id, row);
   announce('invoices', doctor);
+  return true;
 }
 
 const rowOf = (invoice: ImportedInvoice, context: ReturnType<typeof importContext>): Columns => ({
@@ -114,23 +122,30 @@ export function setNextInvoiceId(db: Database, next: number): boolean {
  * stays. Returns the number of lines filled.
  */
 export function fillImportedInvoiceTeeth({ db, doctor }: DoctorData, id: number, incoming: string): number {
-  const stored = db.value<string>`SELECT data FROM invoices WHERE id = ${id}`;
+  const filled = addTeeth(db.value<string>`SELECT data FROM invoices WHERE id = ${id}`, incoming);
+  if (!filled) return 0;
+  const { data, before, after } = filled;
+  db.run`UPDATE invoices SET data = ${data}, updated_at = datetime('now'),
+      ${withHistory('dent', sql`${before}`, sql`${after}`)}
+    WHERE id = ${id}`;
+  announce('invoices', doctor);
+  return filled.lines;
+}
+
+/** Fills the teeth that an invoice's acts lack from another state of the same acts. Null where there is nothing to fill. */
+function addTeeth(stored: string | null | undefined, other: string) {
   const known = readInvoiceData(stored)?.lines ?? [];
-  const lines = readInvoiceData(incoming)?.lines ?? [];
-  if (known.length !== lines.length || known.some(({ code }, index) => code !== lines[index]!.code)) return 0;
+  const lines = readInvoiceData(other)?.lines ?? [];
+  if (known.length !== lines.length || known.some(({ code }, index) => code !== lines[index]!.code))
+    return null;
   const filled = known.flatMap(({ dent }, index) => (!dent && lines[index]!.dent ? [index] : []));
-  if (!filled.length) return 0;
+  if (!filled.length) return null;
   const data = parseJson(stored) as Line[] | { codesCNS: Line[] };
   const target = Array.isArray(data) ? data : data.codesCNS;
   const teethOf = () => target.map(({ dent }) => dent ?? '').join(', ');
   const before = teethOf();
   for (const index of filled) if (target[index]) target[index].dent = lines[index]!.dent;
-  const text = JSON.stringify(data);
-  db.run`UPDATE invoices SET data = ${text}, updated_at = datetime('now'),
-      ${withHistory('dent', sql`${before}`, sql`${teethOf()}`)}
-    WHERE id = ${id}`;
-  announce('invoices', doctor);
-  return filled.length;
+  return { data: JSON.stringify(data), before, after: teethOf(), lines: filled.length };
 }
 
 interface Line {

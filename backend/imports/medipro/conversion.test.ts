@@ -330,6 +330,7 @@ test('invoices keep who has paid what', async () => {
         PID_statut: '1',
         PID_reponse: 'Refusé',
       },
+      { id_facture: 6, ...invoice, cloture: false, num_facture: 'F6' },
     ],
     fact_lignes: [
       {
@@ -341,7 +342,12 @@ test('invoices keep who has paid what', async () => {
         PID_participation_personnelle: '12,00',
         PID_memoire: 'M1',
       },
-      ...[2, 3, 5].map((id) => ({ id_fact_lignes: id, FACTURE_ID_: id, Code: 'C1', Total_Ligne: '50,00' })),
+      ...[2, 3, 5, 6].map((id) => ({
+        id_fact_lignes: id,
+        FACTURE_ID_: id,
+        Code: 'C1',
+        Total_Ligne: '50,00',
+      })),
     ],
     paiement: [
       {
@@ -352,6 +358,7 @@ test('invoices keep who has paid what', async () => {
         mode_paiement: 'Carte',
       },
       { id_releve_compte: 2, FACTURE_ID_: 1, date_paiement: '09/03/2020', montant: '30,00' },
+      { id_releve_compte: 3, FACTURE_ID_: 6, date_paiement: '10/03/2020', montant: '20,00' },
     ],
   });
   expect(invoices).toMatchObject([
@@ -369,6 +376,10 @@ test('invoices keep who has paid what', async () => {
     },
     { kind: 'left-out', because: 'credit-note' },
     { number: 'F5', invoice: { isPid: 0, patientAmount: 5000 } },
+    {
+      number: 'F6',
+      invoice: { totalAmount: 5000, patientAmount: 2000, paidByPatientAt: '2020-03-10 00:00:00' },
+    },
   ]);
 });
 

@@ -74,6 +74,10 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   };
   const shares = isPid ? directPaymentShares(totalResult) : classicShares(total, payer && { is_cns: 1 });
   const { byPatient, byCns } = matchPayments(payments, shares, isClosed);
+  // A payment on account: the rest is still due.
+  const isPartlyPaid = !isPid && !payer && !cancelled && paid > 0 && paid < total - TOLERANCE;
+  const onAccount = isPartlyPaid ? payments.findLast((payment) => payment.cents > 0) : undefined;
+  const payment = onAccount ?? byPatient;
   const assumed = isAssumedPaid ? day : null;
   const stamp = (of: string | null | undefined) => (of ? `${of} 00:00:00` : null);
   const remark = blockText(row.remarque);
@@ -83,7 +87,7 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     at: `${day} 00:00:00`,
     number,
     payer: payer?.name ?? null,
-    bankAccount: byPatient?.account ? bankAccount(byPatient.account) : null,
+    bankAccount: payment?.account ? bankAccount(payment.account) : null,
     invoice: {
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,
@@ -91,8 +95,9 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
         ? writeDirectPaymentData(lines, { total: totalResult, lines: lines.map(answerOf) })
         : writeClassicData(lines, payer?.accident),
       ...shares,
-      paidByPatientAt: shares.patientAmount ? stamp(byPatient?.day ?? assumed) : null,
-      paymentMethod: byPatient?.method ?? null,
+      ...(onAccount && { patientAmount: paid }),
+      paidByPatientAt: shares.patientAmount ? stamp(payment?.day ?? assumed) : null,
+      paymentMethod: payment?.method ?? null,
       paidByCnsAt: shares.cnsAmount ? stamp(byCns?.day ?? assumed) : null,
       mailAt: !isPid && isTrueCell(row.imprime) ? stamp(importDay(row.date_imprime) ?? day) : null,
       rappel1At: stamp(reminder(db, row, 1)),

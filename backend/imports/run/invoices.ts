@@ -30,20 +30,13 @@ export class InvoiceWriter {
     if (this.#nextId !== undefined) this.#nextId++;
   }
 
-  /** Takes over what has changed in the other program. What somebody has changed here stays, and gets only its teeth. */
-  change(
-    here: DoctorData,
-    patientId: number,
-    item: ImportInvoice,
-    rows: readonly RowChange[],
-    notes: RunNote[],
-  ): boolean {
-    const row = rows.find(({ table }) => table.name === 'invoices');
-    if (!row) return false;
-    const id = Number(row.key);
-    if (findStaying(here.db, [row]).size) return this.fillTeeth(here, id, item);
-    replaceImportedInvoice(here, id, this.#rowOf(here, patientId, item, notes), this.#context);
-    return true;
+  /** The id of an imported invoice that somebody has changed or used here: it stays, and gets only its teeth. */
+  editedId = (db: Database, row: RowChange): number | undefined =>
+    findStaying(db, [row]).size ? Number(row.key) : undefined;
+
+  /** Takes over what has changed in the other program. */
+  change(here: DoctorData, patientId: number, item: ImportInvoice, id: number, notes: RunNote[]): boolean {
+    return replaceImportedInvoice(here, id, this.#rowOf(here, patientId, item, notes), this.#context);
   }
 
   fillTeeth = (here: DoctorData, id: number, { invoice }: ImportInvoice): boolean =>

@@ -123,10 +123,22 @@ export class PersonRecords {
     const earlierId = this.#earlier?.find(item, lookups);
     let isWritten = true;
     if (item.kind === 'invoice') {
-      const rows = isChanged ? known.rowsOf(db, item.reference) : [];
-      known.note(db, item.reference, digest, () => {
-        if (isChanged) isWritten = invoices!.change(this.#here, patientId, item, rows, notes);
-        else if (earlierId !== undefined) isWritten = invoices!.fillTeeth(this.#here, earlierId, item);
+      const row =
+        isChanged && known.rowsOf(db, item.reference).find(({ table }) => table.name === 'invoices');
+      const hisOwn = row
+        ? invoices!.editedId(db, row)
+        : isChanged
+          ? new EarlierRows(db, patientId).find(item, lookups)
+          : earlierId;
+      // Its teeth don't make it the import's: the next run must still see that somebody has worked on it.
+      const note = (write: () => void) => known.note(db, item.reference, digest, write);
+      if (hisOwn !== undefined) {
+        if (!isChanged) note(() => {});
+        return invoices!.fillTeeth(this.#here, hisOwn, item);
+      }
+      if (isChanged && !row) return false;
+      note(() => {
+        if (row) isWritten = invoices!.change(this.#here, patientId, item, Number(row.key), notes);
         else invoices!.add(this.#here, patientId, item, notes);
       });
       return isWritten;

@@ -36,6 +36,7 @@ export interface Job {
   lookups: Lookups;
   invoices: InvoiceWriter | null;
   mayWriteAt(colleague: DoctorCode): boolean;
+  signal: AbortSignal;
 }
 
 /** So many records are written before other calls get their turn. */
@@ -51,7 +52,7 @@ class LeftBehind extends Error {}
  * earlier ones are taken back if a later one fails, or after a crash.
  */
 export async function writePerson(job: Job, { person, decision }: PlannedPerson): Promise<void> {
-  const { run, doctor, plan } = job;
+  const { run, doctor, plan, signal } = job;
   const here = () => ({ doctor, db: databaseOf(doctor) });
   const earlier = findPerson(here().db, run, person.reference);
   if (earlier && earlier.outcome !== 'partial') return;
@@ -59,7 +60,10 @@ export async function writePerson(job: Job, { person, decision }: PlannedPerson)
   try {
     await writeInPieces(job, person, decision);
   } catch (error) {
-    const reason = reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
+    // While the application closes, anything may fail.
+    const reason = signal.aborted
+      ? new Refusal('cancelled')
+      : reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
     const part = findPerson(here().db, run, person.reference);
     // On a full disk even that may fail. Whoever continues the run begins with it.
     if (part) await takePartBack(here(), part.id).catch((failure) => reason ?? Promise.reject(failure));

@@ -337,6 +337,15 @@ test('an invoice that changes keeps its id, and one that was edited here only ge
   expect(read(2)).toEqual({ mailAt: at, reminder: null, tooth: '36' });
   expect(read(3)).toEqual({ mailAt: null, reminder: at, tooth: '36' });
   expect(db.value`SELECT seq FROM sqlite_sequence WHERE name = 'invoices'`).toBe(11_999);
+
+  // A later run without the teeth leaves them.
+  const without = changed.map((each) => ({
+    ...each,
+    invoice: { ...each.invoice, data: invoice.invoice.data },
+  }));
+  const id = await runImport(planOf(doctor, [{ ...anna, records: [], invoices: without }]), testTools());
+  expect(readImportReport(id).doctors[0]!.counts).toEqual({});
+  expect([read(2), read(3)]).toMatchObject([{ tooth: '36' }, { tooth: '36', reminder: at }]);
 });
 
 test.each(['disk_full', 'import_source_gone'])(

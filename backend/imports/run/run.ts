@@ -127,7 +127,7 @@ const countPlan = (plan: ImportPlan, doctor: DoctorCode, { signal }: RunTools) =
     { signal },
   );
 
-function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt }: RunTools): Job {
+function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt, signal }: RunTools): Job {
   const db = databaseOf(doctor);
   const choices = plan.choices(doctor);
   if (plan.source.ofDoctor && !findPerson(db, run, OF_DOCTOR)) {
@@ -146,6 +146,7 @@ function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt }
     doctor,
     invoices,
     lookups: new Lookups(db),
+    signal,
     // Whoever may import for a doctor may write his patients' texts.
     mayWriteAt: (colleague) => plan.doctors.includes(colleague) || mayWriteAt(colleague),
   };
