@@ -30,10 +30,12 @@ function registeredDisk(doctor: DoctorCode): Registration | null {
   return held.get(file)!;
 }
 
-export const filesRootOfDoctor = (doctor: DoctorCode): string => {
-  const disk = registeredDisk(doctor);
-  return disk ? join(disk.folder, 'files', doctor) : userDataFile('files', doctor);
-};
+/** The folder in which "files" stands. */
+export const filesBaseFolder = (doctor: DoctorCode): string =>
+  registeredDisk(doctor)?.folder ?? userDataFile();
+
+export const filesRootOfDoctor = (doctor: DoctorCode): string =>
+  join(filesBaseFolder(doctor), 'files', doctor);
 
 /** Refuses while another disk, or none, is where the doctor's documents are kept. */
 export function requireDocumentsDisk(doctor: DoctorCode): void {
@@ -62,7 +64,7 @@ export interface DocumentsDisk {
 /** The disks on which a doctor's documents can be kept: that of the databases, then the others that stay in place. */
 export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<DocumentsDisk[]> {
   const own = userDataFile();
-  const current = (doctor && registeredDisk(doctor)?.folder) || own;
+  const current = doctor ? filesBaseFolder(doctor) : own;
   const removable = await desktop()
     .system.removableDrives()
     .catch(() => []);
@@ -87,7 +89,7 @@ export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<Doc
   );
 }
 
-const freeBytesIn = (folder: string): Promise<number | null> =>
+export const freeBytesIn = (folder: string): Promise<number | null> =>
   statfs(folder).then(
     ({ bavail, bsize }) => bavail * bsize,
     () => null,

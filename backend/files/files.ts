@@ -4,7 +4,9 @@ export { saveAs, writeCopy } from './copies.ts';
 export { copyDocuments } from './copy-documents.ts';
 export { pdfFromTextPages } from './demo/text-pdf.ts';
 export {
+  filesBaseFolder,
   filesRootOfDoctor,
+  freeBytesIn,
   hasDocuments,
   listDocumentsDisks,
   requireDocumentsDisk,

@@ -1,7 +1,7 @@
 import { heldDoctors, userDataFile } from '../core/installation.ts';
 import type { RefusalCode } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
-import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
+import { filesBaseFolder, freeBytesIn, hasDocuments } from '../files/files.ts';
 import type { ImportRequest } from './review/request.ts';
 import { inGigabytes } from './staging/room.ts';
 
@@ -19,16 +19,17 @@ export async function findShortDisks(
   { doctors, documentsDisk }: ImportRequest,
   documentBytes: number,
 ): Promise<ShortDisk[]> {
-  const doctor = doctors.map((each) => each.doctor).find((each) => heldDoctors().includes(each)) ?? null;
-  const disks = await listDocumentsDisks(doctor);
-  const isFixed = doctor !== null && hasDocuments({ db: databaseOf(doctor) });
-  const documents = (!isFixed && documentsDisk) || disks.find(({ isCurrent }) => isCurrent)?.folder;
-  return disks.flatMap(({ folder, freeBytes }) => {
-    const isOfDocuments = folder === documents;
-    const needed = RESERVE + (isOfDocuments ? documentBytes : 0);
-    const isUsed = isOfDocuments || folder === userDataFile();
-    if (!isUsed || freeBytes === null || freeBytes >= needed) return [];
-    const code = isOfDocuments ? 'import_disk_short' : 'import_databases_disk_short';
-    return { code, detail: { disk: folder, ...inGigabytes(needed, freeBytes) } };
-  });
+  const doctor = doctors.map((each) => each.doctor).find((each) => heldDoctors().includes(each));
+  const isFixed = doctor !== undefined && hasDocuments({ db: databaseOf(doctor) });
+  const ofDatabases = userDataFile();
+  const ofDocuments =
+    (!isFixed && documentsDisk) || (doctor === undefined ? ofDatabases : filesBaseFolder(doctor));
+  const short: ShortDisk[] = [];
+  for (const disk of new Set([ofDocuments, ofDatabases])) {
+    const needed = RESERVE + (disk === ofDocuments ? documentBytes : 0);
+    const free = await freeBytesIn(disk);
+    const code = disk === ofDocuments ? 'import_disk_short' : 'import_databases_disk_short';
+    if (free !== null && free < needed) short.push({ code, detail: { disk, ...inGigabytes(needed, free) } });
+  }
+  return short;
 }

@@ -1,12 +1,16 @@
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { installFeatures } from '../core/feature.ts';
 import { features } from '../features.ts';
 import { startTestServer } from '../server/testing.ts';
 import { writeGecamedSample } from './sample/gecamed.ts';
 
-test('another program uploads a database, which comes in like any other export', async () => {
+test.each([
+  ['database', 'gecamed/pgdump', 'dump'],
+  ['ZIP file', 'gecamed', 'xml'],
+] as const)('another program uploads a %s, which comes in like any other export', async (_, route, form) => {
   const practice = await startTestServer();
   onTestFinished(practice.stop);
   installFeatures(features);
@@ -14,16 +18,17 @@ test('another program uploads a database, which comes in like any other export',
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire)
     VALUES ('Dr', 'Anna', 'Weber', '', ${doctor})`;
   const folder = join(practice.folder, 'sample');
-  writeGecamedSample(folder, 'dump', {
+  writeGecamedSample(folder, form, {
     doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: doctor }],
     people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
   });
+  const bytes = form === 'dump' ? readFileSync(join(folder, 'gecamed.pgdump')) : zipOf(folder);
   const send = (fields: Record<string, string>) => {
-    const form = new FormData();
-    form.set('file', new Blob([readFileSync(join(folder, 'gecamed.pgdump'))]), 'gecamed.pgdump');
-    for (const [name, value] of Object.entries(fields)) form.set(name, value);
-    const address = `http://127.0.0.1:${port}/api/files/gecamed/pgdump`;
-    return fetch(address, { method: 'POST', body: form, headers: { authorization: token } });
+    const body = new FormData();
+    body.set('file', new Blob([bytes]), 'export');
+    for (const [name, value] of Object.entries(fields)) body.set(name, value);
+    const address = `http://127.0.0.1:${port}/api/files/${route}`;
+    return fetch(address, { method: 'POST', body, headers: { authorization: token } });
   };
   // Nothing is deleted on the word of another program.
   expect((await send({ cleanupCategories: '["files"]' })).ok).toBe(false);
@@ -31,3 +36,6 @@ test('another program uploads a database, which comes in like any other export',
   expect(await response.json()).toMatchObject({ run: { state: 'done' }, doctors: [{ people: { new: 1 } }] });
   expect(db.all`SELECT surname, name FROM patients`).toEqual([{ surname: 'Ries', name: 'Pol' }]);
 });
+
+const zipOf = (folder: string) =>
+  zipSync(Object.fromEntries(readdirSync(folder).map((name) => [name, readFileSync(join(folder, name))])));

@@ -27,7 +27,7 @@ export const imports = defineFeature({
       '/settings/data-medipro-import',
       '/settings/data-gecamed-import',
       '/settings/patients-gecamed-import',
-    ].map((path) => ({ path, title, under: '/misc/import', needs: 'settings.access' as const, load })),
+    ].map((path) => ({ path, title, under: '/misc', needs: 'settings.access' as const, load })),
     ...gecamedPages,
     {
       path: '/settings/practice-import',

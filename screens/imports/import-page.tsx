@@ -48,11 +48,12 @@ function Imports() {
   const { t } = useTranslation();
   const [query] = useSearchParams();
   const runs = useAnswer('list-import-runs', {});
+  const work = useAnswer('get-work', { key: 'import-run' }).data;
   const shown = query.get('run');
   return (
     <Answered by={runs}>
       {(all) => {
-        if (all.some(({ state }) => state === 'running'))
+        if (work?.state === 'running' || all.some(({ state }) => state === 'running'))
           return (
             <Section title={t('imports.isRunning', 'Import en cours')}>
               <WorkProgress work="import-run" steps={runSteps} />

@@ -7,7 +7,6 @@ import { useNavigate, useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { notifySuccess } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
@@ -21,8 +20,8 @@ import { Answered } from '../ui/states.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { categoryNames, noteNames, programNames } from './names.ts';
-import { useRestartOffer } from './restart-offer.ts';
 import { momentOf, RunState } from './runs-section.tsx';
+import { useUndo } from './use-undo.ts';
 
 type Report = AnswerOf<'get-import-report'>;
 type OfDoctor = Report['doctors'][0];
@@ -67,13 +66,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
 
 function UndoButtons({ run, doctors }: Report) {
   const { t } = useTranslation();
-  const offerRestart = useRestartOffer();
-  const undo = useAction('undo-import', {
-    async onSuccess({ needsRestart }) {
-      if (!needsRestart) return notifySuccess(t('imports.undone', 'L’import est annulé.'));
-      await offerRestart();
-    },
-  });
+  const undo = useUndo();
   const keep = useAction('keep-import', { done: t('imports.kept', 'L’import est définitif.') });
   const lost = doctors.reduce(
     (sum, { writtenSince }) => sum + Object.values(writtenSince ?? {}).reduce((all, count) => all + count, 0),

@@ -5,7 +5,9 @@ import { parseMoment, printedDay } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
+import { WorkProgress } from '../ui/work-progress.tsx';
 import { programNames, runStates } from './names.ts';
+import { useUndo } from './use-undo.ts';
 
 export type Run = AnswerOf<'list-import-runs'>[0];
 
@@ -62,8 +64,9 @@ export function RunState({ state }: Pick<Run, 'state'>) {
 /** A run or an undo that was cut off, by a power cut or a full disk. */
 export function InterruptedRun({ run }: { run: Run }) {
   const { t } = useTranslation();
-  const resume = useAction('continue-import');
-  const undo = useAction('undo-import');
+  const [, setQuery] = useSearchParams();
+  const resume = useAction('continue-import', { onSuccess: (id) => setQuery({ run: id }) });
+  const undo = useUndo();
   return (
     <Section title={t('imports.interrupted', 'Import interrompu')}>
       <Text>
@@ -77,6 +80,8 @@ export function InterruptedRun({ run }: { run: Run }) {
               when: momentOf(run),
             })}
       </Text>
+      {/* Why, unless Vuzo was closed since. */}
+      <WorkProgress work="import-run" />
       <Group>
         {run.canContinue && (
           <Button loading={resume.isPending} onClick={() => resume.mutate({ id: run.id })}>

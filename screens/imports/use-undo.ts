@@ -1,0 +1,16 @@
+import { useTranslation } from 'react-i18next';
+import { notifySuccess } from '../data/notifications.ts';
+import { useAction } from '../data/operations.ts';
+import { useRestartOffer } from './restart-offer.ts';
+
+/** Takes a run back. After "replace everything", the data from before return with the next start. */
+export function useUndo() {
+  const { t } = useTranslation();
+  const offerRestart = useRestartOffer();
+  return useAction('undo-import', {
+    async onSuccess({ needsRestart }) {
+      if (needsRestart) await offerRestart();
+      else notifySuccess(t('imports.undone', 'L’import est annulé.'));
+    },
+  });
+}
