@@ -12,22 +12,26 @@ export class EarlierRows {
   readonly #known = new Map<string, number>();
 
   constructor(db: Database, patientId: number) {
-    const add = (key: string, id: number) => this.#known.set(key, id);
+    const referenced = referencedRows(db, patientId);
+    const add = (table: string, key: string, id: number) => {
+      if (!referenced.has(`${table} ${id}`)) this.#known.set(key, id);
+    };
     for (const { id, at, data } of db.all<{ id: number; at: string; data: string }>`
       SELECT id, created_at AS at, data FROM consultation_data
       WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
-      add(keyOf('visit', at, Object.values(asObject(parseJson(data))).join(' ')), id);
+      add('consultation_data', keyOf('visit', at, Object.values(asObject(parseJson(data))).join(' ')), id);
     for (const { id, at, text } of db.all<{ id: number; at: string; text: string }>`
       SELECT id, created_at AS at, text FROM texts WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
-      add(keyOf('text', at, text), id);
+      add('texts', keyOf('text', at, text), id);
     for (const { id, at, name } of db.all<{ id: number; at: string; name: string }>`
       SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
-      add(keyOf('file', at.slice(0, 10), name), id);
+      add('files', keyOf('file', at.slice(0, 10), name), id);
     for (const [id, lines] of Map.groupBy(
       getMedicationsList(db, [patientId]),
       (line) => line.medication_list_id,
     ))
       add(
+        'medications_list',
         keyOf(
           'medicines',
           lines[0]!.medication_created_at ?? '',
@@ -38,7 +42,7 @@ export class EarlierRows {
     for (const { id, at, total } of db.all<{ id: number; at: string; total: number }>`
       SELECT id, created_at AS at, total_amount AS total FROM invoices
       WHERE patient_id = ${patientId} AND json_valid(details) AND details ->> 'source' IS NOT NULL`)
-      add(keyOf('invoice', at.slice(0, 10), String(total)), id);
+      add('invoices', keyOf('invoice', at.slice(0, 10), String(total)), id);
   }
 
   /** Returns the row's id. */
@@ -68,3 +72,14 @@ export class EarlierRows {
 
 const keyOf = (kind: string, at: string, content: string): string =>
   `${kind} ${at} ${content.replace(/\s+/g, ' ').trim().toLowerCase()}`;
+
+/** What came with references. Another record of the same day may well look like it, such as a second "scan.pdf". */
+function referencedRows(db: Database, patientId: number): ReadonlySet<string> {
+  const rows = db.all<{ row: string }>`
+    SELECT tables.name || ' ' || row_key AS row FROM import_people AS person
+      JOIN import_journal ON person_id = person.id JOIN import_journal_tables AS tables ON tables.id = table_id
+      WHERE patient_id = ${patientId} AND before IS NULL
+    UNION ALL SELECT (value ->> 0) || ' ' || (value ->> 1) FROM import_identities AS identity
+      JOIN import_references ON identity_id = identity.id JOIN json_each(written) WHERE patient_id = ${patientId}`;
+  return new Set(rows.map(({ row }) => row));
+}

@@ -215,17 +215,26 @@ test('nothing is written for somebody whose card has changed since the review, o
 
 test('two cards of one person become one patient, and a deleted card goes to the deleted patients', async () => {
   const { doctor, db } = testPractice();
+  const scan = (text: string): ImportRecord => ({
+    reference: 's',
+    kind: 'file',
+    at,
+    file: bytes(text),
+    title: null,
+  });
+  const leading = { ...jos, records: [...jos.records!, scan('one')] };
   const twin: TestPerson = {
     ...jos,
     reference: '9',
-    records: [visit('w', 'Suivi')],
+    records: [visit('w', 'Suivi'), scan('two')],
     decision: { kind: 'join', reference: '8' },
   };
-  await runImport(planOf(doctor, [jos, twin, { ...anna, isDeleted: true }]), testTools());
+  await runImport(planOf(doctor, [leading, twin, { ...anna, isDeleted: true }]), testTools());
   expect(db.all`SELECT surname FROM patients`).toEqual([{ surname: 'Weber' }]);
   expect(db.value`SELECT count(*) FROM consultation_data WHERE patient_id = (SELECT id FROM patients)`).toBe(
     2,
   );
+  expect(db.value`SELECT count(*) FROM files WHERE patient_id = (SELECT id FROM patients)`).toBe(2);
   expect(db.all`SELECT surname FROM deleted_patients`).toEqual([{ surname: 'Muller' }]);
 });
 
