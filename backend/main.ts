@@ -38,5 +38,5 @@ try {
   if (!isHeadless && !process.connected) {
     await showStartFailure(error).catch((failure) => console.error(failure.message));
   }
-  process.exit(1);
+  process.exit(Object(error).exitCode ?? 1);
 }

@@ -62,6 +62,9 @@ export function ownOptions(options: readonly string[]): string[] {
 /** The start script's option after an update: the new version's number. */
 export const AFTER_UPDATE = '--after-update';
 
+/** The exit code of a start that came while another one, still busy, held the data folder. */
+export const DATA_HELD = 75;
+
 export interface CurrentVersion {
   version: string;
   /** After an update, until the new version has started once. */

@@ -1,5 +1,14 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Zippable } from 'fflate';
@@ -7,6 +16,7 @@ import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+import { DATA_HELD } from '#desktop/program.ts';
 import { missingTools, startScreen } from '#desktop/testing.ts';
 import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
 import { updateFeed } from '#stand-ins/update-feed.ts';
@@ -144,6 +154,17 @@ test.each<[string, Zippable, number?]>([
   expect(await startAfterInstalling(files, patienceMs)).toContain('n’a pas pu être installée');
   expect(current()).toBe('0.1.0');
   expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0']);
+});
+
+test('a second start during the first one after an update changes nothing', async () => {
+  // The new version says so while another start of it, still migrating, holds the data.
+  mkdirSync(join(installed, 'versions', '0.2.0'));
+  writeFileSync(join(installed, 'versions/0.2.0/node'), `#!/bin/sh\nexit ${DATA_HELD}\n`, { mode: 0o755 });
+  writeFileSync(join(installed, 'current'), '0.2.0 0.1.0\n');
+  const started = spawn(join(installed, 'vuzo'), ['--data', data, '--headless'], { stdio: 'ignore' });
+  expect(await once(started, 'exit')).toEqual([DATA_HELD, null]);
+  expect(current()).toBe('0.2.0 0.1.0');
+  expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0', '0.2.0']);
 });
 
 test('a new version that can’t migrate a database gives way to the one before', async () => {

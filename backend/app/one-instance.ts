@@ -3,6 +3,7 @@ import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { DATA_HELD } from '#desktop/program.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import { Connection } from '../core/sqlite.ts';
 
@@ -39,7 +40,8 @@ export async function acquireInstanceLock(
       return null;
     }
   }
-  throw new Error(`The data folder ${dataFolder} is held by a program that does not answer.`);
+  const message = `The data folder ${dataFolder} is held by a program that does not answer.`;
+  throw Object.assign(new Error(message), { exitCode: DATA_HELD });
 }
 
 /** Locks an empty SQLite file: such a lock is portable, and a killed process never leaves it behind. */

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ownEnvironment, programFolder, startAgain } from '#desktop/program.ts';
+import { DATA_HELD, ownEnvironment, programFolder, startAgain } from '#desktop/program.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { getDbPath, getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
 import { version as ownVersion } from '../core/version.ts';
@@ -96,8 +96,12 @@ function outcomeOf(child: ChildProcess, silenceMs: number): Promise<string | nul
     child.on('error', (error) => resolve(error.message));
     child.on('exit', (code, signal) => {
       clearTimeout(silence);
-      // Somebody ended it, or it showed the window of one that runs already.
-      const isOrderly = hasStarted || code === 0 || ['SIGINT', 'SIGTERM', 'SIGHUP'].includes(signal ?? '');
+      // Somebody ended it, or the program was opened twice and the first one still migrates the data.
+      const isOrderly =
+        hasStarted ||
+        code === 0 ||
+        code === DATA_HELD ||
+        ['SIGINT', 'SIGTERM', 'SIGHUP'].includes(signal ?? '');
       resolve(isOrderly ? null : `it ended (${signal ?? code})`);
     });
   });
