@@ -8,6 +8,8 @@ export interface HtmlRules {
   attributes?: Record<string, string[]>;
   /** The properties kept in `style` attributes. */
   styles?: RegExp;
+  /** Keeps the pictures that are part of the text. Any other would be loaded from elsewhere. */
+  ownPictures?: true;
 }
 
 /** Dropped with everything inside them. */
@@ -15,16 +17,25 @@ const removedElements =
   'script style title textarea option noscript iframe object embed template svg math xmp'.split(' ');
 
 /** The one HTML sanitiser. The result is balanced, so that it can't reach out of its place. */
-export function sanitize(html: string, { elements, attributes = {}, styles }: HtmlRules): string {
+export function sanitize(
+  html: string,
+  { elements, attributes = {}, styles, ownPictures }: HtmlRules,
+): string {
   return sanitizeHtml(html, {
-    allowedTags: [...elements],
+    allowedTags: [...elements, ...(ownPictures ? ['img'] : [])],
     allowedAttributes: {
+      ...(ownPictures && { img: ['src', 'alt', 'width', 'height'] }),
       ...attributes,
       '*': [...(attributes['*'] ?? []), 'style'],
       a: [...(attributes.a ?? []), 'target', 'rel'],
     },
     allowedSchemes: ['https', 'http', 'mailto', 'tel'],
     allowProtocolRelative: false,
+    ...(ownPictures && {
+      allowedSchemesByTag: { img: ['data'] },
+      exclusiveFilter: ({ tag, attribs }) =>
+        tag === 'img' && !/^data:image\/(png|jpeg|gif|webp);/i.test(attribs.src ?? ''),
+    }),
     nonTextTags: removedElements,
     parseStyleAttributes: false,
     transformTags: {

@@ -3,12 +3,13 @@ import { leaveOut } from '../db/exchange-tables.ts';
 import { exportOperations } from './export/export-operations.ts';
 import { removeAllUnfinished } from './export/unfinished.ts';
 import { importOperations } from './import/import-operations.ts';
-import { removeUnpacked } from './import/import-sessions.ts';
+import { closeSessionsOf, removeUnpacked } from './import/import-sessions.ts';
 
 export const exchange = defineFeature({
   operations: { ...exportOperations, ...importOperations },
   changes: ['exchange'],
   prepare: removeUnpacked,
+  windowClosed: closeSessionsOf,
   start: removeAllUnfinished,
   extensions: [
     // The tables below the features.

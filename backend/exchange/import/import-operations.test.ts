@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { exchangeCategories } from '#shared/exchange.ts';
+import { leaveWindow } from '../../app/app.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { insert } from '../../core/database.ts';
@@ -100,6 +101,18 @@ test('the doctor goes back to the data from before an import', async () => {
   closeAllDatabases();
   applyStagedRestores();
   expect(databaseOf(own.doctor).value`SELECT count(*) FROM patients`).toBe(0);
+});
+
+test('what was unpacked goes with the window that opened it', async () => {
+  await receivedPackage();
+  const own = testPractice('20000002');
+  setIsClient(false);
+  const preview = await own.ask('open-import', { password, options });
+  if ('cancelled' in preview) throw new Error('cancelled');
+  const again = own.ask('preview-import', { sessionId: preview.sessionId, options });
+  leaveWindow('test');
+  await expect(again).rejects.toMatchObject({ code: expect.any(String) });
+  await expect.poll(() => readdirSync(userDataFile('exchange-import'))).toEqual([]);
 });
 
 test('a file that can’t be opened says why, and leaves nothing behind', async () => {

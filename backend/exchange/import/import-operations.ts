@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { z } from 'zod';
 import { EXCHANGE_PASSWORD_LENGTH, PACKAGE_EXTENSION } from '#shared/exchange.ts';
@@ -14,10 +13,11 @@ import type { ImportOptions } from './import-run.ts';
 import {
   closeSession,
   findSession,
+  type ImportSession,
   isAnyApplying,
   keepSession,
   newSession,
-  type OpenedSession,
+  removeSession,
 } from './import-sessions.ts';
 import { goBackBefore, listEarlierImports } from './way-back.ts';
 
@@ -46,7 +46,7 @@ export const importOperations = {
         filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
       });
       if (!path) return { cancelled: true as const };
-      const session = newSession(call.doctor, basename(path));
+      const session = newSession(call, basename(path));
       return runExchange(call.doctor, async ({ progress, signal }) => {
         try {
           progress(null, 'extract');
@@ -54,10 +54,11 @@ export const importOperations = {
             { path, password, folder: session.folder, file: call.db.file },
             { progress: () => progress(null, 'extract') },
           );
+          call.signal.throwIfAborted();
           progress(null, 'preview');
-          return await preview({ ...session, opened, files: [] }, options, call, signal);
+          return await preview(keepSession({ ...session, opened, files: [] }), options, call, signal);
         } catch (error) {
-          await rm(session.folder, { recursive: true, force: true });
+          await removeSession(session);
           return signal.aborted ? refuse('cancelled') : refuseImportFailure(error);
         }
       });
@@ -133,10 +134,12 @@ export const importOperations = {
   }),
 };
 
-async function preview(session: OpenedSession, options: ImportOptions, call: Call, signal: AbortSignal) {
+async function preview(session: ImportSession, options: ImportOptions, call: Call, signal: AbortSignal) {
   const order = await orderOf(session, options, call);
   const { changedPatients: _, filesToCopy, ...result } = await importProcess(signal).previewImport(order);
-  keepSession({ ...session, files: filesToCopy });
+  // The page was left meanwhile, and the records are gone.
+  if (session.isCloseRequested) refuse('sessionExpired');
+  session.files = filesToCopy;
   const { doctor, exportedAt, period, categories, filesCount, filesBytes, filesMissing } =
     session.opened.manifest;
   return {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
+import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { OpenedPackage } from './import-package.ts';
 import type { FileToCopy } from './importer.ts';
@@ -10,6 +11,7 @@ import type { FileToCopy } from './importer.ts';
 export interface OpenedSession {
   id: string;
   doctor: DoctorCode;
+  window: string | null;
   folder: string;
   fileName: string;
   opened: OpenedPackage;
@@ -29,13 +31,15 @@ const workingFolder = () => userDataFile('exchange-import');
 /** Nothing that was unpacked stays: neither after use nor after a crash. */
 export const removeUnpacked = (): Promise<void> => rm(workingFolder(), { recursive: true, force: true });
 
-export function newSession(doctor: DoctorCode, fileName: string) {
+export function newSession({ doctor, window }: Pick<Call, 'doctor' | 'window'>, fileName: string) {
   const id = randomUUID();
-  return { id, doctor, fileName, folder: userDataFile('exchange-import', `import-${id}`) };
+  return { id, doctor, window, fileName, folder: userDataFile('exchange-import', `import-${id}`) };
 }
 
-export function keepSession(session: OpenedSession): void {
-  sessions.set(session.id, { ...session, isApplying: false, isCloseRequested: false });
+export function keepSession(opened: OpenedSession): ImportSession {
+  const session = { ...opened, isApplying: false, isCloseRequested: false };
+  sessions.set(session.id, session);
+  return session;
 }
 
 /** Another doctor's window can neither see nor use it. */
@@ -52,7 +56,18 @@ export async function closeSession(id: string, doctor: DoctorCode): Promise<void
   const session = sessions.get(id);
   if (session?.doctor !== doctor) return;
   session.isCloseRequested = true;
-  if (session.isApplying) return;
+  if (!session.isApplying) await removeSession(session);
+}
+
+export async function removeSession({ id, folder }: Pick<ImportSession, 'id' | 'folder'>): Promise<void> {
   sessions.delete(id);
-  await rm(session.folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true });
+}
+
+/** A closed window can't close what it opened. */
+export function closeSessionsOf(window: string): void {
+  for (const session of [...sessions.values()].filter((each) => each.window === window))
+    closeSession(session.id, session.doctor).catch((error) =>
+      console.error('data-exchange: unpacked records were not removed', error),
+    );
 }

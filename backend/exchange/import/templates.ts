@@ -1,6 +1,6 @@
 import { utcMoment } from '#shared/dates.ts';
 import { asObject } from '#shared/json.ts';
-import { sanitize } from '#shared/sanitize.ts';
+import { type HtmlRules, sanitize } from '#shared/sanitize.ts';
 import { insert } from '../../core/database.ts';
 import { TEMPLATES } from '../manifest.ts';
 import { entryLines } from './entry-lines.ts';
@@ -49,12 +49,13 @@ const rules = {
     ),
   attributes: { '*': ['class', 'lang'], td: ['colspan', 'rowspan'], th: ['colspan', 'rowspan'] },
   styles: /./,
-};
+  ownPictures: true,
+} satisfies HtmlRules;
 
 /** A template is foreign HTML: nothing in it may run, or load anything. */
 export function safeTemplate(html: string): string {
   const styles = [...html.matchAll(/<style[^>]*>([^<]*)<\/style>/gi)].flatMap(([, css]) =>
     /url\(|image-set|@import|expression|\\/i.test(css!) ? [] : `<style>${css}</style>`,
   );
-  return [...styles, sanitize(html, rules)].join('\n');
+  return ['<!doctype html>', ...styles, sanitize(html, rules).trim()].join('\n');
 }
