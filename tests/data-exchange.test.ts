@@ -12,7 +12,7 @@ const DOCTOR = '99000001';
 const NAME = 'Dr Kestra Dolvan';
 const password = 'un long mot de passe';
 
-/** The number of a doctor's live rows by table, and the digests of his patients' documents. */
+/** The number of a doctor's live rows by table, and the digests of his documents, filed or not. */
 function contentsOf(data: string) {
   const db = new Database(join(data, 'multi-corvan-tide', DOCTOR, 'db.db'), { readonly: true });
   const tables = ['patients', 'consultation_data', 'texts', 'medications_list', 'invoices', 'patient_memos'];
@@ -21,7 +21,8 @@ function contentsOf(data: string) {
     db.value`SELECT count(*) FROM ${sql.named(table)} WHERE deleted_at IS NULL`,
   ]);
   const documents = db.all<{ uuid: Buffer; type: string }>`
-    SELECT uuid, type FROM files WHERE patient_id IS NOT NULL`.map(({ uuid, type }) => {
+    SELECT uuid, type FROM files
+    WHERE patient_id IS NOT NULL OR id IN (SELECT file_id FROM notifications)`.map(({ uuid, type }) => {
     const name = `${uuid.toString('hex')}.${type}`;
     const bytes = readFileSync(join(data, 'files', DOCTOR, 'documents', name.slice(0, 2), name));
     return [name, createHash('sha256').update(bytes).digest('hex')];

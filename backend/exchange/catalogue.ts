@@ -120,9 +120,10 @@ export function liveRowConditions(spec: ExchangeTableSpec, catalog: ExchangeCata
   ];
   for (const { column, table } of parents.filter((parent) => parent !== undefined)) {
     const parent = catalog.find(({ name }) => name === table)!;
-    conditions.push(
-      sql`${sql.named(column)} IN (SELECT id FROM ${sql.named(table)} WHERE ${liveRowConditions(parent, catalog)})`,
-    );
+    const isLive = sql`${sql.named(column)} IN
+      (SELECT id FROM ${sql.named(table)} WHERE ${liveRowConditions(parent, catalog)})`;
+    const mayBeNobodys = table === 'patients' && !spec.required.includes(column);
+    conditions.push(mayBeNobodys ? sql`(${sql.named(column)} IS NULL OR ${isLive})` : isLive);
   }
   if (spec.ownedBy) conditions.push(isWholeLine(spec));
   if (spec.requiresUuid) conditions.push(sql`length(uuid) = 16`);

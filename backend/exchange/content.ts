@@ -3,11 +3,13 @@ import { sha256Hex } from '../core/sha256.ts';
 
 /** The digest of a row's values by column. It tells whether the row still is what it was, on any computer. */
 export const contentHash = (values: Readonly<Record<string, unknown>>): string =>
-  sha256Hex(
-    canonicalJson(
-      Object.fromEntries(Object.entries(values).map(([key, value]) => [key, encodeValue(value)])),
-    ),
-  );
+  sha256Hex(canonicalJson(encodeValues(values)));
+
+function encodeValues(values: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const encoded: Record<string, unknown> = {};
+  for (const column in values) encoded[column] = encodeValue(values[column]);
+  return encoded;
+}
 
 /** A column's value as JSON. Bytes travel as base64. */
 export const encodeValue = (value: unknown): unknown =>

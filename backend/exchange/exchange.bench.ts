@@ -7,9 +7,11 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { exchangeCategories, type PeriodMode } from '#shared/exchange.ts';
 import { timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation, type TestDoctor } from '../app/testing.ts';
+import { insert, sql } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { storedFilePath } from '../files/files.ts';
-import { openExchangePackage } from './package.ts';
+import { declaredTables } from './catalogue.ts';
+import { applyImport, type OpenedPackage, openPackage } from './import/import-package.ts';
 
 const MEGABYTES = 5000;
 const DOCUMENTS = 5000;
@@ -18,7 +20,10 @@ const VISITS = 300_000;
 const LISTS = 60_000;
 const password = 'un long mot de passe';
 
-/** Exports a large practice, and compares that with compressing and encrypting the same bytes. */
+/**
+ * Exports a large practice, compared with compressing and encrypting the same bytes, and takes it in elsewhere, compared
+ * with writing the same rows.
+ */
 export async function bench() {
   const { folder, close } = openInstallation();
   const path = join(folder, 'practice.vnx');
@@ -34,11 +39,18 @@ export async function bench() {
     const { time, grown, slow } = await watched(data, () => timed(() => exported('all')));
     const { size } = statSync(path);
     const opened = join(folder, 'opened');
-    const opening = await timed(() => openExchangePackage(path, password, opened));
+    const colleague = addDoctor('30000003');
+    let contents: OpenedPackage | undefined;
+    const opening = await timed(async () => {
+      const order = { path, password, folder: opened, file: colleague.db.file };
+      contents = await openPackage(order, { progress: () => {} });
+    });
     const bare = await timed(async () => {
       const pipe = `find . -type f -exec cat {} + | nice gzip -6 | nice openssl enc -aes-256-ctr -K ${'0'.repeat(64)} -iv ${'0'.repeat(32)}`;
       execFileSync('bash', ['-c', `${pipe} -out ../bare`], { cwd: opened });
     });
+    const inserting = await insertBare(data, addDoctor('40000004'));
+    const applying = await timed(() => apply(colleague, opened, contents!));
     return [
       { name: 'exchange, export', value: time, unit: 'ms', against: bare, ratio: time / bare },
       { name: 'exchange, size of the package', value: size / 1e6, unit: 'MB' },
@@ -50,10 +62,36 @@ export async function bench() {
         unit: 'ms',
       },
       { name: 'exchange, opening the package', value: opening, unit: 'ms' },
+      {
+        ...{ name: 'exchange, applying it', value: applying, unit: 'ms' },
+        ...{ against: inserting, ratio: applying / inserting },
+      },
     ];
   } finally {
     await close();
   }
+}
+
+const apply = ({ doctor, db }: TestDoctor, folder: string, contents: OpenedPackage) =>
+  applyImport(
+    {
+      ...{ ...contents, doctor, folder, file: db.file, declared: declaredTables(), colleagues: [] },
+      options: { neverOverwrite: false, fixedDataChoices: {}, people: {} },
+    },
+    { progress: () => {}, beforeCommit: () => {} },
+  );
+
+/** How long it takes to write the same rows without asking what they are. */
+function insertBare(from: TestDoctor, to: TestDoctor): Promise<number> {
+  const tables = ['patients', 'consultation_data', 'medications_list', 'medication_details', 'files'];
+  const rows = tables.map(
+    (table) => [table, from.db.all<Record<string, string>>`SELECT * FROM ${sql.named(table)}`] as const,
+  );
+  return timed(async () =>
+    to.db.transaction(() => {
+      for (const [table, each] of rows) for (const row of each) insert(to.db, table, row);
+    }),
+  );
 }
 
 /** 500,000 rows of a practice, and its documents. */

@@ -1,8 +1,9 @@
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
+import { sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
-import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
+import { exchangeTables } from '../db/exchange-tables.ts';
 import { patientDocuments } from '../record/record.ts';
 import { copyOperations, removeTemporaryCopies } from './copies.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -30,6 +31,8 @@ export const files = defineFeature({
     exchangeTables.add({
       table: 'files',
       category: 'files',
+      // Without a patient, those that wait to be filed. A task's attachments stay with the task.
+      where: sql`patient_id IS NOT NULL OR coalesce(parent_id, id) IN (SELECT file_id FROM notifications)`,
       refs: { parent_id: 'files', content_type: 'file_labels' },
       followParent: 'parent_id',
       skipColumns: [
@@ -43,7 +46,14 @@ export const files = defineFeature({
       localTimes: ['created_at'],
     }),
     exchangeTables.add({ table: 'file_labels', category: 'settings', standardIds: 3 }),
-    ...leaveOut('practice', 'notifications'),
+    exchangeTables.add({
+      table: 'notifications',
+      category: 'files',
+      where: sql`file_id IN (SELECT id FROM files WHERE patient_id IS NULL)`,
+      refs: { file_id: 'files' },
+      followParent: 'file_id',
+      naturalKey: ['file_id'],
+    }),
   ],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
   prepare: removeTemporaryCopies,

@@ -12,19 +12,19 @@ export function* entryLines(folder: string, entry: string): Generator<unknown> {
   if (!existsSync(file)) return;
   const handle = openSync(file, 'r');
   try {
-    let rest: Buffer = Buffer.alloc(0);
-    for (;;) {
-      const chunk = Buffer.allocUnsafe(CHUNK);
-      const read = readSync(handle, chunk);
-      const text = Buffer.concat([rest, chunk.subarray(0, read)]);
+    let buffer = Buffer.allocUnsafe(CHUNK);
+    for (let held = 0; ; ) {
+      if (held === buffer.length) buffer = Buffer.concat([buffer, Buffer.allocUnsafe(held)]);
+      const read = readSync(handle, buffer, { offset: held });
+      const text = buffer.subarray(0, held + read);
       let start = 0;
-      for (let end = text.indexOf(10); end >= 0; end = text.indexOf(10, start)) {
+      for (let end = text.indexOf(10, held); end >= 0; end = text.indexOf(10, start)) {
         yield parseJson(text.toString('utf8', start, end));
         start = end + 1;
       }
-      rest = text.subarray(start);
+      held = text.copy(buffer, 0, start);
       if (read) continue;
-      if (rest.length) yield parseJson(rest.toString());
+      if (held) yield parseJson(buffer.toString('utf8', 0, held));
       return;
     }
   } finally {

@@ -19,7 +19,8 @@ export const importProcess = (signal?: AbortSignal) =>
   askProcess<typeof importTasks>('exchange-import', {
     silenceMs: SILENCE_MS,
     signal,
-    env: { VUZO_DATA_FOLDER: userDataFile() },
+    // Each row leaves garbage behind, which is cheaper to clear in large pieces.
+    env: { VUZO_DATA_FOLDER: userDataFile(), NODE_OPTIONS: '--max-semi-space-size=64' },
   });
 
 /** Packages are taken in where the databases are, for the person at that computer. */

@@ -91,6 +91,11 @@ function fill({ db, doctor }: TestDoctor) {
   const path = storedFilePath(doctor, { uuid, type: 'pdf' })!;
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, 'document');
+  // One waits to be filed, the other is a task's.
+  insert(db, 'notifications', {
+    file_id: insert(db, 'files', { uuid: Buffer.alloc(16, 201), type: 'pdf' }),
+  });
+  insert(db, 'files', { uuid: Buffer.alloc(16, 202), type: 'pdf' });
   return { patient, visit, list };
 }
 
@@ -138,6 +143,10 @@ test('a second place gets everything once, and what is changed there comes home'
     JOIN medications_extra_registry ON medications_extra_registry.id = extra_id`).toEqual({
     ...{ isAttached: 1, note: 'ok', name: 'Tisane', instructions: 'le soir' },
   });
+  expect(second.db.value`SELECT count(*) FROM files`).toBe(2);
+  expect(second.db.value`SELECT hex(uuid) FROM notifications JOIN files ON files.id = file_id`).toMatch(
+    /^C9/,
+  );
   expect(await importFrom(path, second)).toMatchObject(nothingNew);
 
   second.db.run`UPDATE consultation_data SET data = replace(data, 'Bilan', 'Second bilan')`;

@@ -110,6 +110,7 @@ class Importer {
   readonly #openReferences: OpenReference[] = [];
   readonly #filesToCopy: FileToCopy[] = [];
   readonly #changedPatients = new Set<number>();
+  readonly #plain = new Map<ExchangeTableSpec, readonly string[]>();
   #filesMissing = 0;
   #done = 0;
 
@@ -243,13 +244,19 @@ class Importer {
     return 'updated';
   }
 
+  #plainColumns(spec: ExchangeTableSpec): readonly string[] {
+    const known = this.#plain.get(spec) ?? spec.allColumns.filter((column) => isPlain(spec, column));
+    this.#plain.set(spec, known);
+    return known;
+  }
+
   /** Returns the row in this database's own terms, or undefined if it can't stand here. */
   #valuesOf(spec: ExchangeTableSpec, record: Partial<ExchangeRecord>): Values | undefined {
     const { rows } = this.run;
     const columns = asObject(record.columns);
     const values: Values = {};
-    for (const column of spec.allColumns) {
-      if (!(column in columns) || !isPlain(spec, column)) continue;
+    for (const column of this.#plainColumns(spec)) {
+      if (!(column in columns)) continue;
       const value = decodeValue(columns[column]);
       if (value === undefined) return void this.#skip('badRecord', spec);
       values[column] = value;

@@ -11,7 +11,7 @@ export type Values = Record<string, string | number | Buffer | null>;
 /** Finds and writes the rows of the database that takes a package in. */
 export class LocalRows {
   readonly #statements = new Map<string, Statement>();
-  /** By table, the rows that identities name, where other tables point to them. */
+  /** By table, the rows that identities name, where many others point to them. */
   readonly #resolved = new Map<string, Map<string, number>>();
   readonly #ownInstalls: ReadonlySet<string>;
   readonly #now = utcMoment();
@@ -24,8 +24,12 @@ export class LocalRows {
       db.all<{ id: string }>`SELECT install_id AS id FROM exchange_install
         UNION SELECT install_id FROM exchange_former_installs`.map(({ id }) => id),
     );
-    for (const { refs, jsonRefKeys, jsonRefList, jsonRefFields = [] } of catalog)
-      for (const { table } of [...refs, ...jsonRefFields, ...[jsonRefKeys ?? [], jsonRefList ?? []].flat()])
+    // Where few rows point to, a search costs less than keeping every row in mind.
+    for (const { refs, required, ownedBy, jsonRefKeys, jsonRefList } of catalog)
+      for (const { table } of [
+        ...refs.filter(({ column }) => required.includes(column)),
+        ...[ownedBy ?? [], jsonRefKeys ?? [], jsonRefList ?? []].flat(),
+      ])
         this.#resolved.set(table, new Map());
   }
 
@@ -68,17 +72,22 @@ export class LocalRows {
 
   /** The row's present values of the same columns. */
   read(table: string, id: number, like: Values): Values {
-    const columns = Object.keys(like).map(quoted);
-    return this.#prepare(`SELECT ${columns.join(', ') || 'NULL'} FROM ${quoted(table)} WHERE id = ?`).get(
-      id,
-    ) as Values;
+    const columns = Object.keys(like);
+    const statement = this.#prepare(
+      `SELECT ${table} ${columns.join()}`,
+      () => `SELECT ${columns.map(quoted).join(', ') || 'NULL'} FROM ${quoted(table)} WHERE id = ?`,
+    );
+    return statement.get(id) as Values;
   }
 
   insert(table: string, values: Values): number {
     const columns = Object.keys(values);
-    const text = `INSERT INTO ${quoted(table)} (${columns.map(quoted).join(', ')})
-      VALUES (${columns.map(() => '?').join(', ')})`;
-    return this.#prepare(text).run(...Object.values(values)).lastInsertRowid;
+    const statement = this.#prepare(
+      `INSERT ${table} ${columns.join()}`,
+      () => `INSERT INTO ${quoted(table)} (${columns.map(quoted).join(', ')})
+        VALUES (${columns.map(() => '?').join(', ')})`,
+    );
+    return statement.run(...Object.values(values)).lastInsertRowid;
   }
 
   update(table: string, id: number, { uuid: _, ...values }: Values): void {
@@ -99,9 +108,10 @@ export class LocalRows {
     return row?.id;
   }
 
-  #prepare(text: string): Statement {
-    const statement = this.#statements.get(text) ?? this.db.connection.prepare(text);
-    this.#statements.set(text, statement);
+  /** The name spares composing the statement's text for each row. */
+  #prepare(name: string, textOf = () => name): Statement {
+    const statement = this.#statements.get(name) ?? this.db.connection.prepare(textOf());
+    this.#statements.set(name, statement);
     return statement;
   }
 }
