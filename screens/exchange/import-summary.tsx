@@ -34,7 +34,7 @@ export function ImportSummary({ preview, children }: { preview: ImportPreview; c
           <Text>
             {t('dataExchange.filesCount', 'Fichiers joints : {{number}} ({{size}})', {
               number: filesToCopy,
-              size: formatSize(preview.filesBytes),
+              size: formatSize(preview.bytesToCopy),
             })}
           </Text>
         )}

@@ -147,5 +147,6 @@ async function preview(session: ImportSession, options: ImportOptions, call: Cal
     ...{ sessionId: session.id, fileName: session.fileName, doctorCode: call.doctor, source: doctor },
     ...{ exportedAt, period, categories, filesCount, filesBytes, filesMissing },
     filesToCopy: filesToCopy.length,
+    bytesToCopy: filesToCopy.reduce((sum, { size }) => sum + size, 0),
   };
 }
