@@ -152,6 +152,15 @@ export function closeAllDatabases(): string[] {
 
 /** Builds the database in memory and writes it atomically, so that a killed creation leaves no partial file. */
 function createDatabaseFile(file: string, context: MigrationContext): void {
+  try {
+    writeFileAtomic(file, newDatabase(context));
+  } catch (error) {
+    throw whyNotPrepared(error, file);
+  }
+}
+
+/** Returns the content of a new database's file: the whole schema and its first rows. */
+export function newDatabase(context: MigrationContext): Buffer {
   const db = new Database(':memory:');
   const passedOver: unknown[] = [];
   const report: MigrationContext['report'] = (error, type) => {
@@ -163,9 +172,7 @@ function createDatabaseFile(file: string, context: MigrationContext): void {
     fillDatabase(db, { ...context, report });
     // An existing database may go on without a template, but a new one would lack it for good.
     if (passedOver.length) throw passedOver[0];
-    writeFileAtomic(file, db.connection.serialize());
-  } catch (error) {
-    throw whyNotPrepared(error, file);
+    return db.connection.serialize();
   } finally {
     db.close();
   }

@@ -1,8 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
+import { writeFileAtomic } from '../core/files.ts';
 import { runHooks } from '../core/hooks.ts';
 import {
   getDbPath,
@@ -13,12 +15,14 @@ import {
 } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import { version } from '../core/version.ts';
 import { askWorker } from '../core/worker.ts';
 import { markAsActive } from '../db/data-folder.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { migrationContextOf } from '../db/migration-context.ts';
 import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
+import type { tasks as databaseTasks } from './new-database.worker.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 import type { pkcs12Tasks } from './pkcs12.worker.ts';
 
@@ -118,6 +122,16 @@ export function createDoctor(
   });
   if (archived) setIsDoctorArchived(true, doctor);
   updateListedName({ doctor, db });
+}
+
+const databases = askWorker<typeof databaseTasks>('doctors-new-database');
+
+/** The same while others work: a worker fills the new database, which takes longer than a call should wait. */
+export async function createDoctorMeanwhile(...given: Parameters<typeof createDoctor>): Promise<void> {
+  const file = join(getDbPath(given[0]), 'db.db');
+  const content = existsSync(file) ? null : await databases.newDatabase(version);
+  if (content) writeFileAtomic(file, content);
+  createDoctor(...given);
 }
 
 /** Updates only the given fields. Returns the number of changed rows. */

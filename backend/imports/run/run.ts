@@ -7,7 +7,7 @@ import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
-import { createDoctor } from '../../doctors/doctors.ts';
+import { createDoctorMeanwhile } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
@@ -37,7 +37,8 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
     try {
       for (const { doctor, card, isArchived, documentsDisk } of plan.newDoctors) {
         // A run that was cut off has created him already.
-        if (!heldDoctors().includes(doctor)) createDoctor(doctor, card, { archived: isArchived });
+        if (!heldDoctors().includes(doctor))
+          await createDoctorMeanwhile(doctor, card, { archived: isArchived });
         const here = { doctor, db: databaseOf(doctor) };
         if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
         await nextTurn();
