@@ -1,11 +1,15 @@
+import { isDentist } from '#shared/doctors/specialities.ts';
 import type { Database } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { count, doctorCode, filled, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
+import { heldDoctors } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { getDoctorRow } from '../doctors/doctors.ts';
 import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
 import { offeredDemoExport } from './demo.ts';
 import { findShortDisks } from './disk-space.ts';
@@ -17,6 +21,7 @@ import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
 import { requireDatabases, requireImportRights } from './rights.ts';
 import { requireNoRun } from './run/report.ts';
+import type { ImportSource, SourceOwner } from './source.ts';
 import {
   discardStagedExport,
   hasStagedExport,
@@ -37,6 +42,15 @@ async function openReview(call: Call): Promise<Database> {
   await requireImportRights(call, doctorsOf(request));
   return db;
 }
+
+/** Whether the open doctor is a dentist or, where a practice moves in, any of its doctors. */
+const billByTooth = (doctor: DoctorCode | null, owners: readonly SourceOwner[]): boolean => {
+  const row = doctor && heldDoctors().includes(doctor) ? getDoctorRow(databaseOf(doctor)) : null;
+  if (row) return isDentist(row);
+  return owners.some(({ card }) =>
+    isDentist({ specialty_v2: null, specialty_v2_text: String(card.specialty_text ?? '') }),
+  );
+};
 
 const doctorsOf = ({ doctors }: ImportRequest) => doctors.map(({ doctor }) => doctor);
 
@@ -95,18 +109,22 @@ export const importOperations = {
   'get-import': operation('computer', {
     needs,
     reads: 'imports',
-    async run() {
+    async run(_, { doctorIfAny }) {
       if (!hasStagedExport()) return null;
       const { db, source, found, owners, problems } = stagedExport();
       const plan = readPlanRequest(db);
       const survey = plan && readSurvey(db);
+      const ownChoices: ImportSource['ownChoices'] = {
+        ...source.ownChoices,
+        ...('toothNumbers' in source.ownChoices && { toothNumbers: billByTooth(doctorIfAny, owners) }),
+      };
       return {
         source: source.key,
         path: found.path,
         form: found.form,
         tables: listStagedTables(db),
         problems,
-        ownChoices: source.ownChoices,
+        ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
         lastRequest: readLastRequest(db),

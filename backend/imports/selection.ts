@@ -1,4 +1,5 @@
-import type { ImportChoices } from './source.ts';
+import { type Sql, sql } from '../core/database.ts';
+import type { ImportChoices, SourceOwner } from './source.ts';
 
 /** Maps an author to the doctor for whom he counts, or to null. */
 export type MapOwner = (author: string) => string | null;
@@ -47,3 +48,19 @@ export class Selection<Person> {
 
 export const isInPeriod = (day: string | null, { from, until }: ImportChoices): boolean =>
   (!from || (!!day && day >= from)) && (!until || (!!day && day <= until));
+
+export type OwnerCounts = Pick<SourceOwner, 'people' | 'visits' | 'documents' | 'invoices'>;
+
+/** Columns that count what an author has written, from the table of the export's activity. */
+export const countsOfOwner = (owner: Sql, visits: string): Sql =>
+  sql`(SELECT count(DISTINCT patient) FROM own_activity WHERE owner = ${owner}) AS people,
+    (SELECT total(count) FROM own_activity WHERE owner = ${owner} AND source = ${visits}) AS visits,
+    (SELECT total(count) FROM own_activity WHERE owner = ${owner} AND kind = 'document') AS documents,
+    (SELECT total(count) FROM own_activity WHERE owner = ${owner} AND kind = 'invoice') AS invoices`;
+
+export const ownerCounts = ({ people, visits, documents, invoices }: OwnerCounts): OwnerCounts => ({
+  people,
+  visits,
+  documents,
+  invoices,
+});

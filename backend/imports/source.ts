@@ -95,6 +95,10 @@ export interface SourceOwner {
   name: string;
   providerCode: string | null;
   people: number;
+  /** What he has written. */
+  visits: number;
+  documents: number;
+  invoices: number;
   lastRecordAt: string | null;
   /** What the export knows of him, for a doctor whom the import creates. */
   card: DoctorCard;

@@ -16,6 +16,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { useAction } from '../data/operations.ts';
+import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { FormRow } from '../ui/form-row.tsx';
@@ -25,6 +26,7 @@ import { fieldsOf } from '../ui/use-fields.ts';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { DocumentsDisk } from './documents-disk.tsx';
 import {
+  categoryNames,
   type ImportRequest,
   type LoadedImport,
   ownAnswerNames,
@@ -235,8 +237,9 @@ function Owners({ loaded: { owners }, request, onChange }: OwnersProps) {
 }
 
 /** The doctors whom the import creates, or to whom it adds. */
-function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps) {
+function PracticeDoctors({ loaded: { doctors, owners }, request, onChange }: OwnersProps) {
   const { t } = useTranslation();
+  const others = owners.filter(({ id }) => !doctors.some(({ ownerIds }) => ownerIds.includes(id)));
   const chosen = new Map(request.doctors.map((each) => [String(each.doctor), each]));
   const choose = (doctor: (typeof doctors)[0], changes: { isTaken?: boolean; isArchived?: boolean }) =>
     onChange({
@@ -269,7 +272,11 @@ function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps
           <Table.Tr>
             <Table.Th>{t('imports.doctor', 'Médecin')}</Table.Th>
             <Table.Th>{t('imports.providerCode', 'Code prestataire')}</Table.Th>
-            <Table.Th ta="end">{t('imports.categories.patients', 'Patients')}</Table.Th>
+            {counted.map(([key, label]) => (
+              <Table.Th key={key} ta="end">
+                {t(label.key, label.french)}
+              </Table.Th>
+            ))}
             <Table.Th>{t('imports.archived', 'Archivé')}</Table.Th>
           </Table.Tr>
         </Table.Thead>
@@ -285,7 +292,11 @@ function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps
                 {doctor.isHere && <Badge>{t('imports.isHere', 'Déjà dans Vuzo')}</Badge>}
               </Table.Td>
               <Table.Td>{doctor.doctor}</Table.Td>
-              <Table.Td ta="end">{doctor.people.toLocaleString(i18next.language)}</Table.Td>
+              {counted.map(([key]) => (
+                <Table.Td key={key} ta="end">
+                  {doctor[key].toLocaleString(i18next.language)}
+                </Table.Td>
+              ))}
               <Table.Td>
                 <Switch
                   aria-label={t('imports.archivedDoctor', '{{name}} : archivé', { name: doctor.name })}
@@ -298,6 +309,22 @@ function PracticeDoctors({ loaded: { doctors }, request, onChange }: OwnersProps
           ))}
         </Table.Tbody>
       </Table>
+      {others.length > 0 && (
+        <Text c="dimmed">
+          {t(
+            'imports.withoutCode',
+            'Sans code prestataire, ils ne sont pas créés, et ce qu’ils ont noté va au médecin du patient : {{names}}.',
+            { names: others.map(({ name }) => name).join(', ') },
+          )}
+        </Text>
+      )}
     </>
   );
 }
+
+const counted = [
+  ['people', categoryNames.patients],
+  ['visits', categoryNames.consultations],
+  ['documents', text('imports.documents', 'Documents')],
+  ['invoices', categoryNames.invoices],
+] as const;

@@ -1,8 +1,15 @@
 import { birthDateOfCard, importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
 import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import type { PatientCard } from '../../patients/patients.ts';
-import { isInPeriod, type MapOwner, Selection } from '../selection.ts';
+import {
+  countsOfOwner,
+  isInPeriod,
+  type MapOwner,
+  type OwnerCounts,
+  ownerCounts,
+  Selection,
+} from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { gecamedInvoice } from './invoices.ts';
@@ -101,8 +108,8 @@ function ownerBy(
 }
 
 const listOwners = (db: Database): SourceOwner[] =>
-  db.all<StagedRow & Record<'people', number>>`
-    SELECT physician.*, (SELECT count(DISTINCT patient) FROM own_activity WHERE owner = id) AS people,
+  db.all<StagedRow & OwnerCounts>`
+    SELECT physician.*, ${countsOfOwner(sql`physician.id`, 'incident')},
       (SELECT max(last) FROM own_activity WHERE owner = id) AS last
     FROM own_physician AS physician WHERE id IS NOT NULL ORDER BY people DESC, row_number`
     .filter((row) => row.people || !isTrueCell(row.obsolete))
@@ -110,7 +117,7 @@ const listOwners = (db: Database): SourceOwner[] =>
       id: row.id!,
       name: [row.first_name, row.name].map(valueText).filter(Boolean).join(' '),
       providerCode: valueText(row.ucm_code).replace(/\D/g, '') || null,
-      people: row.people,
+      ...ownerCounts(row),
       lastRecordAt: row.last ?? null,
       card: {
         name: valueText(row.first_name),

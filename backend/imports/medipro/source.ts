@@ -1,7 +1,7 @@
 import { importDay, recordId, valueText } from '#shared/imports/values.ts';
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCard } from '../../doctors/doctors.ts';
-import { isInPeriod } from '../selection.ts';
+import { countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { isDeletedCard, mediproCard } from './card.ts';
@@ -40,8 +40,8 @@ export const medipro: ImportSource = {
 
 /** The users with a provider code, and whoever else has written something. */
 function listOwners(db: Database): SourceOwner[] {
-  const owners = db.all<StagedRow & Record<'people', number>>`
-    SELECT user.*, (SELECT count(DISTINCT patient) FROM own_activity WHERE owner = id_users) AS people,
+  const owners = db.all<StagedRow & OwnerCounts>`
+    SELECT user.*, ${countsOfOwner(sql`id_users`, 'consultation')},
       (SELECT max(last) FROM own_activity WHERE owner = id_users) AS last
     FROM own_utilisateurs AS user WHERE id_users IS NOT NULL GROUP BY id_users ORDER BY people DESC, row_number`;
   return owners
@@ -49,7 +49,7 @@ function listOwners(db: Database): SourceOwner[] {
       id: row.id_users!,
       name: [row.firstname, row.lastname].map(valueText).filter(Boolean).join(' ') || valueText(row.username),
       providerCode: valueText(row.no_practicien).replace(/\D/g, '') || null,
-      people: row.people,
+      ...ownerCounts(row),
       lastRecordAt: row.last ?? null,
       card: doctorCard(row),
     }))

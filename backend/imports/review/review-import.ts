@@ -63,7 +63,10 @@ export function practiceDoctorsOf(owners: readonly SourceOwner[]) {
       doctor,
       name: main!.name,
       ownerIds: all.map(({ id }) => id),
-      people: all.reduce((sum, { people }) => sum + people, 0),
+      people: sumOf(all, 'people'),
+      visits: sumOf(all, 'visits'),
+      documents: sumOf(all, 'documents'),
+      invoices: sumOf(all, 'invoices'),
       lastRecordAt: last || null,
       isHere: heldDoctors().includes(doctor),
       /** Nothing of the last six months: he has left the practice. */
@@ -71,6 +74,9 @@ export function practiceDoctorsOf(owners: readonly SourceOwner[]) {
     };
   });
 }
+
+const sumOf = (owners: readonly SourceOwner[], key: 'people' | 'visits' | 'documents' | 'invoices') =>
+  owners.reduce((sum, owner) => sum + owner[key], 0);
 
 function sixMonthsBefore(day: string): string {
   const [year, month] = day.split('-').map(Number) as [number, number];
