@@ -22,7 +22,7 @@ export function HiddenVaccinations() {
         'La page du patient n’a pas de bloc « {{name}} » : ce qui a été importé là ne se voit pas encore.',
         { name: vaccinations.name.trim() },
       )}{' '}
-      <Anchor component={Link} to="/settings/patient-layout/layout">
+      <Anchor component={Link} to="/settings/patient-layout/layout" underline="always">
         {t('imports.addBlock', 'Ajouter le bloc')}
       </Anchor>
     </Alert>

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { type LoadedImport, programNames } from './names.ts';
 import { TablesDialog } from './tables-dialog.tsx';
@@ -13,6 +14,7 @@ import { TablesDialog } from './tables-dialog.tsx';
 /** What was loaded, and what of it the program's layout doesn't know. */
 export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const { t } = useTranslation();
+  const { doctor } = useInstallation();
   const [isOpen, setOpen] = useState(false);
   const discard = useAction('discard-import');
   const report = useAction('get-import-structure-report', {
@@ -83,7 +85,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
           {t('imports.chooseOther', 'Choisir un autre export')}
         </Button>
-        {source === 'gecamed' && (
+        {source === 'gecamed' && doctor && (
           <Button variant="default" component={Link} to="/misc/gecamed-tools">
             {t('gecamedTools.title', 'Outils Gecamed')}
           </Button>

@@ -78,11 +78,16 @@ function UndoButtons({ run, doctors }: Report) {
       title: t('imports.undoTitle', 'Annuler cet import ?'),
       message:
         run.mode === 'replace'
-          ? t(
-              'imports.undoReplaced',
-              'Les données d’avant l’import reviennent. Ce qui a été noté depuis est perdu : {{count}} éléments.',
-              { count: lost },
-            )
+          ? lost
+            ? t(
+                'imports.undoReplaced',
+                'Les données d’avant l’import reviennent. Ce qui a été noté depuis est perdu : {{count}} éléments.',
+                { count: lost },
+              )
+            : t(
+                'imports.undoUntouched',
+                'Les données d’avant l’import reviennent. Personne n’a rien noté depuis.',
+              )
           : t(
               'imports.undoAdded',
               'Ce que l’import a ajouté est retiré. Ce que quelqu’un a modifié ou complété depuis reste, et le rapport le nomme.',

@@ -26,9 +26,14 @@ export function readStagedTable(db: Database, { table, offset, count, sortBy, is
         ' OR ',
       )
     : sql`1`;
-  const order = sortBy === null ? sql`row_number` : quoted(sortBy);
+  const direction = isDescending ? sql`DESC` : sql`ASC`;
+  // Most exports write numbers as texts.
+  const order =
+    sortBy === null
+      ? sql`row_number`
+      : sql`CAST(${quoted(sortBy)} AS REAL) ${direction}, ${quoted(sortBy)} ${direction}, row_number`;
   const rows = db.all<Record<string, unknown>>`SELECT * FROM ${quoted(table)} WHERE ${isFound}
-    ORDER BY ${order} ${isDescending ? sql`DESC` : sql`ASC`}, row_number LIMIT ${count} OFFSET ${offset}`;
+    ORDER BY ${order} LIMIT ${count} OFFSET ${offset}`;
   return {
     columns,
     rows: rows.map((row) => columns.map((name) => shown(row[name]))),
