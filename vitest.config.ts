@@ -19,7 +19,7 @@ const patience = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: {
 
 /** Short files that run for minutes. Started last, they would run alone. */
 const isLong = ({ moduleId }: TestSpecification) =>
-  /tests.(accessibility|certificate-pages|document-forms|backup|mail)\.test/.test(moduleId);
+  /tests.(accessibility|certificate-pages|document-forms|backup|mail|web-demo)\.test/.test(moduleId);
 
 class LongFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {

@@ -33,6 +33,14 @@ beforeEach(async () => {
   await page.setViewport({ width: 1280, height: 800 });
   page.on('pageerror', (error) => faults.push(error));
   page.on('request', (request) => asked.add(new URL(request.url()).hostname));
+  // Browsers may refuse a page in somebody else's its storage.
+  await page.evaluateOnNewDocument(() => {
+    const get = () => {
+      throw new DOMException('Access is denied', 'SecurityError');
+    };
+    for (const storage of self === parent ? [] : ['localStorage', 'sessionStorage'])
+      Object.defineProperty(globalThis, storage, { get, configurable: true });
+  });
   await page.goto(host);
   demo = page.frames()[1]!;
   const failed = new Promise((_, fail) => page.once('pageerror', fail));

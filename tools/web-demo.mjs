@@ -23,6 +23,35 @@ const common = { configFile: false, logLevel: 'warn' };
 /** A codec's loader for Node.js has one, which no page comes to. */
 const checks = { eval: false };
 
+/**
+ * Puts whatever each of these programs needs at its start into one file. Otherwise hundreds of small ones would have to
+ * come before the first page, since the pages behind it share them in ever other ways.
+ */
+function inOneFile(...programs) {
+  const files = new Map();
+  const findModules = (context) => {
+    for (const program of programs) {
+      const modules = [join(top, program)];
+      for (const id of modules) {
+        const module = !files.has(id) && context.getModuleInfo(id);
+        if (!module) continue;
+        files.set(id, program.replace(/\W/g, '-'));
+        modules.push(...module.importedIds);
+      }
+    }
+  };
+  const name = (id, context) => {
+    if (!files.size) findModules(context);
+    return files.get(id) ?? null;
+  };
+  return {
+    preserveEntrySignatures: false,
+    output: {
+      codeSplitting: { includeDependenciesRecursively: false, groups: [{ name, debugName: 'programs' }] },
+    },
+  };
+}
+
 export async function buildWebDemo() {
   const out = join(top, 'dist', 'web-demo');
   await buildAll();
@@ -48,8 +77,15 @@ async function buildPages(outDir) {
       DEMO_BUILT_AT: String(Date.now()),
     },
     plugins: [react(), languageBundles(join(top, 'screens')), startPage, forBrowsers()],
-    worker: { format: 'es', plugins: () => [forBrowsers()], rolldownOptions: { checks } },
-    build: { outDir, emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+    worker: {
+      format: 'es',
+      plugins: () => [forBrowsers()],
+      rolldownOptions: { checks, ...inOneFile('web/worker.ts', 'web/back-end.ts') },
+    },
+    build: {
+      ...{ outDir, emptyOutDir: true, target: 'chrome120', chunkSizeWarningLimit: 4000 },
+      rolldownOptions: inOneFile('web/main.ts', 'screens/main.tsx'),
+    },
   });
   cpSync(join(web, 'public'), outDir, { recursive: true });
   // The package looks for it beside itself.
@@ -145,11 +181,10 @@ async function buildPractice() {
     const { status, stderr } = spawnSync(process.execPath, [join(program, 'practice.mjs'), folder]);
     if (status !== 0) throw new Error(`The demo practice could not be created:\n${stderr}`);
     const { zipSync } = await import('fflate');
-    return zipSync({
-      ...filesOf(folder, 'data'),
-      ...filesOf(join(top, 'resources'), 'app/resources'),
-      'app/package.json': new Uint8Array(readFileSync(join(top, 'package.json'))),
-    });
+    const { 'app/resources/readme.png': _, ...resources } = filesOf(join(top, 'resources'), 'app/resources');
+    const description = new Uint8Array(readFileSync(join(top, 'package.json')));
+    const files = { ...filesOf(folder, 'data'), ...resources, 'app/package.json': description };
+    return zipSync(files, { level: 9 });
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

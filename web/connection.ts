@@ -34,4 +34,8 @@ export class WorkerSocket {
 
 /** Resolves when the back end can be asked. It calls the page back as long as it runs. */
 export const startBackEnd = (page: Omit<Page, 'ready' | 'receive'>): Promise<void> =>
-  new Promise((ready, fail) => void backEnd.start({ ...page, ready, receive } as never).catch(fail));
+  new Promise((ready, fail) => {
+    void backEnd.start({ ...page, ready, receive } as never).catch(fail);
+    // Its file didn't load. What fails inside it later comes with a message.
+    worker.onerror = (event) => event instanceof ErrorEvent || fail(event);
+  });

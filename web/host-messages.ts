@@ -14,8 +14,10 @@ const RECORD = '/patients/patient';
 const SEARCH = '/patients/patient-search';
 const DASHBOARD = '/invoices/dashboard';
 
-const columnOf = (block: string) => `[data-layout-column]:has([data-demo=${block}])`;
-const composer = '[data-demo=historyComposer]';
+/** A block of the record has its final size only when its content is there. */
+const blockOf = (name: string) => `[data-demo=${name}]:not(:empty)`;
+const columnOf = (name: string) => `[data-layout-column]:has(${blockOf(name)})`;
+const composer = blockOf('historyComposer');
 const medicine = `${composer} [data-current] [data-composer-focus]`;
 const instructions = `${composer} [data-current] [data-demo=instructions]`;
 const chosenOption = (option: string) => [`${option}[data-combobox-selected]`, option];
@@ -33,10 +35,10 @@ const areas: Record<string, Find> = {
   'HEADER-FAST-PRINT-BUTTON': '[data-demo=print-prescription]',
   'HEADER-DOTS-MENU': '[data-demo=new-document]',
   'SEARCH-PATIENT': 'main [data-demo=patient-search]',
-  HISTORY: columnOf('historyList'),
+  HISTORY: composer,
   CONSULTATION: columnOf('consultationData'),
   'FIXED-DATA': columnOf('fixedData'),
-  CHARTS: ['[data-demo=healthCharts]', '[data-demo=labCharts]', '[data-demo=growthCharts]'],
+  CHARTS: ['healthCharts', 'labCharts', 'growthCharts'].map(blockOf),
   'CNS-MEDICATION-PRICE': '[data-demo=medicine-price]',
   'CERTIFICATE-SCOLARE-MODAL-INCAPSCHOOL-CHECKBOX': '[data-demo=certScolaire] [data-field=isIncapSchool]',
   'CERTIFICATE-SCOLARE-MODAL-PREVIEW-BUTTON': '[data-demo=certScolaire] [type=submit]',
@@ -158,7 +160,7 @@ export function obeyHost(router: Router): void {
     if (navigation.state !== 'idle' || location.pathname === path) return;
     path = location.pathname;
     if (path === DASHBOARD) tell('DASHBOARD-LOADED', true);
-    if (path !== '/' && path !== SEARCH) return;
+    if (path !== SEARCH) return;
     await appears('main [data-demo=patient-search]');
     tell('SEARCH-PATIENT-LOADED', true);
   };

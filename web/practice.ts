@@ -1,4 +1,6 @@
+import crypto from 'node:crypto';
 import { rmSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { demoDoctors } from '#backend/core/demo-practice.ts';
 import { setDesktop } from '#backend/core/desktop.ts';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
@@ -13,6 +15,11 @@ import { secure } from './secure.ts';
 import { prepareTour } from './tour.ts';
 
 /** Run at build time: `node practice.mjs FOLDER` fills a folder with the practice that visitors see. */
+let ids = 0;
+// Every visitor loads them, and random ones don't compress.
+const randomUUID = () => `00000000-0000-4000-8000-${String(++ids).padStart(12, '0')}`;
+Object.assign(crypto, { randomUUID });
+syncBuiltinESMExports();
 installFeatures(features);
 setUserDataFolder(process.argv[2]!);
 setDesktop({ secure } as Desktop);

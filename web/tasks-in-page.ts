@@ -32,8 +32,11 @@ export function askWorker<Program extends Tasks>(name: string): Asked<Program> {
 }
 
 export const serveProcess = serveTasks;
-export const askProcess = <Program extends Tasks>(name: string, _: ProcessOptions) =>
-  Object.assign(askWorker<Program>(name), { warmUp() {} });
+export function askProcess<Program extends Tasks>(name: string, { env }: ProcessOptions) {
+  // The program reads them when it loads.
+  Object.assign(process.env, env);
+  return Object.assign(askWorker<Program>(name), { warmUp() {} });
+}
 
 /** Receivers and watchers wait for devices and programs, which a page can't reach. */
 export const keepProcess = () => () => {};

@@ -18,14 +18,21 @@ const backEnd = (async () => {
   return import('./back-end.ts');
 })();
 
+/** The screens load meanwhile, and ask at once. */
+const started = Promise.withResolvers<void>();
+
 export const backEndTasks = {
   /** Runs as long as the page, which it calls back. */
   async start(page: Page): Promise<never> {
     await (await backEnd).start(page);
+    started.resolve();
     void page.ready();
     return new Promise(() => {});
   },
-  answerFrame: async (frame: string) => (await backEnd).answerFrame(frame),
+  async answerFrame(frame: string) {
+    await started.promise;
+    return (await backEnd).answerFrame(frame);
+  },
   answerFile: async (request: FileRequest) => (await backEnd).answerFile(request),
 };
 
