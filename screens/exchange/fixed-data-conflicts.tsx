@@ -6,7 +6,7 @@ import type { ImportChoices, ImportPreview } from './import-steps.tsx';
 
 type Choice = ImportChoices['fixedDataChoices'][string]['choice'];
 
-/** Fixed data that a colleague keeps for the practice, and that the package has otherwise. */
+/** Fixed data, of this doctor or kept by a colleague, that the package has otherwise. */
 export function FixedDataConflicts({
   conflicts,
   answers,
@@ -19,7 +19,7 @@ export function FixedDataConflicts({
   const { t } = useTranslation();
   if (!conflicts.length) return null;
   return (
-    <Section wide title={t('dataExchange.conflicts', 'Données fixes chez vos confrères')}>
+    <Section wide title={t('dataExchange.conflicts', 'Données fixes qui diffèrent')}>
       <Text c="dimmed">
         {t(
           'dataExchange.conflictsHint',

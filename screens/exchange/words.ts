@@ -76,7 +76,7 @@ export const warningTexts: Record<string, Text> = {
   ),
   colleagueFixedDataUndecided: text(
     'dataExchange.warnUndecided',
-    'Sans votre choix, les données fixes des confrères restent comme elles sont.',
+    'Sans votre choix, les données fixes qui diffèrent restent comme elles sont ici.',
   ),
   colleagueNotWritable: text(
     'dataExchange.warnRight',

@@ -4,14 +4,16 @@ import { mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
 import { type Database, insert } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { type FixedDataHome, findFixedDataHome, typesKeptHere } from '../../record/record.ts';
+import type { ExchangeTableSpec } from '../catalogue.ts';
 import { contentHash } from '../content.ts';
 import { findByIdentity } from '../identities.ts';
 import { importedVersion, type RowOrigin, recordIdentity } from '../received-rows.ts';
 import type { ExchangeRecord } from '../records.ts';
+import { isAsSent } from '../sent-rows.ts';
 import type { ImportRun } from './import-run.ts';
 import type { Values } from './local-rows.ts';
 
-/** A colleague in whose database a patient's fixed data may be. */
+/** A doctor in whose database a patient's fixed data may be. */
 export interface Colleague {
   doctor: DoctorCode;
   name: string | null;
@@ -46,8 +48,8 @@ export interface ColleagueField {
 }
 
 /**
- * Takes in the fixed data of patients whose home is a colleague's database: those are written there, after the doctor's
- * own rows.
+ * Takes in the fixed data that a package has otherwise than the practice, where the user may have to choose. Those of
+ * patients whose home is a colleague's database are written there, after the doctor's own rows.
  */
 export class ColleagueFixedData {
   readonly conflicts: ColleagueFixedDataConflict[] = [];
@@ -58,19 +60,33 @@ export class ColleagueFixedData {
 
   constructor(
     readonly run: ImportRun,
+    /** With the doctor himself. */
     readonly colleagues: readonly Colleague[],
     readonly open: (colleague: DoctorCode) => Database,
   ) {}
 
-  /** Those that have something to write. */
+  /** What is to be written to colleagues. */
   get fields(): ColleagueField[] {
+    return this.#changed.filter(({ doctor }) => doctor !== this.run.doctor);
+  }
+
+  /** After all rows of the package were read. */
+  writeOwn(): void {
+    const { db, doctor } = this.run;
+    writeColleagueFixedData(
+      db,
+      this.#changed.filter((field) => field.doctor === doctor),
+    );
+  }
+
+  get #changed(): ColleagueField[] {
     return [...this.#fields.values()].filter(
       ({ text, rids, versions }) =>
         text !== undefined || rids.some(({ hash }) => hash) || versions.some(({ id }) => id === null),
     );
   }
 
-  /** Returns false for a record that belongs to this doctor's own database. */
+  /** Returns false for a record that belongs to this doctor's own database, and contradicts nothing there. */
   takes(table: string, record: Partial<ExchangeRecord>, values: Values): boolean {
     const { rid, refs } = record;
     if (table === 'fixed_data') return this.#takeText({ ...record, rid: rid! }, values);
@@ -88,12 +104,14 @@ export class ColleagueFixedData {
     const typeId = values.fixed_data_type_id as number;
     const { run } = this;
     const own = { doctor: run.doctor, db: run.db, patientId };
-    const home = this.#homes.get(patientId) ?? findFixedDataHome(own, patientId, this.open);
-    this.#homes.set(patientId, home);
-    if (home.doctor === run.doctor || typesKeptHere(own, home).includes(typeId)) return false;
-
+    const shared = this.#homes.get(patientId) ?? findFixedDataHome(own, patientId, this.open);
+    this.#homes.set(patientId, shared);
+    const isOwn = shared.doctor === run.doctor || typesKeptHere(own, shared).includes(typeId);
+    const home = isOwn ? own : shared;
     const row = home.db.get<{ id: number; text: string | null }>`SELECT id, text FROM fixed_data
       WHERE patient_id = ${home.patientId} AND fixed_data_type_id = ${typeId} ORDER BY id LIMIT 1`;
+    const text = values.text as string | null;
+    if (isOwn && (!row || fixedTextsEquivalent(row.text, text))) return false;
     const key = `${home.doctor} ${home.patientId} ${typeId}`;
     const field = this.#fields.get(key) ?? {
       ...{ doctor: home.doctor, patientId: home.patientId, typeId, before: row?.text ?? null },
@@ -101,7 +119,6 @@ export class ColleagueFixedData {
     };
     this.#fields.set(key, field);
     this.#fieldOf.set(rid, field);
-    const text = values.text as string | null;
     const decision = this.#decide(record, home, own.patientId, typeId, row, text);
     const isWritten = typeof decision === 'object';
     if (isWritten) field.text = decision.write;
@@ -120,7 +137,7 @@ export class ColleagueFixedData {
     home: FixedDataHome,
     ownPatientId: number,
     typeId: number,
-    row: { text: string | null } | undefined,
+    row: { id: number; text: string | null } | undefined,
     text: string | null,
   ): 'keep' | 'confirmed' | { write: string | null } {
     const { run } = this;
@@ -139,6 +156,11 @@ export class ColleagueFixedData {
     if (!row) return { write: text };
     if (run.options.neverOverwrite) return 'keep';
     if (isAsImported && run.versions.hadSeen(known!)) return { write: text };
+    if (
+      home.doctor === run.doctor &&
+      isAsSent(run.db, run.catalog, this.#spec, row.id, run.versions.lastExportThere)
+    )
+      return { write: text };
 
     this.conflicts.push(this.#describe(rid, ownPatientId, typeId, colleague, row.text, text));
     const answer = run.options.fixedDataChoices[rid];
@@ -158,11 +180,13 @@ export class ColleagueFixedData {
     return fixedTextsEquivalent(chosen, row.text) ? 'confirmed' : { write: chosen };
   }
 
-  /** The colleague's own text comes back as somebody else got it. */
+  /** The text comes back as somebody else got it. */
   #isReturned({ rid, received }: Identified, home: FixedDataHome): boolean {
-    const { catalog, versions } = this.run;
-    const spec = catalog.find(({ name }) => name === 'fixed_data')!;
-    return !!received && !versions.isBehind && !!findByIdentity(home.db, spec, rid);
+    return !!received && !this.run.versions.isBehind && !!findByIdentity(home.db, this.#spec, rid);
+  }
+
+  get #spec(): ExchangeTableSpec {
+    return this.run.catalog.find(({ name }) => name === 'fixed_data')!;
   }
 
   #takeVersion(field: ColleagueField, rid: string, { text, changed_at }: Values): void {

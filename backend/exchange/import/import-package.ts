@@ -128,16 +128,18 @@ function takeIn(
 ) {
   const opened = new Map<DoctorCode, Database>();
   const open = (colleague: DoctorCode) => {
+    if (colleague === doctor) return db;
     const known = opened.get(colleague) ?? openToRead(join(getDbPath(colleague), 'db.db'));
     opened.set(colleague, known);
     return known;
   };
   const own = readExchangeDoctor(db) ?? refuse('no_doctor');
+  const self = { doctor, name: own.name, isWritable: true };
   let fixedData: ColleagueFixedData;
   try {
     const result = importRecords(
       { db, doctor, folder, manifest, options, catalog: readCatalog(db, declared) },
-      (run) => (fixedData = new ColleagueFixedData(run, colleagues, open)),
+      (run) => (fixedData = new ColleagueFixedData(run, [...colleagues, self], open)),
       {
         doctorId: own.id,
         providerCode: own.code,

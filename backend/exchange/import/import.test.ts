@@ -269,6 +269,26 @@ test('an older file undoes nothing, and of two versions written apart none repla
   expect(textOf(home)).toBe('for the other');
 });
 
+test('an allergy that differs from the doctor’s own is asked about, and then counts as settled', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  fill(home);
+  await exportTo(path, home);
+  const other = addDoctor();
+  const { id: _, ...card } = home.db.get<Record<string, string>>`SELECT * FROM patients`!;
+  const patient_id = insert(other.db, 'patients', { ...card, uuid: Buffer.alloc(16, 9) });
+  insert(other.db, 'fixed_data', { patient_id, fixed_data_type_id: 3, text: 'Latex' });
+  const textOf = () => other.db.all`SELECT text FROM fixed_data`;
+
+  const { fixedDataConflicts } = await importFrom(path, other);
+  expect(fixedDataConflicts).toMatchObject([{ colleagueText: 'Latex', packageText: 'Pénicilline' }]);
+  expect(textOf()).toEqual([{ text: 'Latex' }]);
+  const choice = { choice: 'both' as const, colleagueText: 'Latex' };
+  await importFrom(path, other, { fixedDataChoices: { [fixedDataConflicts[0]!.rid]: choice } });
+  expect(textOf()).toEqual([{ text: 'Latex\nPénicilline' }]);
+  expect(await importFrom(path, other)).toMatchObject({ ...nothingNew, fixedDataConflicts: [] });
+});
+
 test('no record changes its person between two practices whose patients resemble each other', async () => {
   const path = packageFile();
   const cards = difficultPractice({ doctors: 2, cards: 2000 });

@@ -144,6 +144,7 @@ class Importer {
     finishJsonFields(this.run, this.#openReferences);
     takeTemplates(this.run);
     this.#takeSettings();
+    this.colleagues.writeOwn();
     this.#accounts.settle();
   }
 
