@@ -18,8 +18,6 @@ import { printedDay } from '#shared/dates.ts';
 import { useAction } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
-import { DateField } from '../ui/date-field.tsx';
-import { FormRow } from '../ui/form-row.tsx';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { fieldsOf } from '../ui/use-fields.ts';
@@ -34,6 +32,7 @@ import {
   reviewSteps,
 } from './names.ts';
 import { PathField } from './path-field.tsx';
+import { isReversed, PeriodFields } from './period-fields.tsx';
 
 /** What is taken from the export, for whom, and what happens to patients who are here already. */
 export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReviewed(): void }) {
@@ -55,10 +54,7 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
         )}
       </Section>
       <Section title={t('imports.what', 'Ce qui est importé')}>
-        <FormRow>
-          <DateField label={t('imports.from', 'Depuis le')} {...field('from')} />
-          <DateField label={t('imports.until', 'Jusqu’au')} {...field('until')} />
-        </FormRow>
+        <PeriodFields period={request} onChange={change} />
         <Stack gap="xs">
           <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
           {Object.entries(loaded.ownChoices).map(([name, choice]) => {
@@ -150,7 +146,7 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
       <WorkProgress work="import-review" steps={reviewSteps} />
       <MainAction>
         <Button
-          disabled={!request.doctors.length}
+          disabled={!request.doctors.length || isReversed(request)}
           loading={review.isPending}
           onClick={() => review.mutate({ request })}
         >

@@ -10,16 +10,15 @@ import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
-import { FormRow } from '../ui/form-row.tsx';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { categoryNames, noteNames, programNames } from './names.ts';
+import { isReversed, type Period, PeriodFields } from './period-fields.tsx';
 import { momentOf, RunState } from './runs-section.tsx';
 import { useUndo } from './use-undo.ts';
 
@@ -135,8 +134,7 @@ function UndoOfPeriod({
 }) {
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
-  const [from, setFrom] = useState<string | null>(null);
-  const [until, setUntil] = useState<string | null>(null);
+  const [period, setPeriod] = useState<Period>({ from: null, until: null });
   const title = t('imports.undoPeriod', 'Annuler une période');
   return (
     <>
@@ -148,8 +146,9 @@ function UndoOfPeriod({
           <Form
             guard={false}
             submit={title}
+            isComplete={!isReversed(period)}
             onSubmit={async () => {
-              await onSubmit({ from: from!, until: until! });
+              await onSubmit({ from: period.from!, until: period.until! });
               setOpen(false);
             }}
           >
@@ -159,16 +158,11 @@ function UndoOfPeriod({
                 'Les éléments importés de ces dates sont retirés. Un nouvel import les ramène.',
               )}
             </Text>
-            <FormRow>
-              <DateField
-                required
-                data-autofocus
-                label={t('imports.from', 'Depuis le')}
-                value={from}
-                onChange={setFrom}
-              />
-              <DateField required label={t('imports.until', 'Jusqu’au')} value={until} onChange={setUntil} />
-            </FormRow>
+            <PeriodFields
+              isRequired
+              period={period}
+              onChange={(changes) => setPeriod((before) => ({ ...before, ...changes }))}
+            />
           </Form>
         </Dialog>
       )}

@@ -8,8 +8,10 @@ export function useUndo() {
   const { t } = useTranslation();
   const offerRestart = useRestartOffer();
   return useAction('undo-import', {
-    async onSuccess({ needsRestart }) {
+    async onSuccess({ needsRestart }, { period }) {
       if (needsRestart) await offerRestart();
+      else if (period)
+        notifySuccess(t('imports.periodUndone', 'Les éléments de cette période sont retirés.'));
       else notifySuccess(t('imports.undone', 'L’import est annulé.'));
     },
   });
