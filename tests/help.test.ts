@@ -21,6 +21,14 @@ test('a doctor without patients is shown how to add one, and keeps the focus in 
   await see('La recherche vérifie d’abord');
   expect(await page.$('main input:focus')).not.toBeNull();
   expect(await pictureWidth()).toBe(1120);
+  // Escape closes the dialog that he was led to, and the help only then.
+  await page.keyboard.type('Exemple Marie');
+  await page.waitForSelector('main [role=option]::-p-text(Exemple Marie)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] :focus');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(await page.$('aside img')).not.toBeNull();
   await page.keyboard.press('Escape');
   await page.waitForSelector('aside', { hidden: true });
 });

@@ -177,6 +177,9 @@ function arrowTo(box, others) {
     y > MARGIN &&
     x < width - MARGIN &&
     y < height - MARGIN &&
-    others.every(([otherX, otherY]) => Math.hypot(x - otherX, y - otherY) > 2 * MARGIN);
+    others.every(
+      ([otherX, otherY, otherTipX, otherTipY]) =>
+        Math.hypot(x - otherX, y - otherY) > 2 * MARGIN && Math.hypot(x - otherTipX, y - otherTipY) > MARGIN,
+    );
   return (candidates.find(isFree) ?? candidates[0]).map(Math.round);
 }

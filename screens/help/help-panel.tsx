@@ -87,6 +87,8 @@ function OpenPanel() {
 function useClosing(panel: React.RefObject<HTMLElement | null>): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const { view, current } = help.state;
+    // A dialog covers the help, and takes its keys.
+    if ((event.target as Element).closest?.('[role=dialog]')) return;
     if (event.key === 'Escape') {
       event.stopPropagation();
       return help.close();

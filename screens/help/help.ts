@@ -90,7 +90,7 @@ class Help extends Observable<State> {
   }
 
   goIndex(scope = this.state.scope): void {
-    this.update({ scope, view: 'index' });
+    this.update({ scope, view: 'index', searchQuery: '' });
   }
 
   goArticle(sectionSlug: string, subsectionSlug: string, stepIndex = 0): void {
