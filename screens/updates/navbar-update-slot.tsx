@@ -11,14 +11,10 @@ export function NavbarUpdateSlot({ isDoctorListOpen }: { isDoctorListOpen?: bool
   const { state, isRetrying, install, retry } = useUpdate({ isDoctorListOpen });
   if (state.status === 'idle') return null;
   if (state.status === 'failed') {
-    const { kind, reason, message } = state.failure;
-    const description = [
-      t(failureTitles[kind].key, failureTitles[kind].french),
-      message,
-      t(failureHints[reason].key, failureHints[reason].french),
-    ]
-      .filter(Boolean)
-      .join(' ');
+    const { kind, reason } = state.failure;
+    const description = [failureTitles[kind], failureHints[reason]]
+      .map(({ key, french }) => t(key, french))
+      .join('. ');
     return (
       <UnstyledButton
         className={classes.entry}

@@ -16,8 +16,10 @@ export function UpdatePanel({ isDoctorListOpen }: { isDoctorListOpen?: boolean }
     return (
       <Stack gap="xs" role="alert" align="start">
         <Text fw={600}>{t(failureTitles[kind].key, failureTitles[kind].french)}</Text>
-        {message && <Text>{message}</Text>}
         <Text>{t(failureHints[reason].key, failureHints[reason].french)}</Text>
+        {message && (
+          <Text c="dimmed">{t('alerts.updateDetail', 'Pour l’assistance : {{message}}', { message })}</Text>
+        )}
         <Group gap="sm">
           <Button variant="default" disabled={isRetrying} onClick={retry}>
             {isRetrying
