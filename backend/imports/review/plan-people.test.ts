@@ -12,7 +12,7 @@ import { readPersonPlans, startPlan } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
 import { surveyExport } from './survey.ts';
 
-function planFor(doctor: string, cards: readonly PatientCard[]) {
+function planFor(doctor: string, cards: readonly PatientCard[], mode: ImportRequest['mode'] = 'add') {
   const people = cards.map(
     (card, index): SourcePerson => ({
       reference: String(index),
@@ -25,7 +25,11 @@ function planFor(doctor: string, cards: readonly PatientCard[]) {
     }),
   );
   const source = { key: 'test', people: () => people, records: () => [] } as unknown as ImportSource;
-  const request = { cards: 'complete', doctors: [{ doctor, ownerIds: [] }] } as unknown as ImportRequest;
+  const request = {
+    mode,
+    cards: 'complete',
+    doctors: [{ doctor, ownerIds: [] }],
+  } as unknown as ImportRequest;
   const found = { path: '', form: '', missing: [] };
   const staged = { db: new Database(':memory:'), source, found, owners: [], problems: [] };
   surveyExport(staged, source, [{} as ImportChoices], () => {});
@@ -108,11 +112,13 @@ test.each<[string, PatientCard, PatientCard, object | null]>([
   else expect(plan!.proposal).toBeNull();
 });
 
-test('a patient who came with an earlier import and was removed here stays behind', async () => {
+test('a patient who came with an earlier import and was removed here stays behind, unless everything is replaced', async () => {
   const here = testPractice();
   const card = { surname: 'Weber', name: 'Anna', matricule: '1985031512378' };
   await runImport(planOf(here.doctor, [{ reference: '0', card }]), testTools());
   movePatientToDeleted(here, 1);
   const [plan] = await planFor(here.doctor, [card]);
   expect(plan!.proposal).toEqual({ kind: 'leave', because: 'removed' });
+  const [replacing] = await planFor(here.doctor, [card], 'replace');
+  expect(replacing!.proposal).toMatchObject({ kind: 'new', card: { matricule: card.matricule } });
 });

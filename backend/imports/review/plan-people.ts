@@ -34,7 +34,14 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
   const here = heldDoctors();
   const targets = request.doctors.map(({ doctor }) => doctor);
   for (const doctor of new Set([...targets.filter((each) => here.includes(each)), ...practiceOf(here)]))
-    numbers.stored.set(doctor, yield* indexStoredCards(databaseOf(doctor), numbers.pool));
+    numbers.stored.set(
+      doctor,
+      yield* indexStoredCards(
+        databaseOf(doctor),
+        numbers.pool,
+        request.mode === 'add' || !targets.includes(doctor),
+      ),
+    );
 
   for (const [index, doctor] of targets.entries()) {
     yield { part: index / targets.length, step: 'people' };

@@ -11,10 +11,11 @@ export interface StoredCard extends Person {
 
 const PAGE = 2000;
 
-/** Reads a doctor's cards page by page, so that others are served in between. */
+/** Reads a doctor's cards page by page, so that others are served in between. The removed ones count unless they go for good. */
 export function* indexStoredCards(
   db: Database,
   numbers: NumberPool,
+  withRemoved = true,
 ): Generator<undefined, CardIndex<StoredCard>> {
   const index = new CardIndex<StoredCard>();
   for (let last = 0; ; ) {
@@ -30,6 +31,7 @@ export function* indexStoredCards(
     }
     yield;
   }
+  if (!withRemoved) return index;
   const removed = db.all<StoredRow>`
     SELECT id, lower(hex(uuid)) AS uuid, surname, maiden_name, name, CAST(matricule AS TEXT) AS matricule,
       no_matricule, birth_date FROM deleted_patients`;

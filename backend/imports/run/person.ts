@@ -7,6 +7,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { heldUntil } from '../../db/hold-writes.ts';
 import {
   changeImportedPatient,
   insertImportedPatient,
@@ -104,6 +105,7 @@ async function writeInPieces(
   for (let isLast = false; !isLast; ) {
     try {
       isLast = await records.prepare(PIECE, LONGEST_TURN_MS);
+      await heldUntil(doctor);
       journalled(
         db,
         () =>

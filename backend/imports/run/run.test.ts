@@ -1,12 +1,14 @@
 import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
-import type { Database } from '../../core/database.ts';
+import { Database } from '../../core/database.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { closeDatabase, databaseOf } from '../../db/doctor-databases.ts';
+import { holdWrites } from '../../db/hold-writes.ts';
 import { storedFilePath } from '../../files/files.ts';
 import { insertPatientIfMissing, movePatientToDeleted } from '../../patients/patients.ts';
 import { saveFixedDataWithConflicts } from '../../record/fixed-data/fixed-data.ts';
@@ -399,3 +401,19 @@ test.each(['disk_full', 'import_source_gone'])(
     expect(db.value`SELECT count(*) FROM consultation_data`).toBe(802);
   },
 );
+
+test('while an exchange file is taken in, a run waits', async () => {
+  const { doctor, db } = testPractice();
+  const other = new Database(db.file);
+  const began = Promise.withResolvers<void>();
+  const exchange = holdWrites([doctor], async () => {
+    other.script('BEGIN IMMEDIATE');
+    began.resolve();
+    await wait(200);
+    other.close();
+  });
+  await began.promise;
+  await runImport(planOf(doctor, [jos]), testTools());
+  await exchange;
+  expect(visitsOf(db)).toEqual(['Chute']);
+});

@@ -7,6 +7,7 @@ import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
+import { heldUntil } from '../../db/hold-writes.ts';
 import { createDoctorMeanwhile } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
@@ -95,6 +96,7 @@ async function beginRun(key: string, plan: ImportPlan, doctor: DoctorCode, tools
   const known = findRun(databaseOf(doctor), key);
   if (known) return known;
   tools.progress(null, 'counting');
+  await heldUntil(doctor);
   const { people, invoices, patientIds } = await countPlan(plan, doctor, tools);
   const db = databaseOf(doctor);
   const first = plan.choices(doctor).withInvoices ? findFreeInvoiceIdRange(db, invoices) : null;
