@@ -50,3 +50,18 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   await ask('continue-import', { id: run!.id });
   expect(count()).toBe(people.length);
 });
+
+test('nobody reads an export’s tables without the right to see patients', async () => {
+  const { ask, folder, userWithout } = testPractice();
+  writeMediproSample(folder, 'csv', {
+    doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: '10000001' }],
+    people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
+  });
+  await ask('load-import', { path: folder });
+  const page = { table: 'patient', offset: 0, count: 10, q: '' };
+  const withoutPatients = await userWithout('patients.profile');
+  await expect(withoutPatients('read-import-table', page)).rejects.toMatchObject({
+    code: 'permission_denied',
+  });
+  expect(await ask('read-import-table', page)).toMatchObject({ rows: [expect.anything()] });
+});

@@ -19,7 +19,7 @@ import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-stor
 import { type ImportRequest, importRequest } from './review/request.ts';
 import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
-import { requireDatabases, requireImportRights } from './rights.ts';
+import { requireDatabases, requireImportRights, requireRightsSomewhere } from './rights.ts';
 import { requireNoRun } from './run/report.ts';
 import type { ImportSource, SourceOwner } from './source.ts';
 import {
@@ -141,7 +141,8 @@ export const importOperations = {
   /** For support: what the export has beyond the known ones, with samples. */
   'get-import-structure-report': operation('computer', {
     needs,
-    run() {
+    async run(_, call) {
+      await requireRightsSomewhere(call);
       const staged = stagedExport();
       return structureReport(staged, staged.problems);
     },
@@ -157,7 +158,10 @@ export const importOperations = {
       isDescending: flag.default(false),
       q: text(''),
     },
-    run: (page) => readStagedTable(stagedExport().db, page),
+    async run(page, call) {
+      await requireRightsSomewhere(call);
+      return readStagedTable(stagedExport().db, page);
+    },
   }),
 
   'review-import': operation('computer', {

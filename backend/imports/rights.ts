@@ -32,6 +32,12 @@ export async function doctorsWithImportRights(call: Call): Promise<DoctorCode[]>
   return found;
 }
 
+/** An export's own tables are medical data too. Before there is any doctor, nobody can be asked for a right. */
+export async function requireRightsSomewhere(call: Call): Promise<void> {
+  if (heldDoctors().length && !(await doctorsWithImportRights(call)).length)
+    refuse('permission_denied', { requiredPermission: 'patients.profile' });
+}
+
 async function findMissingRight(call: Call, doctor: DoctorCode, mode: 'add' | 'replace') {
   const user = await call.ask(whoAmI, {}, doctor);
   return (mode === 'replace' ? toReplace : always).find((right) => !decidePermission(right, user));
