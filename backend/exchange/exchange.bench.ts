@@ -102,7 +102,9 @@ function fill({ doctor, db }: TestDoctor): void {
   db.script(`
     BEGIN;
     ${numbers(PATIENTS)} INSERT INTO patients (id, uuid, matricule, title, name, surname, address)
-      SELECT i, randomblob(16), 1950010100000 + i, 'Mme', 'Anna ' || i, 'Weber ' || i, i || ', rue du Fort' FROM n;
+      SELECT i, randomblob(16),
+        1930010100000 + i % 90 * 1000000000 + i / 90 % 12 * 10000000 + i / 1080 % 28 * 100000,
+        'Mme', 'Anna ' || i, 'Weber ' || i, i || ', rue du Fort' FROM n;
     ${numbers(VISITS)} INSERT INTO consultation_data (patient_id, data, created_at)
       SELECT 1 + i % ${PATIENTS}, json_object('1', '${text}' || i, '2', '${text}' || random()),
         datetime('2026-01-01', '-' || i || ' minutes') FROM n;
