@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -287,6 +288,29 @@ test('an allergy that differs from the doctor’s own is asked about, and then c
   await importFrom(path, other, { fixedDataChoices: { [fixedDataConflicts[0]!.rid]: choice } });
   expect(textOf()).toEqual([{ text: 'Latex\nPénicilline' }]);
   expect(await importFrom(path, other)).toMatchObject({ ...nothingNew, fixedDataConflicts: [] });
+});
+
+test('somebody with a number that only stands for a missing one comes in beside another with the same', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  const other = addDoctor();
+  const add = ({ db }: TestDoctor, name: string, birth_date: string, matricule: number) =>
+    insert(db, 'patients', {
+      ...{ uuid: randomBytes(16), matricule, title: '', name, surname: 'Weber', address: '', birth_date },
+    });
+  for (const [index, matricule] of [0, 9999999900001].entries()) {
+    insert(home.db, 'texts', { patient_id: add(home, 'Anna', `1985-06-1${index}`, matricule) });
+    add(other, 'Paul', `1950-01-0${index + 1}`, matricule);
+  }
+  await exportTo(path, home);
+  expect(await importFrom(path, other)).toMatchObject({ leftPeople: [], warnings: [] });
+  expect(
+    other.db.all`SELECT matricule, no_matricule FROM texts JOIN patients ON patients.id = patient_id`,
+  ).toEqual([
+    { matricule: 1985061000000, no_matricule: 1 },
+    { matricule: 1985061100000, no_matricule: 1 },
+  ]);
+  expect(await importFrom(path, other)).toMatchObject(nothingNew);
 });
 
 test('no record changes its person between two practices whose patients resemble each other', async () => {

@@ -1,5 +1,5 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
-import { isCheckedRealMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isCheckedRealMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import { findKnownCard, keepAnswer, type PatientRow, readCard } from '../../patients/patients.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
@@ -78,7 +78,8 @@ export class People {
   /** A number that is somebody else's here, or a worse one than the card's, doesn't replace it. */
   settleNumber(values: Values, id: number): Values {
     const card = readCard(this.run.db, id)!;
-    const isWorse = trustOfNumber(cardOf(values)) < trustOfNumber(card) || values.no_matricule === 1;
+    const trust = trustOfNumber(cardOf(values));
+    const isWorse = trust === 0 || trust < trustOfNumber(card);
     const isTaken = !isWorse && this.#holderOf(values.matricule, id);
     if (isTaken) this.run.warn('matriculeConflict', nameOf(cardOf(values)));
     if (!isWorse && !isTaken) return values;
@@ -90,8 +91,12 @@ export class People {
     const matricule = textOf(values.matricule)?.trim() ?? '';
     if (!matricule) return this.#leave(rid, cardOf(values), 'patientWithoutMatricule');
     if (!this.#holderOf(matricule, 0)) return values;
-    if (values.no_matricule !== 1) return this.#leave(rid, cardOf(values), 'matriculeConflict');
-    return { ...values, matricule: this.freePseudoMatricule(matricule) };
+    if (trustOfNumber(cardOf(values)) > 0) return this.#leave(rid, cardOf(values), 'matriculeConflict');
+    // Other programs write the same zeros or nines for everybody whose number is missing.
+    const day = isPlaceholder(matricule) ? textOf(values.birth_date) : matricule;
+    const free = this.freePseudoMatricule(day ?? '');
+    if (this.#holderOf(free, 0) || !free) return this.#leave(rid, cardOf(values), 'patientWithoutMatricule');
+    return { ...values, matricule: Number(free), no_matricule: 1 };
   }
 
   /** The first free made-up number of the same birth date. */
