@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -10,15 +10,21 @@ import { dicomFile } from '../dicom/write.ts';
 import { greyImage } from '../testing.ts';
 import { takeGroup } from './inbox.ts';
 
-/** The processes that read groups. */
-function readersOf(pid: number): number[] {
-  const threads = readdirSync(`/proc/${pid}/task`);
+/** The process that has this file open. Others may still be there from earlier tests. */
+function readerOf(path: string): number {
+  const threads = readdirSync(`/proc/${process.pid}/task`);
   const children = threads.flatMap((thread) =>
-    readFileSync(`/proc/${pid}/task/${thread}/children`, 'utf8').split(' ').filter(Boolean).map(Number),
+    readFileSync(`/proc/${process.pid}/task/${thread}/children`, 'utf8')
+      .split(' ')
+      .filter(Boolean)
+      .map(Number),
   );
-  return children.filter((child) =>
-    readFileSync(`/proc/${child}/cmdline`, 'utf8').includes('imaging-reader'),
-  );
+  const isReading = (child: number) =>
+    readdirSync(`/proc/${child}/fd`).some((fd) => {
+      const link = `/proc/${child}/fd/${fd}`;
+      return existsSync(link) && readlinkSync(link) === path;
+    });
+  return children.find((child) => existsSync(`/proc/${child}/fd`) && isReading(child))!;
 }
 
 test('an image that stops its reader holds back no other of its study, and each person gets his own', async () => {
@@ -47,8 +53,8 @@ test('an image that stops its reader holds back no other of its study, and each 
   const moved = join(folder, 'imaging-inbox', doctor, 'dicom', 'study', '1.2.dcm');
   for (let time = 0; time < 2; time++) {
     const end = await open(moved, 'w');
-    const [reader] = readersOf(process.pid);
-    process.kill(reader!, 'SIGKILL');
+    const reader = readerOf(moved);
+    process.kill(reader, 'SIGKILL');
     await vi.waitUntil(() => !existsSync(`/proc/${reader}`));
     await end.close();
   }
