@@ -120,7 +120,7 @@ export const importOperations = {
       };
       return {
         source: source.key,
-        path: found.path,
+        path: found.archive ?? found.path,
         form: found.form,
         tables: listStagedTables(db),
         problems,

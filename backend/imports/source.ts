@@ -67,6 +67,8 @@ export type LeftOutReason =
 
 export interface FoundExport {
   path: string;
+  /** The ZIP file from which it was unpacked, if the user has chosen one. */
+  archive?: string;
   /** The form in which the program wrote it: "xlsx", "csv", "xml", "dump". */
   form: string;
   /** Tables and columns that the layout requires and the export lacks. With any, the import refuses to run. */

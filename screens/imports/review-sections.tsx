@@ -97,7 +97,7 @@ export function ReviewSections({ review, onChange }: Props) {
                     <Anchor
                       component="button"
                       type="button"
-                      aria-label={`${label} : ${people[group]}`}
+                      aria-label={`${label} : ${people[group].toLocaleString(i18next.language)}`}
                       onClick={() => setShown(group)}
                     >
                       {people[group].toLocaleString(i18next.language)}

@@ -66,7 +66,8 @@ export function InterruptedRun({ run }: { run: Run }) {
   const { t } = useTranslation();
   const [, setQuery] = useSearchParams();
   const resume = useAction('continue-import', { onSuccess: (id) => setQuery({ run: id }) });
-  const undo = useUndo();
+  // The report names what stays.
+  const undo = useUndo(() => setQuery({ run: run.id }));
   return (
     <Section title={t('imports.interrupted', 'Import interrompu')}>
       <Text>

@@ -4,15 +4,18 @@ import { useAction } from '../data/operations.ts';
 import { useRestartOffer } from './restart-offer.ts';
 
 /** Takes a run back. After "replace everything", the data from before return with the next start. */
-export function useUndo() {
+export function useUndo(onUndone?: () => void) {
   const { t } = useTranslation();
   const offerRestart = useRestartOffer();
   return useAction('undo-import', {
     async onSuccess({ needsRestart }, { period }) {
-      if (needsRestart) await offerRestart();
-      else if (period)
-        notifySuccess(t('imports.periodUndone', 'Les éléments de cette période sont retirés.'));
-      else notifySuccess(t('imports.undone', 'L’import est annulé.'));
+      if (needsRestart) return offerRestart();
+      notifySuccess(
+        period
+          ? t('imports.periodUndone', 'Les éléments de cette période sont retirés.')
+          : t('imports.undone', 'L’import est annulé.'),
+      );
+      onUndone?.();
     },
   });
 }

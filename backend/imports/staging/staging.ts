@@ -64,7 +64,8 @@ export async function stageExport(
   }
   const recognised = await reader.recognise(path).catch((error) => refuseUnreadable(error, path));
   if (!recognised) return refuse('import_not_recognised');
-  const { source, found } = recognised;
+  const { source } = recognised;
+  const found = isZip ? { ...recognised.found, archive: chosen } : recognised.found;
   if (found.missing.length) refuse('import_incomplete', { missing: found.missing.join(', ') });
   mkdirSync(folder(), { recursive: true });
   const part = join(folder(), 'staged.part');
