@@ -84,6 +84,8 @@ export interface RunPerson {
 }
 
 export interface PersonDetails {
+  /** His card was here and has changed. */
+  isCardChanged?: boolean;
   /** Why he was left out, or has failed. */
   because?: string;
   counts: Partial<Record<ImportCategory, number>>;

@@ -119,6 +119,7 @@ async function writeInPieces(
         () => {
           if (!records.hasBegun) {
             patientId = target.write();
+            details.isCardChanged = decision.kind === 'attach' && Object.keys(decision.changes).length > 0;
             const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
             records.begin(patientId, new KnownRecords(db, id), isNew && target.patientId !== null);
             if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);

@@ -83,7 +83,12 @@ export function readImportReport(id: string): ImportReport {
         known: people.reduce((total, { details }) => total + details.known, 0),
         people: {
           new: people.filter(({ outcome }) => outcome === 'new').length,
-          added: people.filter(({ outcome, reference }) => outcome === 'added' && reference).length,
+          added: people.filter(
+            ({ outcome, reference, details }) =>
+              outcome === 'added' &&
+              reference &&
+              (details.isCardChanged || Object.keys(details.counts).length > 0),
+          ).length,
         },
         missing: people
           .filter(({ outcome }) => outcome === 'left' || outcome === 'failed')

@@ -121,7 +121,10 @@ test('a run writes everything once, says so, and is taken back without a trace',
   expect(existsSync(storedFilePath(doctor, scan)!)).toBe(true);
 
   const again = await runImport(planOf(doctor, [anna, jos]), testTools());
-  expect(readImportReport(again).doctors[0]).toMatchObject({ counts: {}, known: 11, missing: [], notes: [] });
+  expect(readImportReport(again).doctors[0]).toMatchObject({
+    ...{ counts: {}, known: 11, missing: [], notes: [] },
+    people: { new: 0, added: 0 },
+  });
   expect(contentOf(db)).toEqual(after);
 
   await undoImport(again, testTools());
