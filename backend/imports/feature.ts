@@ -4,6 +4,7 @@ import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
 import { gecamedOperations } from './gecamed/operations.ts';
 import { importOperations } from './operations.ts';
+import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
 import { uploadOperations } from './upload.ts';
@@ -11,7 +12,10 @@ import { uploadOperations } from './upload.ts';
 export const imports = defineFeature({
   operations: { ...importOperations, ...importRunOperations, ...uploadOperations, ...gecamedOperations },
   changes: ['imports'],
-  start: discardLeftExport,
+  start() {
+    discardLeftExport();
+    removeLeftCopies();
+  },
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [

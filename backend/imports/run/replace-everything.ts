@@ -1,11 +1,13 @@
-import { makeCheckedCopy } from '../../backup/backup.ts';
+import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy } from '../../backup/backup.ts';
 import type { Database } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { runHooks } from '../../core/hooks.ts';
+import { heldDoctors } from '../../core/installation.ts';
 import { askProcess } from '../../core/process.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { holdWrites } from '../../db/hold-writes.ts';
+import { listRuns } from './books.ts';
 import type { EmptyingOrder } from './empty-database.ts';
 import type { tasks } from './emptying.child.ts';
 import type { RunTools } from './run.ts';
@@ -31,6 +33,23 @@ export const replaceEverything = (
       },
     );
   });
+
+const KEPT_MS = 30 * 24 * 3600_000;
+
+/** At start: a copy that no run names any more, since it was brought back, goes after a month. */
+export function removeLeftCopies(now = Date.now()): void {
+  const oldest = `import-${new Date(now - KEPT_MS).toISOString()}`;
+  for (const doctor of heldDoctors()) {
+    const copies = listCheckedCopies(doctor, 'import').filter(({ id }) => id < oldest);
+    if (!copies.length) continue;
+    try {
+      const named = new Set(listRuns(databaseOf(doctor)).map(({ details }) => details.copy));
+      for (const { id } of copies) if (!named.has(id)) removeCheckedCopy(doctor, id);
+    } catch (error) {
+      console.warn(`[imports] the copies of doctor ${doctor} stay for now:`, error);
+    }
+  }
+}
 
 /** Refuses what deleting a single invoice refuses, such as an open payment at the CNS. */
 export const refuseBusyInvoices = (db: Database, signal: AbortSignal): Promise<void> =>
