@@ -51,11 +51,11 @@ export const checkingOperations = {
     needs: 'delegated',
     input: { language: oneOf(...dictionaryLanguages), words: listOf(shortText) },
     async run({ language, words }, call) {
-      const { lookUp } = await medicalWords(call, call.doctor, language);
-      return dictionaries.misspelt(
-        language,
-        words.filter((word) => !lookUpForms(word).some((form) => lookUp.has(form))),
-      );
+      const [{ lookUp }, misspelt] = await Promise.all([
+        medicalWords(call, call.doctor, language),
+        dictionaries.misspelt(language, words),
+      ]);
+      return misspelt.filter((word) => !lookUpForms(word).some((form) => lookUp.has(form)));
     },
   }),
   'suggest-spelling': operation('desktop', {
