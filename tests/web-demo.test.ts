@@ -164,6 +164,9 @@ test('a file of the record, and a document as a PDF, come from the page itself',
       body,
     );
   expect(await call('render-pdf', {}, '<p>Bonjour</p>')).toMatch(/^200 %PDF/);
+  // What is a process of its own elsewhere leaves the back end as it was.
+  const options = { period: { mode: 'all' }, categories: ['patients'], includeFiles: false };
+  expect(await call('preview-export', { options })).toMatch(/^200 ./);
   expect(await call('read-file', { fileId: 1 })).toMatch(/^200 ./);
   expect(await call('read-file', { fileId: 999_999 })).toMatch(/^422 .*refusal/);
 });

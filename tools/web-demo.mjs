@@ -133,7 +133,10 @@ const absent =
  * when it is used.
  */
 const partial = (name, file) => `
-  const missing = (part) => function () { throw new Error(\`${name}: a page has no \${part}\`); };
+  const refusal = { name: 'Refusal', code: 'not_in_web_demo', detail: {} };
+  const missing = (part) => function () {
+    throw Object.assign(new Error(\`${name}: a page has no \${part}\`), refusal);
+  };
   const isAsked = (part) => typeof part === 'string' && part !== '__esModule' && part !== 'then';
   const rest = new Proxy({}, { get: (_, part) => (isAsked(part) ? missing(part) : undefined) });
   module.exports = Object.assign(Object.create(rest), ${file ? `require(${JSON.stringify(file)})` : '{}'});`;

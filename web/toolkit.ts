@@ -1,14 +1,35 @@
 import { refuse } from '#backend/core/refusal.ts';
 import type { Desktop, HiddenPages } from '#desktop/desktop.ts';
-import { mkdirSync, readFileSync, writeFileSync } from './node/fs.ts';
+import { randomUUID } from './node/crypto.ts';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from './node/fs.ts';
 import { basename } from './node/path.ts';
+import { setTimeout } from './node/timers/promises.ts';
 import type { Page } from './page.ts';
 import { secure } from './secure.ts';
 
+/** Ten minutes, after which whoever wanted to write a file has given up. */
+const MOST_WAITS = 1200;
+
 /** The desktop toolkit of a page: it saves files as downloads, and prints by the browser's own dialog. */
 export function toolkit(page: Page): Desktop {
-  const unavailable = () => refuse('unavailable');
-  const show = (path: string) => page.saveFile(basename(path), new Uint8Array(readFileSync(path) as Buffer));
+  const unavailable = () => refuse('not_in_web_demo');
+  const give = (path: string) => page.saveFile(basename(path), new Uint8Array(readFileSync(path) as Buffer));
+  const handedOver = new Set<string>();
+  /** Gives a file to the visitor when it is written. Until then it has another name, or grows. */
+  async function handOver(path: string): Promise<void> {
+    handedOver.add(path);
+    let size = 0;
+    for (let waits = 0; waits < MOST_WAITS; waits++) {
+      await setTimeout(500);
+      const written = existsSync(path) ? statSync(path).size : 0;
+      if (written && written === size) return give(path);
+      size = written;
+    }
+  }
+  async function show(path: string): Promise<void> {
+    if (statSync(path).isDirectory()) unavailable();
+    if (!handedOver.has(path)) await give(path);
+  }
   return {
     hasDisplay: false,
     address: () => '',
@@ -38,8 +59,10 @@ export function toolkit(page: Page): Desktop {
       },
       folder: async () => null,
       async save({ name = 'document' }) {
-        const path = `/tmp/saved/${name}`;
-        mkdirSync('/tmp/saved', { recursive: true });
+        const folder = `/tmp/saved/${randomUUID()}`;
+        const path = `${folder}/${name}`;
+        mkdirSync(folder, { recursive: true });
+        void handOver(path);
         return path;
       },
     },

@@ -40,6 +40,7 @@ export interface Refusals {
     | 'too_large'
     | 'too_many_attempts'
     | 'unavailable'
+    | 'not_in_web_demo'
     | 'unknown_operation'
     | 'writes_running';
 }

@@ -71,6 +71,7 @@ export const commonRefusals = {
     'refusals.unavailable',
     'Les réglages communs du cabinet ne peuvent pas être lus pour le moment. Rien n’a été modifié.',
   ),
+  not_in_web_demo: text('refusals.notInWebDemo', 'La démonstration en ligne ne le permet pas.'),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',

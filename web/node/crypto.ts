@@ -3,6 +3,7 @@ import { hmac } from '@noble/hashes/hmac.js';
 import { md5, sha1 } from '@noble/hashes/legacy.js';
 import { scryptAsync } from '@noble/hashes/scrypt.js';
 import { sha256, sha384, sha512 } from '@noble/hashes/sha2.js';
+import { changedAtEnd } from './stream.ts';
 
 type Data = string | Uint8Array;
 const hashes = { md5, sha1, sha256, sha384, sha512 };
@@ -34,6 +35,37 @@ export const createHash = (name: HashName) => new Hash(hashes[name].create());
 export const createHmac = (name: HashName, key: Data) => new Hash(hmac.create(hashes[name], bytesOf(key)));
 export const hkdfSync = (name: HashName, secret: Data, salt: Data, info: Data, length: number) =>
   hkdf(hashes[name], bytesOf(secret), bytesOf(salt), bytesOf(info), length);
+
+export const hash = (name: HashName, data: Data, encoding: BufferEncoding = 'hex') =>
+  createHash(name).update(data).digest(encoding);
+
+/** AES-GCM, as a stream that makes everything at its end. */
+export function createCipheriv(_: string, secret: BufferSource, iv: BufferSource) {
+  let tag: Buffer;
+  const cipher = changedAtEnd(async (text) => {
+    const sealed = Buffer.from(await subtle.encrypt({ name: 'AES-GCM', iv }, await keyOf(secret), text));
+    tag = sealed.subarray(-TAG_SIZE);
+    return sealed.subarray(0, -TAG_SIZE);
+  });
+  return Object.assign(cipher, { getAuthTag: () => tag });
+}
+
+export function createDecipheriv(_: string, secret: BufferSource, iv: BufferSource) {
+  let tag: Buffer;
+  const decipher = changedAtEnd(async (text) => {
+    const sealed = Buffer.concat([text, tag]);
+    return new Uint8Array(await subtle.decrypt({ name: 'AES-GCM', iv }, await keyOf(secret), sealed));
+  });
+  const setAuthTag = (value: Buffer) => {
+    tag = Buffer.from(value);
+  };
+  return Object.assign(decipher, { setAuthTag });
+}
+
+const { subtle } = globalThis.crypto;
+const TAG_SIZE = 16;
+const keyOf = (secret: BufferSource) =>
+  subtle.importKey('raw', secret, 'AES-GCM', false, ['encrypt', 'decrypt']);
 
 export const randomUUID = () => globalThis.crypto.randomUUID();
 export const randomBytes = (size: number) =>
