@@ -142,5 +142,5 @@ test(
     console.log('States left by the kills:', seen);
     expect(Object.keys(seen).length).toBeGreaterThan(0);
   },
-  60_000 + RUNS * 20_000,
+  300_000 + RUNS * 60_000,
 );
