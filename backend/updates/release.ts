@@ -34,8 +34,9 @@ export class UpdateError extends Error {
 }
 
 /** Returns the published releases, once the maker's signature is verified. */
-export async function fetchReleases(publicKey = ownKey()): Promise<Release[]> {
-  const [text, signature] = await Promise.all(['release.json', 'release.json.sig'].map(fetchFile));
+export async function fetchReleases(signal: AbortSignal, publicKey = ownKey()): Promise<Release[]> {
+  const files = ['release.json', 'release.json.sig'];
+  const [text, signature] = await Promise.all(files.map((name) => fetchFile(name, signal)));
   if (!verify(null, text!, publicKey, Buffer.from(String(signature), 'base64')))
     throw new UpdateError('signature', 'the list of releases is not signed by the maker');
   return list.parse(JSON.parse(String(text))).releases;
@@ -64,8 +65,8 @@ export function chooseRelease(releases: readonly Release[], newestAllowed: strin
   return fitting.sort((a, b) => compareVersions(b.version, a.version))[0] ?? null;
 }
 
-async function fetchFile(name: string): Promise<Buffer> {
-  const { ok, status, body } = await callService('fileHost', { path: feedPath() + name });
+async function fetchFile(name: string, signal: AbortSignal): Promise<Buffer> {
+  const { ok, status, body } = await callService('fileHost', { path: feedPath() + name, signal });
   if (!ok) throw new UpdateError('download', `the file host answers ${status} for ${name}`);
   return body;
 }

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { work } from '../core/work.ts';
 import { type Release, UpdateError } from './release.ts';
-import { checkForUpdates, installUpdate, updateState } from './updater.ts';
+import { checkForUpdates, failInstall, installUpdate, stopUpdater, updateState } from './updater.ts';
 
 const outside = vi.hoisted(() => ({
   folder: '',
-  releases: async (): Promise<Release[]> => [],
+  releases: async (_?: AbortSignal): Promise<Release[]> => [],
   save: async () => true,
   restart: () => {},
 }));
@@ -33,7 +33,7 @@ vi.mock('../workstation/workstation.ts', () => ({
 }));
 vi.mock('./release.ts', async (original) => ({
   ...(await original<object>()),
-  fetchReleases: () => outside.releases(),
+  fetchReleases: (signal?: AbortSignal) => outside.releases(signal),
 }));
 vi.mock('./download.ts', () => ({ download: async () => {} }));
 vi.mock('./servers.ts', () => ({ newestAllowedVersion: async () => null, serversAllow: async () => true }));
@@ -95,4 +95,13 @@ it('installs what is ready, whatever a check finds meanwhile, and not during an 
   expect(outside.restart).toHaveBeenCalled();
   expect(current()).toMatch(/^99\.0\.0 /);
   expect(existsSync(file)).toBe(true);
+});
+
+it('ends with the application, even while the file host is silent', async () => {
+  failInstall(release.version, 'it did not start');
+  outside.releases = (signal) =>
+    new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason)));
+  const checking = checkForUpdates();
+  await stopUpdater();
+  await checking;
 });

@@ -79,7 +79,7 @@ async function check(): Promise<void> {
   console.log('Checking for updates...');
   let release: Release | null = null;
   try {
-    release = chooseRelease(await fetchReleases(), await newestAllowedVersion());
+    release = chooseRelease(await fetchReleases(stopping.signal), await newestAllowedVersion());
     // Meanwhile somebody may have begun to install what was ready.
     if (isInstalling()) return;
     if (!release) return void (state.status === 'failed' && setState({ status: 'idle' }));

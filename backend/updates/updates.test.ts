@@ -63,10 +63,11 @@ describe('a published release', () => {
       updateFeed(() => files),
     );
     if (change.file === 'cut.zip') standIn.next('cut', 'GET /kuz-updates/corvantide/win/none/cut.zip');
+    const { signal } = new AbortController();
     const outcome = async () => {
-      const chosen = chooseRelease(await fetchReleases(publicKey), options.allowed ?? null);
+      const chosen = chooseRelease(await fetchReleases(signal, publicKey), options.allowed ?? null);
       if (!chosen) return 'nothing newer';
-      await download(chosen, join(folder, 'x.zip'), () => {}, new AbortController().signal);
+      await download(chosen, join(folder, 'x.zip'), () => {}, signal);
       return 'downloaded';
     };
     const result = await outcome().catch(({ reason, code }) => reason ?? code);
