@@ -16,7 +16,7 @@ const MOST_WORDS = 5000;
 const language = z.enum([...dictionaryLanguages, 'interface']);
 const stored = z
   .object({
-    enabled: z.literal(true).or(z.unknown().transform(() => false)),
+    enabled: z.boolean().catch(false),
     language: language.catch('interface'),
   })
   .catch({ enabled: false, language: 'interface' });
@@ -32,7 +32,7 @@ function readSettings(db: Database): SpellcheckSettings {
   const { enabled, language } = stored.parse(readJsonSetting(db, KEY));
   const words = db.all<{ word: string }>`
     SELECT word FROM spellcheck_words ORDER BY created_at, rowid LIMIT ${MOST_WORDS}`;
-  return { enabled: enabled === true, language, words: words.map(({ word }) => word) };
+  return { enabled, language, words: words.map(({ word }) => word) };
 }
 
 function changeWords({ db, doctor }: DoctorData, change: () => void): SpellcheckSettings {
