@@ -1,4 +1,4 @@
-import type { Desktop } from '#desktop/desktop.ts';
+import type { Desktop, DesktopWindow } from '#desktop/desktop.ts';
 
 let toolkit: Desktop | undefined;
 
@@ -11,3 +11,9 @@ export function desktop(): Desktop {
   if (!toolkit) throw new Error('the desktop toolkit has not started');
   return toolkit;
 }
+
+/** The window from which a call came. Undefined for a page in an external browser. */
+export const callingWindow = ({ window }: { window: string | null }): DesktopWindow | undefined =>
+  desktop()
+    .windows.list()
+    .find(({ key }) => key === window);

@@ -1,5 +1,5 @@
 import type { Site, SiteOptions } from '#desktop/desktop.ts';
-import { desktop } from './desktop.ts';
+import { callingWindow, desktop } from './desktop.ts';
 import { announce } from './events.ts';
 import { refuse } from './refusal.ts';
 
@@ -29,10 +29,7 @@ export async function openPageSite(
     await site.show();
     return site;
   }
-  const isOwnWindow = desktop()
-    .windows.list()
-    .some((each) => each.key === window);
-  if (!isOwnWindow) refuse('site_needs_window');
+  if (!callingWindow({ window })) refuse('site_needs_window');
   const tell = () => announce('page-sites', null, { name });
   const opened: PageSite = { failure: null, site: open() };
   pageSites.set(key, opened);

@@ -1,4 +1,4 @@
-import { desktop } from '../core/desktop.ts';
+import { callingWindow, desktop } from '../core/desktop.ts';
 import { shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -37,19 +37,14 @@ export const updateOperations = {
   'install-update': operation('desktop', {
     needs: 'nothing',
     input: { version: shortText },
-    run: async ({ version }, { window }) => {
+    run: async ({ version }, call) => {
       if (isWorkRunning()) refuse('update_waits_for_work');
       // A restart without a window would tell its new address to nobody.
       if (!desktop().hasDisplay) {
         await installAtNextStart(version);
         refuse('update_at_next_start');
       }
-      if (
-        !desktop()
-          .windows.list()
-          .some(({ key }) => key === window)
-      )
-        refuse('no_window');
+      if (!callingWindow(call)) refuse('no_window');
       void installUpdate(version);
     },
   }),

@@ -4,7 +4,7 @@ import { startAgain } from '#desktop/program.ts';
 import { trainingVideo } from '#desktop/training-video.ts';
 import { type ExternalSystem, externalSystems } from '#shared/external-systems.ts';
 import { languages } from '#shared/languages.ts';
-import { desktop } from '../core/desktop.ts';
+import { callingWindow, desktop } from '../core/desktop.ts';
 import { filled, flag, oneOf, shortText, text } from '../core/fields.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
@@ -124,11 +124,7 @@ export const workstationOperations = {
   /** Raises the calling window, so that its question is seen. */
   'show-window': operation('desktop', {
     needs: 'nothing',
-    run: (_, { window }) =>
-      desktop()
-        .windows.list()
-        .find(({ key }) => key === window)
-        ?.show(),
+    run: (_, call) => callingWindow(call)?.show(),
   }),
   'quit-application': operation('desktop', {
     needs: 'nothing',
