@@ -41,7 +41,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   const stop = once(async () => {
     only.leave();
     stopJobs();
-    // It needs the features until it has ended.
+    // Long work needs the features until it has ended.
     await stopWorks();
     for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
     await attempt('close the windows', () => desktop.close());

@@ -32,7 +32,8 @@ export const sessionBus = (dbus: object) => (dbus as { sessionBus(): SessionBus 
 
 /**
  * Shows an icon with a menu in the panel, as GNOME (with its extension), KDE and others do it: the panel asks this
- * process for both. `icon` is a Windows icon file. Returns a function that replaces the menu, or null if this desktop has no such panel.
+ * process for both. `icon` is a Windows icon file. Returns a function that replaces the menu, or null if this desktop
+ * has no such panel.
  */
 export async function showLinuxTray(
   title: string,

@@ -4,11 +4,14 @@ import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../data/operations.ts';
 import { StartFrame } from './start-frame.tsx';
 
+interface Props {
+  children: ReactNode;
+  /** Stands below the button of the failed window. */
+  offer?: ReactNode;
+}
+
 /** An error in a page stops the whole window, rather than leaving it half working. */
-export class ErrorBoundary extends Component<
-  { children: ReactNode /** Stands below the button of the failed window. */; offer?: ReactNode },
-  { failed: boolean }
-> {
+export class ErrorBoundary extends Component<Props, { failed: boolean }> {
   override state = { failed: false };
 
   static getDerivedStateFromError() {
