@@ -41,8 +41,8 @@ export const updateOperations = {
       if (isWorkRunning()) refuse('update_waits_for_work');
       // A restart without a window would tell its new address to nobody.
       if (!desktop().hasDisplay) {
-        await installAtNextStart(version);
-        refuse('update_at_next_start');
+        if (await installAtNextStart(version)) refuse('update_at_next_start');
+        return;
       }
       if (!callingWindow(call)) refuse('no_window');
       void installUpdate(version);

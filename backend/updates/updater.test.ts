@@ -4,7 +4,14 @@ import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
 import { work } from '../core/work.ts';
 import { type Release, UpdateError } from './release.ts';
-import { checkForUpdates, failInstall, installUpdate, stopUpdater, updateState } from './updater.ts';
+import {
+  checkForUpdates,
+  failInstall,
+  installAtNextStart,
+  installUpdate,
+  stopUpdater,
+  updateState,
+} from './updater.ts';
 
 const outside = vi.hoisted(() => ({
   folder: '',
@@ -95,6 +102,16 @@ it('installs what is ready, whatever a check finds meanwhile, and not during an 
   expect(outside.restart).toHaveBeenCalled();
   expect(current()).toMatch(/^99\.0\.0 /);
   expect(existsSync(file)).toBe(true);
+});
+
+it('promises a version for the next start only while it is ready', async () => {
+  writeFileSync(join(outside.folder, 'current'), '0.1.0\n');
+  failInstall(release.version, 'it did not start');
+  expect([await installAtNextStart(release.version), current()]).toEqual([false, '0.1.0\n']);
+  outside.releases = async () => [release];
+  await checkForUpdates();
+  expect(await installAtNextStart(release.version)).toBe(true);
+  expect(current()).toMatch(/^99\.0\.0 /);
 });
 
 it('ends with the application, even while the file host is silent', async () => {

@@ -197,10 +197,14 @@ export async function installUpdate(version: string): Promise<void> {
   keepWindowsOpen(false);
 }
 
-/** For an installation without a window, which only the one who started it can restart. */
-export async function installAtNextStart(version: string): Promise<void> {
-  if (state.status === 'ready' && state.version === version && (await serversAllow(version)))
-    setCurrentVersion(version, ownVersion);
+/**
+ * For an installation without a window, which only the one who started it can restart. Returns false if that version
+ * can't be installed any more.
+ */
+export async function installAtNextStart(version: string): Promise<boolean> {
+  if (state.status !== 'ready' || state.version !== version || !(await serversAllow(version))) return false;
+  setCurrentVersion(version, ownVersion);
+  return true;
 }
 
 /** Also called by the earlier version when it takes over from one that didn't start. */
