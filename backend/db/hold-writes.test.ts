@@ -1,9 +1,12 @@
+import { rmSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { runOperation } from '../app/dispatch.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
 import { Database } from '../core/database.ts';
+import { getDbPath } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
+import { closeAllDatabases } from './doctor-databases.ts';
 import { holdWrites } from './hold-writes.ts';
 
 test('during an import the doctor’s own calls wait and succeed, a colleague’s go on, and reading too', async () => {
@@ -53,4 +56,12 @@ test('during an import the doctor’s own calls wait and succeed, a colleague’
   await wait(1);
   await expect(holdWrites([doctor], async () => {}, 50)).rejects.toMatchObject({ code: 'writes_running' });
   await slow;
+
+  let waiting: Promise<unknown> | undefined;
+  await holdWrites([doctor], async () => {
+    waiting = ask(add('after a drive was pulled')).catch(({ code }) => code);
+    closeAllDatabases();
+    rmSync(getDbPath(doctor), { recursive: true });
+  });
+  expect(await waiting).toBe('database_missing');
 });

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { refuse } from '../core/refusal.ts';
-import { databaseOf } from './doctor-databases.ts';
+import { getDatabase } from './doctor-databases.ts';
 
 /** How long an import waits for the writes that run. */
 const LONGEST_WAIT_MS = 60_000;
@@ -10,7 +10,7 @@ const LONGEST_WAIT_MS = 60_000;
 const USUAL_TIMEOUT_MS = 5000;
 
 /**
- * Runs work that writes to these doctors' databases from a worker thread, in one long transaction. Meanwhile their
+ * Runs work that writes to these doctors' databases from another process, in one long transaction. Meanwhile their
  * calls that write wait, without blocking anybody; reading goes on, and so do the other doctors.
  */
 export async function holdWrites<Result>(
@@ -94,6 +94,7 @@ const holdFor = (write: Writing, caller: Write | undefined): Hold | undefined =>
     (hold) => concerns(hold, write) && !runningFor(hold).some(({ first }) => first === caller?.first),
   );
 
+/** A database that was closed meanwhile opens again with the usual timeout, if it can be opened at all. */
 function setTimeouts(doctors: readonly DoctorCode[], ms: number): void {
-  for (const doctor of doctors) databaseOf(doctor).script(`PRAGMA busy_timeout = ${ms}`);
+  for (const doctor of doctors) getDatabase(doctor)?.script(`PRAGMA busy_timeout = ${ms}`);
 }
