@@ -11,6 +11,7 @@ import { insert } from '../../core/database.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { setIsClient, userDataFile } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
+import { copyBeforeImport } from './way-back.ts';
 
 const password = 'un long mot de passe';
 const options = { neverOverwrite: false };
@@ -95,6 +96,8 @@ test('the doctor goes back to the data from before an import', async () => {
   const opened = await own.ask('open-import', { password, options });
   if ('cancelled' in opened) throw new Error('cancelled');
   await own.ask('apply-import', { sessionId: opened.sessionId, options });
+  // As many attempts that fail as copies are kept.
+  for (let attempt = 0; attempt < 3; attempt++) await copyBeforeImport(own.doctor, 'exchange');
   const [earlier] = await own.ask('list-earlier-imports', {});
   expect(earlier).toMatchObject({ fileName: 'a.vnx' });
   await own.ask('go-back-before-import', { id: earlier!.id });

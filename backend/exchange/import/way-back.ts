@@ -8,6 +8,7 @@ import {
 import { type DoctorData, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 
 /** Copies of the doctor's own database, to which he can go back, and of colleagues' databases. */
 type Purpose = 'exchange' | 'colleague-exchange';
@@ -15,7 +16,11 @@ const KEPT_COPIES = 3;
 
 export async function copyBeforeImport(doctor: DoctorCode, purpose: Purpose): Promise<CheckedCopy> {
   const copy = await makeCheckedCopy(doctor, purpose);
-  for (const { id } of listCheckedCopies(doctor, purpose).slice(KEPT_COPIES)) removeCheckedCopy(doctor, id);
+  const all = listCheckedCopies(doctor, purpose).map(({ id }) => id);
+  // Attempts that fail don't push out the copies to which the doctor can go back.
+  const ofImports = listEarlierImports({ doctor, db: databaseOf(doctor) }).map((earlier) => earlier.copy);
+  const kept = new Set([...all.slice(0, KEPT_COPIES), ...ofImports.slice(0, KEPT_COPIES - 1)]);
+  for (const id of all) if (!kept.has(id)) removeCheckedCopy(doctor, id);
   return copy;
 }
 
