@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { exchangeCategories } from '#shared/exchange.ts';
@@ -10,6 +11,7 @@ import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { insert } from '../../core/database.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { setIsClient, userDataFile } from '../../core/installation.ts';
+import { cancelWork } from '../../core/work.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { copyBeforeImport } from './way-back.ts';
 
@@ -116,6 +118,20 @@ test('what was unpacked goes with the window that opened it', async () => {
   leaveWindow('test');
   await expect(again).rejects.toMatchObject({ code: expect.any(String) });
   await expect.poll(() => readdirSync(userDataFile('exchange-import'))).toEqual([]);
+});
+
+test('an import that is cancelled during its preview leaves no copy of the database behind', async () => {
+  await receivedPackage();
+  const own = testPractice('20000002');
+  setIsClient(false);
+  const opened = own.ask('open-import', { password, options }).catch(({ code }) => code);
+  const folder = userDataFile('exchange-import');
+  const isPreviewing = () =>
+    existsSync(folder) && readdirSync(folder).some((name) => name.endsWith('-preview'));
+  while (!isPreviewing()) await wait(1);
+  cancelWork('data-exchange', own.doctor);
+  expect(await opened).toBe('cancelled');
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a file that can’t be opened says why, and leaves nothing behind', async () => {

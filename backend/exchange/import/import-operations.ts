@@ -17,6 +17,8 @@ import {
   isAnyApplying,
   keepSession,
   newSession,
+  previewFolderOf,
+  removeFolder,
   removeSession,
 } from './import-sessions.ts';
 import { goBackBefore, listEarlierImports } from './way-back.ts';
@@ -136,7 +138,13 @@ export const importOperations = {
 
 async function preview(session: ImportSession, options: ImportOptions, call: Call, signal: AbortSignal) {
   const order = await orderOf(session, options, call);
-  const { changedPatients: _, filesToCopy, ...result } = await importProcess(signal).previewImport(order);
+  const {
+    changedPatients: _,
+    filesToCopy,
+    ...result
+  } = await importProcess(signal)
+    .previewImport(order)
+    .finally(() => removeFolder(previewFolderOf(session.folder)));
   // The page was left meanwhile, and the records are gone.
   if (session.isCloseRequested) refuse('sessionExpired');
   session.files = filesToCopy;

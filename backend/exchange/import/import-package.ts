@@ -21,6 +21,7 @@ import {
   writeColleagueFixedData,
 } from './colleague-fixed-data.ts';
 import type { ImportOptions } from './import-run.ts';
+import { previewFolderOf } from './import-sessions.ts';
 import { type FileToCopy, type ImportResult, importRecords } from './importer.ts';
 import { readManifest } from './read-manifest.ts';
 
@@ -60,24 +61,20 @@ export interface ImportOrder extends OpenedPackage {
   options: ImportOptions;
 }
 
-/** Takes the package into a copy of the database, which is thrown away. */
+/** Takes the package into a copy of the database, which the caller removes: this process may be ended before. */
 export async function previewImport(order: ImportOrder): Promise<ImportResult> {
-  const folder = `${order.folder}-preview`;
+  const folder = previewFolderOf(order.folder);
   const file = join(folder, 'db.db');
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const live = openToRead(order.file);
+  await live.connection.backup(file).finally(() => live.close());
+  const db = openToWrite(file);
   try {
-    const live = openToRead(order.file);
-    await live.connection.backup(file).finally(() => live.close());
-    const db = openToWrite(file);
-    try {
-      db.script('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN');
-      return takeIn(db, order).result;
-    } finally {
-      db.close();
-    }
+    db.script('PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN');
+    return takeIn(db, order).result;
   } finally {
-    rmSync(folder, { recursive: true, force: true });
+    db.close();
   }
 }
 

@@ -29,7 +29,14 @@ const sessions = new Map<string, ImportSession>();
 const workingFolder = () => userDataFile('exchange-import');
 
 /** Nothing that was unpacked stays: neither after use nor after a crash. */
-export const removeUnpacked = (): Promise<void> => rm(workingFolder(), { recursive: true, force: true });
+export const removeUnpacked = (): Promise<void> => removeFolder(workingFolder());
+
+/** Where a preview tries the import on a copy of the database. */
+export const previewFolderOf = (folder: string): string => `${folder}-preview`;
+
+/** A process that was just ended may hold its files for a moment. */
+export const removeFolder = (folder: string): Promise<void> =>
+  rm(folder, { recursive: true, force: true, maxRetries: 5 });
 
 export function newSession({ doctor, window }: Pick<Call, 'doctor' | 'window'>, fileName: string) {
   const id = randomUUID();
@@ -61,7 +68,7 @@ export async function closeSession(id: string, doctor: DoctorCode): Promise<void
 
 export async function removeSession({ id, folder }: Pick<ImportSession, 'id' | 'folder'>): Promise<void> {
   sessions.delete(id);
-  await rm(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 }
 
 /** A closed window can't close what it opened. */
