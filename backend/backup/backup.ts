@@ -4,6 +4,7 @@ export {
   listCheckedCopies,
   makeCheckedCopy,
   removeCheckedCopy,
+  requireRoomForCopy,
   stageCheckedCopy,
 } from './checked-copy.ts';
 export { isRestoringFiles } from './restore/files-restores.ts';

@@ -29,7 +29,7 @@ export async function makeCheckedCopy(doctor: DoctorCode, purpose: string): Prom
   const id = `${purpose}-${new Date().toISOString().replace(/[:.]/g, '-')}`;
   mkdirSync(copiesOf(doctor), { recursive: true, mode: 0o700 });
   try {
-    requireRoom(copiesOf(doctor), sizeOf(file) + sizeOf(`${file}-wal`));
+    requireRoomForCopy(file, copiesOf(doctor));
     await backupProcess().takeSnapshot(file, copiesOf(doctor, id));
   } catch (error) {
     removeCheckedCopy(doctor, id);
@@ -52,10 +52,10 @@ export const removeCheckedCopy = (doctor: DoctorCode, id: string): void =>
 /** The next start of the application puts the copy into the database's place. What was written since is set aside. */
 export const stageCheckedCopy = ({ doctor, file }: CheckedCopy): Promise<void> => stageCopy(doctor, file);
 
-/** Refuses what would fill the disk of a folder. */
-function requireRoom(folder: string, bytes: number): void {
+/** Refuses to copy a database into a folder whose disk that would fill. */
+export function requireRoomForCopy(file: string, folder: string): void {
   const { bavail, bsize } = statfsSync(folder);
-  if (bavail * bsize < bytes + RESERVE_BYTES) refuse('disk_full');
+  if (bavail * bsize < sizeOf(file) + sizeOf(`${file}-wal`) + RESERVE_BYTES) refuse('disk_full');
 }
 
 function copyOf(doctor: DoctorCode, id: string): CheckedCopy {

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { z } from 'zod';
 import { EXCHANGE_PASSWORD_LENGTH, PACKAGE_EXTENSION } from '#shared/exchange.ts';
+import { requireRoomForCopy } from '../../backup/backup.ts';
 import { desktop } from '../../core/desktop.ts';
 import { flag, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
@@ -138,6 +139,7 @@ export const importOperations = {
 
 async function preview(session: ImportSession, options: ImportOptions, call: Call, signal: AbortSignal) {
   const order = await orderOf(session, options, call);
+  requireRoomForCopy(order.file, session.folder);
   const {
     changedPatients: _,
     filesToCopy,
