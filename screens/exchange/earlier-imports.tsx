@@ -1,27 +1,25 @@
 import { Button, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { parseMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useRestartOffer } from '../imports/restart-offer.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Section } from '../ui/section.tsx';
+import { timeInWords } from './words.ts';
 
 /** The last imports, and the way back to the data from before each. */
 export function EarlierImports() {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const { data: imports = [] } = useAnswer('list-earlier-imports', {});
   const offerRestart = useRestartOffer();
   const goBack = useAction('go-back-before-import', { onSuccess: offerRestart });
   if (!imports.length) return null;
-  const timeOf = ({ createdAt }: AnswerOf<'list-earlier-imports'>[0]) =>
-    parseMoment(createdAt)?.toLocaleString(i18n.language, { dateStyle: 'long', timeStyle: 'short' });
   async function ask(each: AnswerOf<'list-earlier-imports'>[0]) {
     const question = {
       title: t('dataExchange.goBackTitle', 'Revenir aux données d’avant cet import ?'),
       message: t(
         'dataExchange.goBackHint',
         'Tout ce que vous avez noté ou importé depuis le {{date}} est perdu. Ce qui a été écrit chez des confrères reste.',
-        { date: timeOf(each) },
+        { date: timeInWords(each.createdAt) },
       ),
       yes: t('dataExchange.goBack', 'Revenir en arrière'),
       no: t('dataExchange.keep', 'Garder l’import'),
@@ -34,7 +32,7 @@ export function EarlierImports() {
         <Table.Tbody>
           {imports.map((each) => (
             <Table.Tr key={each.id}>
-              <Table.Td>{timeOf(each)}</Table.Td>
+              <Table.Td>{timeInWords(each.createdAt)}</Table.Td>
               <Table.Td style={{ overflowWrap: 'anywhere' }}>{each.fileName}</Table.Td>
               <Table.Td ta="right">
                 <Button

@@ -2,7 +2,6 @@ import { Alert, Checkbox, PasswordInput, Radio, SimpleGrid, Text } from '@mantin
 import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parseMoment } from '#shared/dates.ts';
 import { EXCHANGE_PASSWORD_LENGTH, exchangeCategories, type PeriodMode } from '#shared/exchange.ts';
 import { type InputOf, useAction, useAnswer } from '../data/operations.ts';
 import { ExplainedError, refusalText } from '../data/refusals.ts';
@@ -14,10 +13,10 @@ import { Section } from '../ui/section.tsx';
 import { Answered, Failed } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { CountsTable } from './counts-table.tsx';
-import { categoryNames, isCancelled, steps } from './words.ts';
+import { categoryNames, isCancelled, steps, timeInWords } from './words.ts';
 
 export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [mode, setMode] = useState<PeriodMode>('all');
   const [days, setDays] = useState<{ from: string | null; to: string | null }>({ from: null, to: null });
   const [categories, setCategories] = useState<string[]>([...exchangeCategories]);
@@ -51,10 +50,7 @@ export function ExportForm({ lastExportAt }: { lastExportAt: string | null }) {
   }
 
   const done = exported.data && 'fileName' in exported.data ? exported.data : null;
-  const lastExport = parseMoment(lastExportAt)?.toLocaleString(i18n.language, {
-    dateStyle: 'long',
-    timeStyle: 'short',
-  });
+  const lastExport = timeInWords(lastExportAt);
   return (
     <Form
       isPage

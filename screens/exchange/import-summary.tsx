@@ -1,21 +1,17 @@
 import { Text } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parseMoment } from '#shared/dates.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
 import { CountsTable } from './counts-table.tsx';
 import type { ImportPreview } from './import-steps.tsx';
 import { Warnings } from './warnings.tsx';
+import { timeInWords } from './words.ts';
 
 /** Where the package comes from, and what it would change. */
 export function ImportSummary({ preview, children }: { preview: ImportPreview; children: ReactNode }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const { source, mergedPatients, categoryStats, warnings, filesToCopy, filesMissingInPackage } = preview;
-  const time = parseMoment(preview.exportedAt)?.toLocaleString(i18n.language, {
-    dateStyle: 'long',
-    timeStyle: 'short',
-  });
   return (
     <>
       <Section title={t('dataExchange.received', 'Fichier reçu')}>
@@ -23,7 +19,7 @@ export function ImportSummary({ preview, children }: { preview: ImportPreview; c
           {t('dataExchange.fromDoctor', '{{file}}, exporté par {{doctor}} le {{date}}', {
             file: preview.fileName,
             doctor: source.name ?? source.code ?? '?',
-            date: time,
+            date: timeInWords(preview.exportedAt),
           })}
         </Text>
         {children}

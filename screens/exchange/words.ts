@@ -1,6 +1,14 @@
+import { parseMoment } from '#shared/dates.ts';
 import type { ExchangeCategory } from '#shared/exchange.ts';
 import { Refusal } from '../data/bridge.ts';
+import { dateInWords } from '../data/date-words.ts';
 import { type Text, text } from '../data/text.ts';
+
+/** "27 décembre 2026 à 17:30" */
+export function timeInWords(moment: string | null): string | undefined {
+  const time = parseMoment(moment);
+  return time ? dateInWords(time, { dateStyle: 'long', timeStyle: 'short' }) : undefined;
+}
 
 export const isCancelled = (error: Error): boolean => error instanceof Refusal && error.code === 'cancelled';
 
