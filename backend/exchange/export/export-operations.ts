@@ -15,9 +15,10 @@ import { flag, listOf } from '../../core/fields.ts';
 import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { askProcess } from '../../core/process.ts';
-import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
+import { refuse } from '../../core/refusal.ts';
 import { requireDocumentsDisk, resolveStoredFile } from '../../files/files.ts';
 import { declaredTables } from '../catalogue.ts';
+import { refuseFailure } from '../failures.ts';
 import { lastExportTime, readExchangeDoctor } from '../log.ts';
 import { runExchange } from '../running.ts';
 import type { exportTasks } from './export.child.ts';
@@ -65,7 +66,7 @@ export const exportOperations = {
       previews.set(call.window, latest);
       return exportProcess(latest.signal)
         .previewExport(order)
-        .catch((error) => (latest.signal.aborted ? refuse('cancelled') : refuseFailure(error)))
+        .catch((error) => (latest.signal.aborted ? refuse('cancelled') : refuseFailure(error, 'export')))
         .finally(() => previews.get(call.window) === latest && previews.delete(call.window));
     },
   }),
@@ -94,7 +95,7 @@ export const exportOperations = {
           announce('exchange', call.doctor);
           return { ...result, filePath: path, fileName: path.split(/[\\/]/).at(-1)! };
         } catch (error) {
-          return signal.aborted ? refuse('cancelled') : refuseFailure(error);
+          return signal.aborted ? refuse('cancelled') : refuseFailure(error, 'export');
         } finally {
           removeUnfinished(call.doctor);
         }
@@ -154,19 +155,3 @@ const exportProcess = (signal?: AbortSignal) =>
     signal,
     env: { VUZO_DATA_FOLDER: userDataFile() },
   });
-
-const knownFailures: [RegExp, RefusalCode][] = [
-  [/^EFBIG$/, 'exchange_file_too_large'],
-  [/^(ENOSPC|EDQUOT)$/, 'disk_full'],
-  [/^(EACCES|EPERM|EROFS)$/, 'exchange_not_writable'],
-  [/^(EIO|ENOENT|ENODEV|ENXIO|ENOTDIR|ETIMEDOUT)$/, 'exchange_drive_gone'],
-  [/^SQLITE_(NOTADB|CORRUPT.*)$/, 'database_damaged'],
-];
-
-function refuseFailure(error: unknown): never {
-  if (error instanceof Refusal) throw error;
-  console.error('data-exchange export failed', error);
-  const { code, message } = error as NodeJS.ErrnoException;
-  const known = knownFailures.find(([pattern]) => pattern.test(String(code)))?.[1];
-  return refuse(known ?? 'exportFailed', { reason: message });
-}

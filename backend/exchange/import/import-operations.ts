@@ -6,9 +6,9 @@ import { desktop } from '../../core/desktop.ts';
 import { flag, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { refuseFailure } from '../failures.ts';
 import { runExchange } from '../running.ts';
 import { applyPackage } from './apply-package.ts';
-import { refuseImportFailure } from './import-failures.ts';
 import { importProcess, orderOf, requireOwnDatabase } from './import-process.ts';
 import type { ImportOptions } from './import-run.ts';
 import {
@@ -62,7 +62,7 @@ export const importOperations = {
           return await preview(keepSession({ ...session, opened, files: [] }), options, call, signal);
         } catch (error) {
           await removeSession(session);
-          return signal.aborted ? refuse('cancelled') : refuseImportFailure(error);
+          return signal.aborted ? refuse('cancelled') : refuseFailure(error, 'import');
         }
       });
     },
@@ -78,7 +78,7 @@ export const importOperations = {
       if (session.isApplying) refuse('importBusy');
       return runExchange(call.doctor, async ({ progress, signal }) => {
         progress(null, 'preview');
-        return preview(session, options, call, signal).catch(refuseImportFailure);
+        return preview(session, options, call, signal).catch((error) => refuseFailure(error, 'import'));
       });
     },
   }),
@@ -96,13 +96,13 @@ export const importOperations = {
         const order = await orderOf(session, options, call);
         const answer = await runExchange(call.doctor, (tools) =>
           applyPackage(session, order, call, tools).catch((error) =>
-            tools.signal.aborted ? refuse('cancelled') : refuseImportFailure(error),
+            tools.signal.aborted ? refuse('cancelled') : refuseFailure(error, 'import'),
           ),
         );
         session.isCloseRequested = true;
         return answer;
       } catch (error) {
-        return refuseImportFailure(error);
+        return refuseFailure(error, 'import');
       } finally {
         session.isApplying = false;
         if (session.isCloseRequested) await closeSession(sessionId, call.doctor);
