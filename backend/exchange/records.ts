@@ -80,7 +80,8 @@ type Row = Record<string, unknown> & {
   exchange_uuid?: string;
 };
 
-function plainColumns(spec: ExchangeTableSpec): string[] {
+/** Those that hold no ids, which each database has of its own. */
+export function plainColumns(spec: ExchangeTableSpec): string[] {
   const other = new Set([
     ...spec.skipColumns,
     ...spec.doctorColumns,

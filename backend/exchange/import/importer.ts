@@ -9,7 +9,7 @@ import { contentHash, decodeValue, withoutMember } from '../content.ts';
 import { findSameType, isIdentity, type LocalRow, readInstallId } from '../identities.ts';
 import { fileEntry, SETTINGS } from '../manifest.ts';
 import { importedVersion } from '../received-rows.ts';
-import type { ExchangeRecord } from '../records.ts';
+import { type ExchangeRecord, plainColumns } from '../records.ts';
 import { isAsSent } from '../sent-rows.ts';
 import { takeSettings } from '../settings.ts';
 import { AppAccounts, accountColumns } from './app-accounts.ts';
@@ -246,7 +246,7 @@ class Importer {
   }
 
   #plainColumns(spec: ExchangeTableSpec): readonly string[] {
-    const known = this.#plain.get(spec) ?? spec.allColumns.filter((column) => isPlain(spec, column));
+    const known = this.#plain.get(spec) ?? plainColumns(spec).filter((column) => column !== 'uuid');
     this.#plain.set(spec, known);
     return known;
   }
@@ -403,11 +403,3 @@ const documentUuidOf = ({ columns }: Incoming): string | null =>
   typeof columns?.uuid === 'string' ? columns.uuid : null;
 
 const isAccountColumn = (column: string) => (accountColumns as readonly string[]).includes(column);
-
-/** The others are ids, which each database has of its own. */
-const isPlain = (spec: ExchangeTableSpec, column: string): boolean =>
-  column !== 'uuid' &&
-  !spec.skipColumns.includes(column) &&
-  !spec.doctorColumns.includes(column) &&
-  !spec.refs.some((reference) => reference.column === column) &&
-  ![spec.instructionColumn, spec.jsonRefKeys?.column, spec.jsonRefList?.column].includes(column);
