@@ -91,13 +91,13 @@ export async function applyPackage(
       warnings: [...result.warnings, ...warnings],
     };
   } finally {
-    // Removes the documents whose rows weren't committed.
+    // Removes the documents whose rows weren't committed. What can't be removed now goes at the next start.
     await inPieces(function* () {
       for (const file of files.all) {
         settleUploads(own, [file]);
         yield;
       }
-    });
+    }).catch((error) => console.error('data-exchange: documents not settled', error));
   }
 }
 
@@ -115,8 +115,8 @@ async function writeToColleagues(fields: readonly ColleagueField[]) {
   const warnings: Warning[] = [];
   const colleaguesFailed: string[] = [];
   for (const [doctor, theirs] of Map.groupBy(fields, (field) => field.doctor)) {
-    const { file } = databaseOf(doctor);
     try {
+      const { file } = databaseOf(doctor);
       const changed = await holdWrites([doctor], () => importProcess().writeToColleague(file, theirs));
       if (changed) warnings.push({ code: 'colleagueFixedDataChanged', detail: null });
       announce('fixedData', doctor);
