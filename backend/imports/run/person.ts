@@ -61,15 +61,14 @@ export async function writePerson(job: Job, { person, decision }: PlannedPerson)
   try {
     await writeInPieces(job, person, decision);
   } catch (error) {
+    const isLeft = error instanceof LeftBehind;
+    const folders = isLeft ? [] : [plan.staged.found.path, plan.choices(doctor).documentsFolder];
     // While the application closes, anything may fail.
-    const reason = signal.aborted
-      ? new Refusal('cancelled')
-      : reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
+    const reason = signal.aborted ? new Refusal('cancelled') : reasonToStop(error, folders);
     const part = findPerson(here().db, run, person.reference);
     // On a full disk even that may fail. Whoever continues the run begins with it.
     if (part) await takePartBack(here(), part.id).catch((failure) => reason ?? Promise.reject(failure));
     if (reason) throw reason;
-    const isLeft = error instanceof LeftBehind;
     if (!isLeft) console.error(`[imports] a person of doctor ${doctor} was not imported:`, error);
     addPerson(here().db, run, {
       reference: person.reference,

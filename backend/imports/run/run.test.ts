@@ -220,6 +220,15 @@ test('nothing is written for somebody whose card has changed since the review, o
   expect(readImportReport(again).doctors[0]!.missing).toMatchObject([{ because: 'removed-here' }]);
 });
 
+test('somebody who is left out doesn’t stop a run, though the export’s drive is gone', async () => {
+  const { doctor, db, folder } = testPractice();
+  const left: TestPerson = { ...anna, decision: { kind: 'leave', because: 'undecided' } };
+  const plan = planOf(doctor, [left, jos], { staged: stagedIn(join(folder, 'gone')) });
+  const id = await runImport(plan, testTools());
+  expect(visitsOf(db)).toEqual(['Chute']);
+  expect(readImportReport(id).doctors[0]!.missing).toMatchObject([{ because: 'undecided' }]);
+});
+
 test('two cards of one person become one patient, and a deleted card goes to the deleted patients', async () => {
   const { doctor, db } = testPractice();
   const scan = (text: string): ImportRecord => ({
