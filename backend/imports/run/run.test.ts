@@ -229,6 +229,23 @@ test('somebody who is left out doesn’t stop a run, though the export’s drive
   expect(readImportReport(id).doctors[0]!.missing).toMatchObject([{ because: 'undecided' }]);
 });
 
+test('a run that one window has undone isn’t continued by another', async () => {
+  const { doctor, db } = testPractice();
+  const stop = new AbortController();
+  const plan = planOf(doctor, [jos, anna]);
+  const tools = testTools({
+    signal: stop.signal,
+    progress: (_, step) => step === 'patients' && stop.abort(),
+  });
+  await expect(runImport(plan, tools)).rejects.toThrow();
+  const [run] = listImportRuns();
+  await undoImport(run!.id, testTools());
+  await expect(continueImport(run!.id, plan, testTools())).rejects.toMatchObject({
+    code: 'changed_meanwhile',
+  });
+  expect(db.value`SELECT count(*) FROM patients`).toBe(0);
+});
+
 test('two cards of one person become one patient, and a deleted card goes to the deleted patients', async () => {
   const { doctor, db } = testPractice();
   const scan = (text: string): ImportRecord => ({

@@ -33,8 +33,10 @@ export const runImport = (plan: ImportPlan, tools: RunTools): Promise<string> =>
 /** Goes on with a run that was cut off, by the same plan. Whoever was written whole stays as he is. */
 export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): Promise<string> =>
   alone(id, async () => {
-    if (runsOf(id).some(({ run }) => run.details.plan && run.details.plan !== plan.id))
-      refuse('import_not_loaded');
+    const known = runsOf(id).map(({ run }) => run);
+    // Another window may have undone it, or begun to.
+    if (known.some(({ state }) => state === 'undoing' || state === 'undone')) refuse('changed_meanwhile');
+    if (known.some(({ details }) => details.plan && details.plan !== plan.id)) refuse('import_not_loaded');
     try {
       for (const { doctor, card, isArchived, documentsDisk } of plan.newDoctors) {
         // A run that was cut off has created him already.
@@ -44,7 +46,7 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
         if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
         await nextTurn();
       }
-      if (plan.mode === 'replace' && !runsOf(id).length) {
+      if (plan.mode === 'replace' && !known.length) {
         // One doctor's open payment stops the run before anybody's database is emptied.
         for (const doctor of plan.doctors) await refuseBusyInvoices(databaseOf(doctor), tools.signal);
       }
