@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import type { ImportRequest } from './review/request.ts';
 import { writeMediproSample } from './sample/medipro.ts';
@@ -21,20 +22,7 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   const loading = ask('load-import', { path });
   await expect(ask('load-import', { path: folder })).rejects.toMatchObject(busy);
   await loading;
-  const request: ImportRequest = {
-    mode: 'add',
-    cards: 'complete',
-    doctors: [{ doctor, ownerIds: [], isArchived: false }],
-    isPractice: false,
-    from: null,
-    until: null,
-    withInvoices: true,
-    documentsFolder: null,
-    documentsDisk: null,
-    invoiceStartNumber: null,
-    own: {},
-  };
-  const reviewing = ask('review-import', { request });
+  const reviewing = ask('review-import', { request: requestFor(doctor) });
   await expect.poll(() => workState('import-review', null)?.state).toBe('running');
   await expect(ask('discard-import')).rejects.toMatchObject(busy);
   await reviewing;
@@ -51,17 +39,35 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   expect(count()).toBe(people.length);
 });
 
-test('nobody reads an export’s tables without the right to see patients', async () => {
-  const { ask, folder, userWithout } = testPractice();
+test('nobody reads what an export has of patients without the right to see them', async () => {
+  const { doctor, ask, folder, userWithout } = testPractice();
   writeMediproSample(folder, 'csv', {
     doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: '10000001' }],
     people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
   });
   await ask('load-import', { path: folder });
+  await ask('review-import', { request: requestFor(doctor) });
   const page = { table: 'patient', offset: 0, count: 10, q: '' };
   const withoutPatients = await userWithout('patients.profile');
-  await expect(withoutPatients('read-import-table', page)).rejects.toMatchObject({
-    code: 'permission_denied',
-  });
+  const denied = { code: 'permission_denied' };
+  await expect(withoutPatients('read-import-table', page)).rejects.toMatchObject(denied);
+  await expect(withoutPatients('scan-gecamed-collisions', { folder })).rejects.toMatchObject(denied);
+  // The review names what stays behind, with its patient.
+  expect(await withoutPatients('get-import')).toMatchObject({ source: 'medipro', review: null });
+  expect(await ask('get-import')).toMatchObject({ review: { people: { all: 1 } } });
   expect(await ask('read-import-table', page)).toMatchObject({ rows: [expect.anything()] });
+});
+
+const requestFor = (doctor: DoctorCode): ImportRequest => ({
+  mode: 'add',
+  cards: 'complete',
+  doctors: [{ doctor, ownerIds: [], isArchived: false }],
+  isPractice: false,
+  from: null,
+  until: null,
+  withInvoices: true,
+  documentsFolder: null,
+  documentsDisk: null,
+  invoiceStartNumber: null,
+  own: {},
 });

@@ -19,7 +19,12 @@ import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-stor
 import { type ImportRequest, importRequest } from './review/request.ts';
 import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
 import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
-import { requireDatabases, requireImportRights, requireRightsSomewhere } from './rights.ts';
+import {
+  doctorsWithImportRights,
+  requireDatabases,
+  requireImportRights,
+  requireRightsSomewhere,
+} from './rights.ts';
 import { requireNoRun } from './run/report.ts';
 import type { ImportSource, SourceOwner } from './source.ts';
 import {
@@ -105,18 +110,24 @@ export const importOperations = {
     },
   }),
 
-  /** The export that is loaded, and what the last review of it found; null without one. */
+  /**
+   * The export that is loaded, and what the last review of it found; null without one. The review names patients, so only
+   * those get it who may see them.
+   */
   'get-import': operation('computer', {
     needs,
     reads: 'imports',
-    async run(_, { doctorIfAny }) {
+    async run(_, call) {
+      const allowed = await doctorsWithImportRights(call);
       if (!hasStagedExport()) return null;
       const { db, source, found, owners, problems } = stagedExport();
-      const plan = readPlanRequest(db);
+      const isHidden = (doctor: DoctorCode) => heldDoctors().includes(doctor) && !allowed.includes(doctor);
+      const reviewed = readPlanRequest(db);
+      const plan = reviewed && !doctorsOf(reviewed.request).some(isHidden) ? reviewed : null;
       const survey = plan && readSurvey(db);
       const ownChoices: ImportSource['ownChoices'] = {
         ...source.ownChoices,
-        ...('toothNumbers' in source.ownChoices && { toothNumbers: billByTooth(doctorIfAny, owners) }),
+        ...('toothNumbers' in source.ownChoices && { toothNumbers: billByTooth(call.doctorIfAny, owners) }),
       };
       return {
         source: source.key,

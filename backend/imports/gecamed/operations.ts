@@ -9,6 +9,7 @@ import { askProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { work } from '../../core/work.ts';
 import { addTextTemplates } from '../../prescriptions/prescriptions.ts';
+import { requireRightsSomewhere } from '../rights.ts';
 import { stagedExport } from '../staging/staging.ts';
 import { queryPostgres } from './postgres.ts';
 import type { scanTasks } from './scan.child.ts';
@@ -37,21 +38,27 @@ export const gecamedOperations = {
   'scan-gecamed-collisions': operation('computer', {
     needs,
     input: { folder: filled },
-    run: ({ folder }) =>
-      work('gecamed-collisions', null, ({ progress, signal }) =>
+    async run({ folder }, call) {
+      await requireRightsSomewhere(call);
+      return work('gecamed-collisions', null, ({ progress, signal }) =>
         scanProcess(signal).collisions(folder, { report: progress }),
-      ),
+      );
+    },
   }),
   'get-gecamed-person-records': operation('computer', {
     needs,
     input: { folder: filled, files: z.array(fileName).max(100), kind: oneOf(...personKinds) },
-    run: ({ folder, files, kind }) => scanProcess().records(folder, files, kind),
+    async run({ folder, files, kind }, call) {
+      await requireRightsSomewhere(call);
+      return scanProcess().records(folder, files, kind);
+    },
   }),
   /** What the loaded dump has of each patient, and his XML file lacks. */
   'compare-gecamed-exports': operation('computer', {
     needs,
     input: { folder: filled, direction: oneOf('xml-to-db', 'db-to-xml') },
-    run: ({ folder, direction }) => {
+    async run({ folder, direction }, call) {
+      await requireRightsSomewhere(call);
       const { file } = loadedDump();
       return work('gecamed-comparison', null, ({ progress, signal }) =>
         scanProcess(signal).compare(file, folder, direction, { report: progress }),
