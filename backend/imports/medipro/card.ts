@@ -1,4 +1,4 @@
-import { birthDateOfCard, importDay, isTrueCell, textOrRtf, valueText } from '#shared/imports/values.ts';
+import { birthDateOfCard, isTrueCell, printed, textOrRtf, valueText } from '#shared/imports/values.ts';
 import { isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -54,7 +54,7 @@ export function administrativeMemo(row: StagedRow, contacts: string): string {
     const text = textOrRtf(row[column]);
     return text && text !== '0' ? `${label} : ${text}` : '';
   };
-  const day = (column: string) => printedOf(row[column]);
+  const day = (column: string) => printed(row[column]);
   const printedOn = (label: string, column: string) => (day(column) ? `${label} ${day(column)}` : '');
   const declaration = valueText(row.rpa_num_declar);
   const isDeclared = (declaration && declaration !== '0') || valueText(row.dat_impr_DMR);
@@ -100,6 +100,3 @@ export function administrativeMemo(row: StagedRow, contacts: string): string {
 
 const join = (separator: string, ...cells: (string | null | undefined)[]): string =>
   cells.map(valueText).filter(Boolean).join(separator);
-
-const printedOf = (cell: string | null | undefined): string =>
-  (importDay(cell) ?? '').replace(/^(\d+)-(\d+)-(\d+)$/, '$3/$2/$1');

@@ -1,3 +1,4 @@
+import { addMonths } from '#shared/dates.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -49,16 +50,10 @@ export function practiceDoctorsOf(owners: readonly SourceOwner[]) {
     const code = DoctorCode.parse(owner.providerCode ?? '');
     if (code && !/^0+$/.test(code)) doctors.set(code, [...(doctors.get(code) ?? []), owner]);
   }
-  const newest = owners.reduce(
-    (last, { lastRecordAt }) => ((lastRecordAt ?? '') > last ? lastRecordAt! : last),
-    '',
-  );
+  const newest = lastRecordOf(owners);
   return [...doctors].map(([doctor, all]) => {
     const [main] = all.sort((one, other) => other.people - one.people || one.id.localeCompare(other.id));
-    const last = all.reduce(
-      (latest, { lastRecordAt }) => ((lastRecordAt ?? '') > latest ? lastRecordAt! : latest),
-      '',
-    );
+    const last = lastRecordOf(all);
     return {
       doctor,
       name: main!.name,
@@ -70,18 +65,13 @@ export function practiceDoctorsOf(owners: readonly SourceOwner[]) {
       lastRecordAt: last || null,
       isHere: heldDoctors().includes(doctor),
       /** Nothing of the last six months: he has left the practice. */
-      isArchived: !!newest && last.slice(0, 10) < sixMonthsBefore(newest),
+      isArchived: !!newest && last.slice(0, 10) < addMonths(newest.slice(0, 10), -6),
     };
   });
 }
 
+const lastRecordOf = (owners: readonly SourceOwner[]): string =>
+  owners.reduce((last, { lastRecordAt }) => (lastRecordAt && lastRecordAt > last ? lastRecordAt : last), '');
+
 const sumOf = (owners: readonly SourceOwner[], key: 'people' | 'visits' | 'documents' | 'invoices') =>
   owners.reduce((sum, owner) => sum + owner[key], 0);
-
-function sixMonthsBefore(day: string): string {
-  const [year, month] = day.split('-').map(Number) as [number, number];
-  const before = new Date(Date.UTC(year, month - 7, 1));
-  const lastDay = new Date(Date.UTC(year, month - 6, 0)).getUTCDate();
-  const wanted = Math.min(Number(day.slice(8, 10)), lastDay);
-  return `${before.toISOString().slice(0, 8)}${String(wanted).padStart(2, '0')}`;
-}
