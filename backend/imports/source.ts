@@ -167,7 +167,7 @@ export type ImportRecord = Referenced &
         attachedText?: string | null;
         validUntil?: string | null;
         accident?: Accident;
-        /** The export has no date; \`at\` is a guess. */
+        /** The export has no date; `at` is a guess. */
         isDateUnknown?: boolean;
       }
     /** A list of chronic treatments with its former states, the oldest first. A state may be empty. */
@@ -191,7 +191,7 @@ export type ImportRecord = Referenced &
     | { kind: 'lab-result'; name: string; xml: string | ImportFile; title: string | null; comments?: string }
   );
 
-/** "measures" is the JSON text of \`Measurements\`, "icd10" the codes with a blank between them. */
+/** "measures" is the JSON text of `Measurements`, "icd10" the codes with a blank between them. */
 export type VisitText = 'reason' | 'examination' | 'diagnosis' | 'measures' | 'treatment' | 'icd10';
 export type FixedText = 'problems' | 'allergies' | 'antecedents' | 'vaccinations';
 

@@ -69,7 +69,17 @@ export function removeUntouched(here: DoctorData, rows: readonly RowChange[]): b
   return true;
 }
 
-/** Finds or adds who a person of an export is here. */
+/** Who a person of an export is here, if he has come to this patient before. */
+export const findIdentity = (
+  db: Database,
+  source: string,
+  person: string,
+  patientId: number,
+): number | undefined =>
+  db.value<number>`SELECT id FROM import_identities
+    WHERE source = ${source} AND person = ${person} AND patient_id = ${patientId}`;
+
+/** The same, or adds him. */
 export function identify(
   db: Database,
   source: string,
@@ -77,8 +87,7 @@ export function identify(
   patientId: number,
   card: unknown,
 ): { id: number; isNew: boolean } {
-  const id = db.value<number>`SELECT id FROM import_identities
-    WHERE source = ${source} AND person = ${person} AND patient_id = ${patientId}`;
+  const id = findIdentity(db, source, person, patientId);
   if (id !== undefined) return { id, isNew: false };
   const values = { source, person, patient_id: patientId, digest: digestOf(card) };
   return { id: insert(db, 'import_identities', values), isNew: true };

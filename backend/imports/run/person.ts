@@ -24,7 +24,7 @@ import type { SourcePerson } from '../source.ts';
 import { addPerson, findPerson, type PersonDetails, type Run, savePerson } from './books.ts';
 import { writeElsewhere } from './elsewhere.ts';
 import type { InvoiceWriter } from './invoices.ts';
-import { identify, KnownRecords } from './known-records.ts';
+import { findIdentity, identify, KnownRecords } from './known-records.ts';
 import type { Lookups } from './lookups.ts';
 import { PersonRecords } from './person-records.ts';
 import { reasonToStop } from './trouble.ts';
@@ -93,13 +93,13 @@ async function writeInPieces(
   decision: PlannedPerson['decision'],
 ): Promise<void> {
   const { run, doctor } = job;
-  const { db } = { db: databaseOf(doctor) };
+  const db = databaseOf(doctor);
   const here = { doctor, db };
   const target = findTarget(job, db, person, decision);
   const details = noDetails();
   const records = new PersonRecords(job, here, person, details);
   let patientId = target.patientId;
-  if (patientId !== null) records.useKnown(identityOf(db, run, person, patientId));
+  if (patientId !== null) records.useKnown(findIdentity(db, run.source, person.reference, patientId));
   let personId: number | undefined;
   for (let isLast = false; !isLast; ) {
     try {
@@ -217,12 +217,3 @@ function wasRemovedHere(db: Database, { source }: Run, person: SourcePerson): bo
     (card) => ids.some(({ id }) => id === card.id) && judgeCards(db, personOf(card), person.card) === 'same',
   );
 }
-
-const identityOf = (
-  db: Database,
-  { source }: Run,
-  { reference }: SourcePerson,
-  patientId: number,
-): number | undefined =>
-  db.value<number>`SELECT id FROM import_identities
-    WHERE source = ${source} AND person = ${reference} AND patient_id = ${patientId}`;
