@@ -21,13 +21,13 @@ const groups = {
 export type PeopleGroup = keyof typeof groups;
 export const peopleGroups = Object.keys(groups) as [PeopleGroup, ...PeopleGroup[]];
 
-export const countPeople = (db: Database) =>
-  Object.fromEntries(
-    peopleGroups.map((group) => [
-      group,
-      db.value<number>`SELECT count(*) FROM plan_people WHERE ${groups[group]}`!,
-    ]),
-  ) as Record<PeopleGroup, number>;
+/** In one pass: each answer to a question asks for it again. */
+export function countPeople(db: Database): Record<PeopleGroup, number> {
+  const counts = peopleGroups.map(
+    (group) => sql`count(*) FILTER (WHERE ${groups[group]}) AS ${sql.named(group)}`,
+  );
+  return db.get<Record<PeopleGroup, number>>`SELECT ${sql.join(counts, ', ')} FROM plan_people`!;
+}
 
 /** The people of a group in the review, with whom each may be. */
 export function listPeople(
