@@ -1,11 +1,24 @@
-import { type Sql, sql } from '../core/database.ts';
-import type { ImportChoices, SourceOwner } from './source.ts';
+import { type Database, type Sql, sql } from '../core/database.ts';
+import type { ImportChoices, SourceOwner, SourcePerson } from './source.ts';
 
 /** Maps an author to the doctor for whom he counts, or to null. */
 export type MapOwner = (author: string) => string | null;
 
+/** How much an author has written for a patient, in one of the export's tables. */
+export interface Activity {
+  patient: string;
+  owner: string | null;
+  source: string;
+  kind: 'record' | 'document' | 'fixed' | 'invoice';
+  count: number;
+  last: string | null;
+}
+
+export const activityByPatient = <Of extends Activity>(db: Database): Map<string, Of[]> =>
+  Map.groupBy(db.all<Of>`SELECT * FROM own_activity WHERE patient IS NOT NULL`, ({ patient }) => patient);
+
 /** Decides whose patient somebody is, and which records of him go to the chosen doctors. */
-export class Selection<Person> {
+export class Selection<Person extends { activity: readonly Activity[] }> {
   readonly #chosen: ReadonlySet<string>;
 
   constructor(
@@ -18,7 +31,26 @@ export class Selection<Person> {
     this.#chosen = new Set(choices.ownerIds);
   }
 
-  ownerOf(person: Person): string | null {
+  /** What the chosen doctors have of somebody; null if he stays behind. */
+  shareOf(person: Person): Pick<SourcePerson, 'ownerId' | 'isOwn' | 'counts' | 'lastRecordAt'> | null {
+    const ownerId = this.#ownerOf(person);
+    const isOwn = !this.#chosen.size || (ownerId !== null && this.#chosen.has(ownerId));
+    const taken = person.activity.filter(({ owner }) => this.takes(owner, isOwn));
+    if (!isOwn && (!this.choices.own.foreignRecords || !taken.length)) return null;
+    const count = (kind: Activity['kind']) =>
+      taken.reduce((sum, one) => (one.kind === kind ? sum + one.count : sum), 0);
+    return {
+      ownerId,
+      isOwn,
+      counts: { records: count('record'), documents: count('document'), invoices: count('invoice') },
+      lastRecordAt: taken.reduce<string | null>(
+        (last, one) => (one.last && (!last || one.last > last) ? one.last : last),
+        null,
+      ),
+    };
+  }
+
+  #ownerOf(person: Person): string | null {
     const { practice } = this.choices;
     if (!practice) return this.ownerBy(person, (author) => author);
     const mainAuthor: MapOwner = (author) => practice.find((doctor) => doctor.includes(author))?.[0] ?? null;
@@ -29,10 +61,6 @@ export class Selection<Person> {
       practice[0]?.[0] ??
       null
     );
-  }
-
-  isOwn(owner: string | null): boolean {
-    return !this.#chosen.size || (owner !== null && this.#chosen.has(owner));
   }
 
   /** Whether a record goes to the chosen doctors. One that no doctor wrote goes with its patient. */

@@ -3,6 +3,8 @@ import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts
 import { type Database, sql } from '../../core/database.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import {
+  type Activity,
+  activityByPatient,
   countsOfOwner,
   isInPeriod,
   type MapOwner,
@@ -58,18 +60,12 @@ export const gecamed: ImportSource = {
   },
 };
 
-export interface Activity {
-  patient: string;
-  owner: string | null;
-  source: string;
-  kind: 'record' | 'document' | 'invoice';
-  count: number;
+interface DatedActivity extends Activity {
   first: string | null;
-  last: string | null;
 }
 interface Person {
   row: StagedRow;
-  activity: readonly Activity[];
+  activity: readonly DatedActivity[];
 }
 
 const selections = new WeakMap<ImportChoices, Selection<Person>>();
@@ -128,33 +124,15 @@ const listOwners = (db: Database): SourceOwner[] =>
 
 function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePerson> {
   const selection = selectionOf(db, choices);
-  const activities = Map.groupBy(
-    db.all<Activity>`SELECT * FROM own_activity WHERE patient IS NOT NULL`,
-    ({ patient }) => patient,
-  );
+  const activities = activityByPatient<DatedActivity>(db);
   const patients = db.all<StagedRow>`SELECT * FROM own_patient WHERE row_number IN
     (SELECT min(row_number) FROM own_patient WHERE id IS NOT NULL GROUP BY id) ORDER BY row_number`;
   for (const row of patients) {
-    const activity = activities.get(row.id!) ?? [];
-    const owner = selection.ownerOf({ row, activity });
-    const isOwn = selection.isOwn(owner);
-    const taken = activity.filter((one) => selection.takes(one.owner, isOwn));
-    if (!isOwn && (!choices.own.foreignRecords || !taken.length)) continue;
-    const count = (kind: Activity['kind']) =>
-      taken.filter((one) => one.kind === kind).reduce((sum, one) => sum + one.count, 0);
-    yield {
-      reference: row.id!,
-      ownerId: owner,
-      isOwn,
-      isDeleted: isTrueCell(row.deleted),
-      card: gecamedCard(row),
-      counts: { records: count('record'), documents: count('document'), invoices: count('invoice') },
-      lastRecordAt: taken.map(({ last }) => last).reduce(later, null),
-    };
+    const share = selection.shareOf({ row, activity: activities.get(row.id!) ?? [] });
+    if (share)
+      yield { reference: row.id!, ...share, isDeleted: isTrueCell(row.deleted), card: gecamedCard(row) };
   }
 }
-
-const later = (one: string | null, other: string | null) => (other && (!one || other > one) ? other : one);
 
 export function gecamedCard(row: StagedRow): PatientCard {
   const matricule = normalizeMatricule(row.social_security_number);

@@ -1,19 +1,10 @@
 import { namesPerson, recordId, valueText } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
-import { type MapOwner, Selection } from '../selection.ts';
+import { type Activity, type MapOwner, Selection } from '../selection.ts';
 import type { ImportChoices } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
 export const ownerRules = ['referent', 'lastConsultation'] as const;
-
-export interface Activity {
-  patient: string;
-  owner: string | null;
-  source: string;
-  kind: 'record' | 'document' | 'fixed' | 'invoice';
-  count: number;
-  last: string | null;
-}
 
 interface Person {
   row: StagedRow;

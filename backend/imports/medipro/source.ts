@@ -1,13 +1,13 @@
 import { importDay, recordId, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCard } from '../../doctors/doctors.ts';
-import { countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
+import { activityByPatient, countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { isDeletedCard, mediproCard } from './card.ts';
 import { mediproInvoice } from './invoices.ts';
 import { mediproRecords } from './records.ts';
-import { type Activity, ownerRules, selectionOf } from './selection.ts';
+import { ownerRules, selectionOf } from './selection.ts';
 import { mediproProblems, prepareMedipro, rowsOf } from './store.ts';
 
 export const medipro: ImportSource = {
@@ -75,32 +75,12 @@ const doctorCard = (row: StagedRow): DoctorCard =>
 
 function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePerson> {
   const selection = selectionOf(db, choices);
-  const activities = Map.groupBy(
-    db.all<Activity>`SELECT * FROM own_activity WHERE patient IS NOT NULL`,
-    ({ patient }) => patient,
-  );
+  const activities = activityByPatient(db);
   const patients = db.all<StagedRow>`SELECT * FROM own_patient WHERE id_patients IS NOT NULL
     GROUP BY id_patients HAVING min(row_number) ORDER BY row_number`;
   for (const row of patients) {
     const reference = row.id_patients!;
-    const activity = activities.get(reference) ?? [];
-    const owner = selection.ownerOf({ row, activity });
-    const isOwn = selection.isOwn(owner);
-    const taken = activity.filter((one) => selection.takes(one.owner, isOwn));
-    if (!isOwn && (!choices.own.foreignRecords || !taken.length)) continue;
-    const count = (kind: Activity['kind']) =>
-      taken.filter((one) => one.kind === kind).reduce((sum, one) => sum + one.count, 0);
-    yield {
-      reference,
-      ownerId: owner,
-      isOwn,
-      isDeleted: isDeletedCard(row),
-      card: mediproCard(row),
-      counts: { records: count('record'), documents: count('document'), invoices: count('invoice') },
-      lastRecordAt: taken.reduce<string | null>(
-        (last, one) => (one.last && (!last || one.last > last) ? one.last : last),
-        null,
-      ),
-    };
+    const share = selection.shareOf({ row, activity: activities.get(reference) ?? [] });
+    if (share) yield { reference, ...share, isDeleted: isDeletedCard(row), card: mediproCard(row) };
   }
 }
