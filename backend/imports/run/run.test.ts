@@ -229,7 +229,7 @@ test('somebody who is left out doesn’t stop a run, though the export’s drive
   expect(readImportReport(id).doctors[0]!.missing).toMatchObject([{ because: 'undecided' }]);
 });
 
-test('a run that one window has undone isn’t continued by another', async () => {
+test('a run that one window undoes is neither continued nor made final by another', async () => {
   const { doctor, db } = testPractice();
   const stop = new AbortController();
   const plan = planOf(doctor, [jos, anna]);
@@ -238,11 +238,13 @@ test('a run that one window has undone isn’t continued by another', async () =
     progress: (_, step) => step === 'patients' && stop.abort(),
   });
   await expect(runImport(plan, tools)).rejects.toThrow();
-  const [run] = listImportRuns();
-  await undoImport(run!.id, testTools());
-  await expect(continueImport(run!.id, plan, testTools())).rejects.toMatchObject({
-    code: 'changed_meanwhile',
-  });
+  const { id } = listImportRuns()[0]!;
+  const changed = { code: 'changed_meanwhile' };
+  await expect(undoImport(id, tools)).rejects.toThrow();
+  await expect(forgetImportJournal(id)).rejects.toMatchObject(changed);
+  await expect(continueImport(id, plan, testTools())).rejects.toMatchObject(changed);
+  await undoImport(id, testTools());
+  await expect(continueImport(id, plan, testTools())).rejects.toMatchObject(changed);
   expect(db.value`SELECT count(*) FROM patients`).toBe(0);
 });
 

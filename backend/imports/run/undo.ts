@@ -1,6 +1,5 @@
 import { listCheckedCopies, removeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
-import type { DoctorData } from '../../core/database.ts';
-import { sql } from '../../core/database.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
@@ -100,8 +99,11 @@ const hasWorked = ({ db }: DoctorData): boolean =>
  */
 export const forgetImportJournal = (id: string): Promise<void> =>
   alone(id, async () => {
-    for (const { doctor, run } of runsOf(id)) {
-      if (!run.hasJournal || run.state === 'running') continue;
+    const runs = runsOf(id);
+    // Half a run, or half an undo, could never be finished.
+    if (runs.some(({ run }) => run.state !== 'done')) refuse('changed_meanwhile');
+    for (const { doctor, run } of runs) {
+      if (!run.hasJournal) continue;
       const { copy } = run.details;
       if (copy) {
         await deleteBytesOfCopy(doctor, copy);
