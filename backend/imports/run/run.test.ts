@@ -352,6 +352,8 @@ test('"replace everything" keeps who comes again, and lets the copy from before 
   insertConsultationData(here, kept!, { data: { 1: 'Depuis' } });
   expect(readImportReport(id).doctors[0]!.writtenSince).toMatchObject({ consultation_data: 1, texts: 0 });
   expect(await undoImport(id, testTools())).toEqual({ needsRestart: true });
+  // Until the restart, the copy and its documents are needed.
+  await expect(forgetImportJournal(id)).rejects.toMatchObject({ code: 'changed_meanwhile' });
   for (const each of [doctor, colleague.doctor]) closeDatabase(each);
   const later = Date.now() + 40 * 24 * 3600_000;
   removeLeftCopies(later);

@@ -36,6 +36,7 @@ export const undoImport = (
       if (run.details.copy && !period) {
         const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === run.details.copy);
         await stageCheckedCopy(copy ?? refuse('import_final'));
+        saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
         needsRestart = true;
         continue;
       }
