@@ -44,7 +44,9 @@ function asImportRun(parts: readonly { doctor: DoctorCode; run: Run }[]): Import
             ? 'done'
             : 'undone',
     canContinue: !isWhole && !states.includes('undoing') && !states.includes('undone'),
-    canUndo: parts.every((part) => part.run.hasJournal === 1),
+    canUndo:
+      states.some((state) => state !== 'undone') &&
+      parts.every((part) => part.run.state === 'undone' || part.run.hasJournal === 1),
   };
 }
 

@@ -248,6 +248,20 @@ test('a run that one window undoes is neither continued nor made final by anothe
   expect(db.value`SELECT count(*) FROM patients`).toBe(0);
 });
 
+test('an undo that stopped after one of two doctors goes on with the other', async () => {
+  const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  const plan = planOf(doctor, [jos], { doctors: [doctor, colleague.doctor] });
+  const id = await runImport(plan, testTools());
+  const stop = new AbortController();
+  const tools = testTools({ signal: stop.signal, progress: () => stop.abort() });
+  await expect(undoImport(id, tools)).rejects.toThrow();
+  expect(listImportRuns()).toMatchObject([{ state: 'interrupted', canContinue: false, canUndo: true }]);
+  await undoImport(id, testTools());
+  expect(listImportRuns()).toMatchObject([{ state: 'undone', canUndo: false }]);
+  for (const each of [db, colleague.db]) expect(each.value`SELECT count(*) FROM patients`).toBe(0);
+});
+
 test('two cards of one person become one patient, and a deleted card goes to the deleted patients', async () => {
   const { doctor, db } = testPractice();
   const scan = (text: string): ImportRecord => ({

@@ -25,9 +25,11 @@ export const undoImport = (
   period?: Period,
 ): Promise<{ needsRestart: boolean }> =>
   alone(id, async () => {
-    const runs = runsOf(id);
-    if (!runs.length) refuse('not_found');
-    if (runs.some(({ run }) => !run.hasJournal)) refuse('import_final');
+    const all = runsOf(id);
+    if (!all.length) refuse('not_found');
+    // One that was cut off goes on with the doctors who are left.
+    const runs = all.filter(({ run }) => run.state !== 'undone');
+    if (!runs.length || runs.some(({ run }) => !run.hasJournal)) refuse('import_final');
     let needsRestart = false;
     const people = runs.map(({ db, run }) => listPeople(db, run, 'DESC'));
     const total = people.reduce((sum, each) => sum + each.length, 0);
