@@ -39,23 +39,32 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   expect(count()).toBe(people.length);
 });
 
-test('nobody reads what an export has of patients without the right to see them', async () => {
+test('an export’s tables are read with a filter for each column, and nothing without the right to see patients', async () => {
   const { doctor, ask, folder, userWithout } = testPractice();
   writeMediproSample(folder, 'csv', {
     doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: '10000001' }],
-    people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
+    people: ['Pol', 'Anna', 'Paula'].map((name) => ({
+      card: { surname: name === 'Paula' ? 'Weber' : 'Ries', name, birthDate: '1949-08-30' },
+      doctor: 0,
+    })),
   });
   await ask('load-import', { path: folder });
   await ask('review-import', { request: requestFor(doctor) });
-  const page = { table: 'patient', offset: 0, count: 10, q: '' };
+  const page = { table: 'patient', offset: 0, count: 10, filters: { Nom: 'ries', Prenom: 'P' } };
   const withoutPatients = await userWithout('patients.profile');
   const denied = { code: 'permission_denied' };
   await expect(withoutPatients('read-import-table', page)).rejects.toMatchObject(denied);
   await expect(withoutPatients('scan-gecamed-collisions', { folder })).rejects.toMatchObject(denied);
   // The review names what stays behind, with its patient.
   expect(await withoutPatients('get-import')).toMatchObject({ source: 'medipro', review: null });
-  expect(await ask('get-import')).toMatchObject({ review: { people: { all: 1 } } });
-  expect(await ask('read-import-table', page)).toMatchObject({ rows: [expect.anything()] });
+  expect(await ask('get-import')).toMatchObject({ review: { people: { all: 3 } } });
+  expect(await ask('read-import-table', page)).toMatchObject({
+    rows: [expect.arrayContaining(['Pol'])],
+    total: 1,
+  });
+  await expect(ask('read-import-table', { ...page, filters: { 'x"': '' } })).rejects.toMatchObject({
+    code: 'invalid_input',
+  });
 });
 
 const requestFor = (doctor: DoctorCode): ImportRequest => ({

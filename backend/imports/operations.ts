@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { isDentist } from '#shared/doctors/specialities.ts';
 import type { Database } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
@@ -167,7 +168,7 @@ export const importOperations = {
       count: count(100),
       sortBy: shortText.nullable().default(null),
       isDescending: flag.default(false),
-      q: text(''),
+      filters: z.record(shortText, shortText).default({}),
     },
     async run(page, call) {
       await requireRightsSomewhere(call);

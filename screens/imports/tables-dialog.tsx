@@ -1,31 +1,43 @@
-import { Button, Group, Pagination, Select, Stack, Table, Text, TextInput } from '@mantine/core';
+import { Button, Group, Pagination, Select, Stack, Table, Text, UnstyledButton } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
+import { ColumnFilterButton } from '../ui/column-filter.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered } from '../ui/states.tsx';
 import type { LoadedImport } from './names.ts';
 
-const PAGE = 100;
+const PAGE = 50;
+/** A longer cell shows its beginning, and opens with a click. */
+const LONGEST_SHOWN = 30;
+
+type Filters = Readonly<Record<string, string>>;
 
 /** The export's tables as they are, to look up what became of a value. */
 export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables']; onClose(): void }) {
   const { t } = useTranslation();
   const [table, setTable] = useState(tables[0]?.name ?? '');
-  const [typed, setTyped] = useState('');
-  const [q] = useDebouncedValue(typed, 300);
+  const [typed, setTyped] = useState<Filters>({});
+  const [settled] = useDebouncedValue(typed, 400);
   const [page, setPage] = useState(1);
   const [order, setOrder] = useState<{ sortBy: string; isDescending: boolean } | null>(null);
+  const [opened, setOpened] = useState<{ column: string; text: string } | null>(null);
   const directionOf = (name: string) =>
     order?.sortBy === name ? (order.isDescending ? 'descending' : 'ascending') : undefined;
   const answer = useAnswer(
     'read-import-table',
-    { table, q, offset: (page - 1) * PAGE, count: PAGE, ...order },
+    { table, filters: filtersOf(typed, settled), offset: (page - 1) * PAGE, count: PAGE, ...order },
     { placeholderData: (before) => before },
   );
+  /** A third click restores the export's order. */
+  function sortBy(name: string) {
+    setPage(1);
+    if (order?.sortBy !== name) setOrder({ sortBy: name, isDescending: false });
+    else setOrder(order.isDescending ? null : { sortBy: name, isDescending: true });
+  }
   return (
     <Dialog
       size="90%"
@@ -34,34 +46,25 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
       closeOnClickOutside
     >
       <Stack>
-        <Group align="end">
-          <Select
-            searchable
-            allowDeselect={false}
-            w="20rem"
-            label={t('imports.table', 'Table')}
-            data={tables.map(({ name, rows }) => ({
-              value: name,
-              label: `${name} (${rows.toLocaleString(i18next.language)})`,
-            }))}
-            value={table}
-            onChange={(name) => {
-              setTable(name!);
-              setPage(1);
-              setOrder(null);
-            }}
-          />
-          <TextInput
-            data-autofocus
-            w="20rem"
-            label={t('imports.searchTable', 'Chercher dans toutes les colonnes')}
-            value={typed}
-            onChange={(event) => {
-              setTyped(event.currentTarget.value);
-              setPage(1);
-            }}
-          />
-        </Group>
+        <Select
+          data-autofocus
+          openOnFocus={false}
+          searchable
+          allowDeselect={false}
+          w="20rem"
+          label={t('imports.table', 'Table')}
+          data={tables.map(({ name, rows }) => ({
+            value: name,
+            label: `${name} (${rows.toLocaleString(i18next.language)})`,
+          }))}
+          value={table}
+          onChange={(name) => {
+            setTable(name!);
+            setTyped({});
+            setPage(1);
+            setOrder(null);
+          }}
+        />
         <Answered by={answer}>
           {({ columns, rows, total }) => (
             <>
@@ -71,24 +74,33 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
                     <Table.Tr>
                       {columns.map((name) => (
                         <Table.Th key={name} aria-sort={directionOf(name)}>
-                          <Button
-                            ml="calc(-1 * var(--button-padding-x))"
-                            rightSection={
-                              directionOf(name) &&
-                              (order?.isDescending ? <IconArrowDown size={14} /> : <IconArrowUp size={14} />)
-                            }
-                            variant="subtle"
-                            color="gray"
-                            size="compact-sm"
-                            onClick={() =>
-                              setOrder({
-                                sortBy: name,
-                                isDescending: order?.sortBy === name && !order.isDescending,
-                              })
-                            }
-                          >
-                            {name}
-                          </Button>
+                          <Group gap={4} wrap="nowrap">
+                            <Button
+                              ml="calc(-1 * var(--button-padding-x))"
+                              rightSection={
+                                directionOf(name) &&
+                                (order?.isDescending ? (
+                                  <IconArrowDown size={14} />
+                                ) : (
+                                  <IconArrowUp size={14} />
+                                ))
+                              }
+                              variant="subtle"
+                              color="gray"
+                              size="compact-sm"
+                              onClick={() => sortBy(name)}
+                            >
+                              {name}
+                            </Button>
+                            <ColumnFilterButton
+                              title={name}
+                              value={typed[name] ?? ''}
+                              onChange={(text) => {
+                                setTyped({ ...typed, [name]: text });
+                                setPage(1);
+                              }}
+                            />
+                          </Group>
                         </Table.Th>
                       ))}
                     </Table.Tr>
@@ -97,8 +109,17 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
                     {rows.map((cells, index) => (
                       <Table.Tr key={index}>
                         {cells.map((cell, at) => (
-                          <Table.Td key={columns[at]} maw="24rem" style={{ whiteSpace: 'pre-wrap' }}>
-                            {cell}
+                          <Table.Td key={columns[at]} style={{ whiteSpace: 'nowrap' }}>
+                            {cell.length > LONGEST_SHOWN ? (
+                              <UnstyledButton
+                                fz="inherit"
+                                onClick={() => setOpened({ column: columns[at]!, text: cell })}
+                              >
+                                {cell.slice(0, LONGEST_SHOWN)}…
+                              </UnstyledButton>
+                            ) : (
+                              cell
+                            )}
                           </Table.Td>
                         ))}
                       </Table.Tr>
@@ -123,6 +144,19 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
           )}
         </Answered>
       </Stack>
+      {opened && (
+        <Dialog size="form" title={opened.column} onClose={() => setOpened(null)} closeOnClickOutside>
+          <Text style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>{opened.text}</Text>
+        </Dialog>
+      )}
     </Dialog>
   );
 }
+
+/** What is typed counts after a pause; what is cleared, at once. */
+const filtersOf = (typed: Filters, settled: Filters): Filters =>
+  Object.fromEntries(
+    Object.entries(settled).flatMap(([name, text]) =>
+      text.trim() && typed[name]?.trim() ? [[name, text.trim()]] : [],
+    ),
+  );

@@ -11,21 +11,20 @@ interface Page {
   count: number;
   sortBy: string | null;
   isDescending: boolean;
-  /** Rows with this text in any cell. */
-  q: string;
+  /** The texts that the cells of these columns must contain. */
+  filters: Readonly<Record<string, string>>;
 }
 
 /** Reads a page of a table as the export has it. */
-export function readStagedTable(db: Database, { table, offset, count, sortBy, isDescending, q }: Page) {
+export function readStagedTable(db: Database, { table, offset, count, sortBy, isDescending, filters }: Page) {
   const stored = db.get<{ columns: string }>`SELECT columns FROM staged_tables WHERE name = ${table}`;
   const columns = JSON.parse((stored ?? refuse('not_found')).columns) as string[];
   if (sortBy !== null && !columns.includes(sortBy)) refuse('invalid_input', { field: 'sortBy' });
-  const isFound = q
-    ? sql.join(
-        columns.map((name) => sql`instr(lower(CAST(${quoted(name)} AS TEXT)), lower(${q}))`),
-        ' OR ',
-      )
-    : sql`1`;
+  const conditions = Object.entries(filters).map(([name, text]) => {
+    if (!columns.includes(name)) refuse('invalid_input', { field: 'filters' });
+    return sql`instr(lower(CAST(${quoted(name)} AS TEXT)), lower(${text}))`;
+  });
+  const isFound = conditions.length ? sql.join(conditions, ' AND ') : sql`1`;
   const direction = isDescending ? sql`DESC` : sql`ASC`;
   // Most exports write numbers as texts.
   const order =
@@ -41,7 +40,10 @@ export function readStagedTable(db: Database, { table, offset, count, sortBy, is
   };
 }
 
+/** Letters with pictures in them are longer. Nobody reads these as they are, and a page has many. */
+const LONGEST_CELL = 100_000;
+
 const shown = (value: unknown): string => {
   if (value instanceof Uint8Array) return `(${value.length} B)`;
-  return String(value ?? '').slice(0, 2000);
+  return String(value ?? '').slice(0, LONGEST_CELL);
 };
