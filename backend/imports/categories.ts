@@ -12,19 +12,23 @@ export function categoriesOf(record: ImportRecord | ImportInvoice): ImportCatego
       ];
     }
     case 'text':
-      return [record.isLetter ? 'letters' : 'prescriptions'];
+      return [record.countedAs ?? (record.isLetter ? 'letters' : 'prescriptions')];
     case 'medicines':
       return ['medicationPrescriptions'];
     case 'chronic-list':
-      return ['chronicLists'];
-    case 'fixed-text':
-      return [record.type === 'allergies' || record.type === 'vaccinations' ? record.type : 'fixedData'];
+      return ['chronicLists', ...record.versions.slice(1).map(() => 'chronicHistory' as const)];
+    case 'fixed-text': {
+      const { type, text } = record;
+      // Each allergy and each vaccination has a line.
+      const lines = type === 'allergies' || type === 'vaccinations' ? text.split('\n').map(() => type) : [];
+      return ['fixedData', ...lines];
+    }
     case 'memo':
       return ['memos'];
     case 'file':
       return ['scannedFiles'];
     case 'lab-result':
-      return ['labResults'];
+      return ['labReports'];
     case 'invoice': {
       const { deletedAt, paidByPatientAt, paidByCnsAt } = record.invoice;
       return [
@@ -36,6 +40,10 @@ export function categoriesOf(record: ImportRecord | ImportInvoice): ImportCatego
   }
 }
 
+/** The account that an invoice was paid to. Many invoices name the same one, which counts once. */
+export const bankAccountOf = (record: ImportRecord | ImportInvoice): string | null =>
+  record.kind === 'invoice' && record.bankAccount ? record.bankAccount.iban || record.bankAccount.name : null;
+
 export const importCategories = [
   'patients',
   'consultations',
@@ -43,16 +51,22 @@ export const importCategories = [
   'measures',
   'medicationPrescriptions',
   'prescriptions',
+  'certificates',
   'letters',
-  'scannedFiles',
+  'referrals',
+  'scannedDocuments',
   'labResults',
+  'scannedFiles',
+  'labReports',
   'fixedData',
   'allergies',
   'vaccinations',
   'memos',
   'chronicLists',
+  'chronicHistory',
   'invoices',
   'cancelledInvoices',
   'payments',
+  'bankAccounts',
 ] as const;
 export type ImportCategory = (typeof importCategories)[number];

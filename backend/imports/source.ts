@@ -156,6 +156,8 @@ export type ImportRecord = Referenced &
         kind: 'text';
         text: string;
         isLetter?: boolean;
+        /** The heading under which it is counted, for what is more than a letter or a prescription. */
+        countedAs?: 'certificates' | 'referrals' | 'scannedDocuments' | 'labResults';
         isAnalysis?: boolean;
         validUntil?: string | null;
         accident?: Accident;

@@ -15,25 +15,47 @@ export const categoryNames: Record<keyof Required<Review['survey']['counts']>, T
   icd10Codes: text('imports.categories.icd10Codes', 'Consultations avec un code CIM-10'),
   measures: text('imports.categories.measures', 'Consultations avec des mesures'),
   medicationPrescriptions: text('imports.categories.medicationPrescriptions', 'Ordonnances de médicaments'),
-  prescriptions: text('imports.categories.prescriptions', 'Autres ordonnances et certificats'),
+  prescriptions: text(
+    'imports.categories.prescriptions',
+    'Autres ordonnances (laboratoire, kinésithérapie, imagerie, soins…)',
+  ),
+  certificates: text('imports.categories.certificates', 'Certificats'),
   letters: text('imports.categories.letters', 'Lettres'),
-  scannedFiles: text('imports.categories.scannedFiles', 'Documents scannés'),
+  referrals: text('imports.categories.referrals', 'Demandes d’avis spécialisé'),
+  scannedDocuments: text('imports.categories.scannedDocuments', 'Liste des documents scannés'),
   labResults: text('imports.categories.labResults', 'Résultats de laboratoire'),
-  fixedData: text('imports.categories.fixedData', 'Données permanentes'),
+  scannedFiles: text('imports.categories.scannedFiles', 'Fichiers scannés (images, PDF)'),
+  labReports: text('imports.categories.labReports', 'Rapports de laboratoire'),
+  fixedData: text(
+    'imports.categories.fixedData',
+    'Blocs de données permanentes (problèmes en cours, allergies, antécédents, vaccinations)',
+  ),
   allergies: text('imports.categories.allergies', 'Allergies'),
   vaccinations: text('imports.categories.vaccinations', 'Vaccinations'),
   memos: text('imports.categories.memos', 'Mémos'),
   chronicLists: text('imports.categories.chronicLists', 'Traitements chroniques'),
+  chronicHistory: text(
+    'imports.categories.chronicHistory',
+    'Versions antérieures des traitements chroniques',
+  ),
   invoices: text('imports.categories.invoices', 'Factures'),
   cancelledInvoices: text(
     'imports.categories.cancelledInvoices',
     'Factures annulées (comptées parmi les factures)',
   ),
   payments: text('imports.categories.payments', 'Paiements'),
+  bankAccounts: text('imports.categories.bankAccounts', 'Comptes bancaires'),
 };
 
 /** What has a form of its own in Vuzo, which an export can't fill. */
-export const comesAsText: ReadonlySet<string> = new Set<keyof typeof categoryNames>(['prescriptions']);
+export const comesAsText: ReadonlySet<string> = new Set<keyof typeof categoryNames>([
+  'prescriptions',
+  'certificates',
+  'letters',
+  'referrals',
+  'scannedDocuments',
+  'labResults',
+]);
 
 export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Text> = {
   undated: text('imports.leftOut.undated', 'Sans date'),

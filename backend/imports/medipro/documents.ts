@@ -67,13 +67,16 @@ export function* documentRecord(db: Database, table: DocumentTable, row: StagedR
           description: joinLines(lines),
         });
   const text = joinBlocks([...blocks, joinLines(lines)]);
+  const asText = {
+    isLetter: true,
+    countedAs: table === 'biologie' ? 'labResults' : 'scannedDocuments',
+  } as const;
   // What only names its files needs no text beside them.
   const says = isTyped || text ? joinBlocks([title, text]) : '';
   const hasFile = yield* writeScans(db, scans, day, says);
   const attached = yield* attachments(db, table, row, day, [title, joinLines(lines)]);
-  if (!hasFile && !attached) yield* textRecord(ref, title, day, says, { isLetter: true });
-  else if (blocks.length)
-    yield* textRecord(ref, title, day, joinBlocks([title, ...blocks]), { isLetter: true });
+  if (!hasFile && !attached) yield* textRecord(ref, title, day, says, asText);
+  else if (blocks.length) yield* textRecord(ref, title, day, joinBlocks([title, ...blocks]), asText);
 }
 
 function partsOf(db: Database, table: DocumentTable, row: StagedRow, day: string | null) {
@@ -149,11 +152,10 @@ function* datedLabTexts(
 ): Converted {
   const heading = titles.biologie;
   const rest = joinBlocks([before!.text, labValues(db, row)]);
-  yield* textRecord(ref, heading, day, rest && joinBlocks([heading, rest]), { isLetter: true });
+  const asText = { isLetter: true, countedAs: 'labResults' } as const;
+  yield* textRecord(ref, heading, day, rest && joinBlocks([heading, rest]), asText);
   for (const [index, entry] of entries.entries())
-    yield* textRecord(`${ref}:${index + 1}`, heading, entry.day, joinBlocks([heading, entry.text]), {
-      isLetter: true,
-    });
+    yield* textRecord(`${ref}:${index + 1}`, heading, entry.day, joinBlocks([heading, entry.text]), asText);
 }
 
 /** The files that hang on a record. Returns whether there was one. */

@@ -64,7 +64,7 @@ export function* certificate(db: Database, row: StagedRow, context: TemplateCont
     'Certificat',
     dayOf(row),
     text ? joinLines([isNamed ? '' : name, text]) : certificateVariables(row, typeId, name),
-    { isLetter: true },
+    { isLetter: true, countedAs: 'certificates' },
   );
 }
 
@@ -279,6 +279,7 @@ function* referral(
   const content = joinBlocks([recipient, written, remark, scan && `Document scanné : ${scan}`]);
   yield* textRecord(ref, 'Transfert', day, content && joinBlocks(["Demande d'avis spécialisé", content]), {
     isLetter: true,
+    countedAs: 'referrals',
   });
 }
 
@@ -331,7 +332,7 @@ export function* formPrescription(row: StagedRow, reference: string): Converted 
     dayOf(row),
     joinBlocks([heading, main, atHome ? 'Prélèvement à domicile' : '', further]),
     {
-      ...(isReferral ? { isLetter: true } : { isAnalysis: true }),
+      ...(isReferral ? { isLetter: true, countedAs: 'referrals' } : { isAnalysis: true }),
       validUntil: expiry && `${expiry} 00:00:00`,
     },
   );

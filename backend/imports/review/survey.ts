@@ -1,6 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
 import type { Database } from '../../core/database.ts';
-import { categoriesOf, type ImportCategory } from '../categories.ts';
+import { bankAccountOf, categoriesOf, type ImportCategory } from '../categories.ts';
 import { isInPeriod } from '../selection.ts';
 import type {
   ImportChoices,
@@ -36,6 +36,7 @@ export function surveyExport(
 ): Survey {
   const survey: Survey = { counts: {}, documentBytes: 0, invoiceTotal: 0, leftOut: [], leftOutCounts: {} };
   const seen = new Set<string>();
+  const accounts = new Set<string>();
   let people = 0;
   staged.db.script(`DROP TABLE IF EXISTS own_people;
     CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT); BEGIN`);
@@ -54,6 +55,8 @@ export function surveyExport(
       for (const record of records) {
         if (record.kind !== 'left-out') {
           for (const category of categoriesOf(record)) raise(survey.counts, category);
+          const account = bankAccountOf(record);
+          if (account) accounts.add(account);
           if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
           if (record.kind === 'invoice' && !record.invoice.deletedAt)
             survey.invoiceTotal += record.invoice.totalAmount;
@@ -63,6 +66,7 @@ export function surveyExport(
       }
     }
   staged.db.script('COMMIT');
+  if (accounts.size) survey.counts.bankAccounts = accounts.size;
   return survey;
 }
 

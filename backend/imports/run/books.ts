@@ -89,6 +89,8 @@ export interface PersonDetails {
   /** Why he was left out, or has failed. */
   because?: string;
   counts: Partial<Record<ImportCategory, number>>;
+  /** To which his invoices were paid. */
+  bankAccounts?: string[];
   /** Records that were here already. */
   known: number;
   notes: RunNote[];

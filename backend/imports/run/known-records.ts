@@ -102,8 +102,11 @@ export function digestOf(content: unknown): string {
   return sha1(text);
 }
 
-export const digestOfRecord = ({ reference: _, ...content }: ImportRecord | ImportInvoice): string =>
-  digestOf(content.isUndated ? withoutDates(content) : content);
+/** Of what is written. Where it is counted doesn't matter. */
+export function digestOfRecord({ reference: _, ...record }: ImportRecord | ImportInvoice): string {
+  const content = record.kind === 'text' ? { ...record, countedAs: undefined } : record;
+  return digestOf(content.isUndated ? withoutDates(content) : content);
+}
 
 /** They are those of the import: tomorrow's would make each record another one. */
 const withoutDates = (content: unknown): unknown =>

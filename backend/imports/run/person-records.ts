@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { DoctorData } from '../../core/database.ts';
 import type { PreparedDocument } from '../../files/files.ts';
 import type { FixedDataHome } from '../../record/record.ts';
-import { categoriesOf } from '../categories.ts';
+import { bankAccountOf, categoriesOf } from '../categories.ts';
 import type { ImportInvoice, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { PersonDetails } from './books.ts';
 import { EarlierRows } from './earlier-rows.ts';
@@ -99,12 +99,16 @@ export class PersonRecords {
 
   /** Belongs inside the transaction. */
   write(): void {
+    const details = this.#details;
     for (const prepared of this.#prepared) {
-      const isWritten = this.#writeOne(prepared);
-      if (!isWritten) this.#details.known++;
-      else
-        for (const category of categoriesOf(prepared.item))
-          this.#details.counts[category] = (this.#details.counts[category] ?? 0) + 1;
+      if (!this.#writeOne(prepared)) {
+        details.known++;
+        continue;
+      }
+      for (const category of categoriesOf(prepared.item))
+        details.counts[category] = (details.counts[category] ?? 0) + 1;
+      const account = bankAccountOf(prepared.item);
+      if (account) details.bankAccounts = [...new Set(details.bankAccounts).add(account)];
     }
   }
 

@@ -75,8 +75,11 @@ export function readImportReport(id: string): ImportReport {
     run: asImportRun(runs),
     doctors: runs.map(({ doctor, db, run }) => {
       const people = listPeople(db, run);
+      const accounts = new Set(people.flatMap(({ details }) => details.bankAccounts ?? []));
       const sum = (category: ImportCategory) =>
-        people.reduce((total, { details }) => total + (details.counts[category] ?? 0), 0);
+        category === 'bankAccounts'
+          ? accounts.size
+          : people.reduce((total, { details }) => total + (details.counts[category] ?? 0), 0);
       return {
         doctor,
         counts: Object.fromEntries(
