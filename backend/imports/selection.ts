@@ -35,7 +35,10 @@ export class Selection<Person extends { activity: readonly Activity[] }> {
   shareOf(person: Person): Pick<SourcePerson, 'ownerId' | 'isOwn' | 'counts' | 'lastRecordAt'> | null {
     const ownerId = this.#ownerOf(person);
     const isOwn = !this.#chosen.size || (ownerId !== null && this.#chosen.has(ownerId));
-    const taken = person.activity.filter(({ owner }) => this.takes(owner, isOwn));
+    // A colleague's patient comes only with what the chosen doctors have written.
+    const isWritten = ({ kind }: Activity) =>
+      isOwn || (kind === 'invoice' ? this.choices.withInvoices : kind !== 'fixed');
+    const taken = person.activity.filter((one) => this.takes(one.owner, isOwn) && isWritten(one));
     if (!isOwn && (!this.choices.own.foreignRecords || !taken.length)) return null;
     const count = (kind: Activity['kind']) =>
       taken.reduce((sum, one) => (one.kind === kind ? sum + one.count : sum), 0);

@@ -56,8 +56,8 @@ export function administrativeMemo(row: StagedRow, contacts: string): string {
   };
   const day = (column: string) => printed(row[column]);
   const printedOn = (label: string, column: string) => (day(column) ? `${label} ${day(column)}` : '');
-  const declaration = valueText(row.rpa_num_declar);
-  const isDeclared = (declaration && declaration !== '0') || valueText(row.dat_impr_DMR);
+  const declaration = valueText(row.rpa_num_declar).replace(/^0$/, '');
+  const isDeclared = declaration || valueText(row.dat_impr_DMR);
   const insured = [
     join(' ', row.nom_assure, row.prenom_assure),
     valueText(row.matricule_assure),

@@ -34,8 +34,10 @@ async function convert(
   {
     files = {},
     own = {},
+    ownerIds = [],
     form = 'csv' as 'csv' | 'xlsx' | 'xml',
   }: {
+    ownerIds?: string[];
     files?: Record<string, string>;
     own?: Partial<ImportChoices['own']>;
     form?: 'csv' | 'xlsx' | 'xml';
@@ -55,7 +57,7 @@ async function convert(
   await indexDocuments(db, folder);
   const staged = { db, found };
   const choices: ImportChoices = {
-    ...{ ownerIds: [], practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
+    ...{ ownerIds, practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
     own: {
       foreignRecords: true,
       scannedDocuments: true,
@@ -314,6 +316,25 @@ test('documents are found by name alone, and lab values become a report', async 
   });
 });
 
+test('of a colleague’s patient come the laboratory reports that the chosen doctor has ordered, and no others', async () => {
+  const report = { PATIENT_ID_: 7, ExaminationDate: '05/11/2019' };
+  const { person, of } = await convert(
+    {
+      utilisateurs: [...users, { id_users: 3, lastname: 'Weber', no_practicien: '900002-05' }],
+      consultation: [{ id_consultation: 1, ...owned, ch_date: '01/11/2019', Diagnostic: 'Angine' }],
+      analyses: [
+        { ID_analyse: 1, ...report, CodePhysicianUCM: '90000136' },
+        { ID_analyse: 2, ...report, CodePhysicianUCM: '90000205' },
+      ],
+      resultats: [1, 2].map((id) => ({ ANALYSE_ID_: id, ID_resultat: id, ResultValue: '1' })),
+      ext_docs: [{ id_ext_document: 4, nom_originale: '1985071412345_05_11_2019_1.xml' }],
+    },
+    { ownerIds: ['3'], files: { '1985071412345_05_11_2019_1.xml': '<File/>' } },
+  );
+  expect(person).toMatchObject({ isOwn: false, counts: { records: 0, documents: 1 } });
+  expect(of('lab-result').map(({ reference }) => reference)).toEqual(['analyses:2']);
+});
+
 test('invoices keep who has paid what', async () => {
   const invoice = { ...owned, date_facture: '01/03/2020', cloture: true };
   const { invoices } = await convert({
@@ -331,6 +352,7 @@ test('invoices keep who has paid what', async () => {
         PID_reponse: 'Refusé',
       },
       { id_facture: 6, ...invoice, cloture: false, num_facture: 'F6' },
+      { id_facture: 7, ...invoice, num_facture: 'F7', reste_a_payer: '0,00' },
     ],
     fact_lignes: [
       {
@@ -342,7 +364,7 @@ test('invoices keep who has paid what', async () => {
         PID_participation_personnelle: '12,00',
         PID_memoire: 'M1',
       },
-      ...[2, 3, 5, 6].map((id) => ({
+      ...[2, 3, 5, 6, 7].map((id) => ({
         id_fact_lignes: id,
         FACTURE_ID_: id,
         Code: 'C1',
@@ -359,6 +381,8 @@ test('invoices keep who has paid what', async () => {
       },
       { id_releve_compte: 2, FACTURE_ID_: 1, date_paiement: '09/03/2020', montant: '30,00' },
       { id_releve_compte: 3, FACTURE_ID_: 6, date_paiement: '10/03/2020', montant: '20,00' },
+      { id_releve_compte: 4, FACTURE_ID_: 7, date_paiement: '10/03/2020', montant: '50,00' },
+      { id_releve_compte: 5, FACTURE_ID_: 7, date_paiement: '11/03/2020', montant: '-50,00' },
     ],
   });
   expect(invoices).toMatchObject([
@@ -380,6 +404,7 @@ test('invoices keep who has paid what', async () => {
       number: 'F6',
       invoice: { totalAmount: 5000, patientAmount: 2000, paidByPatientAt: '2020-03-10 00:00:00' },
     },
+    { number: 'F7', invoice: { deletedAt: '2020-03-01 00:00:00' } },
   ]);
 });
 

@@ -54,8 +54,8 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   const isClosed = isTrueCell(row.cloture);
   const isCancelled = isTrueCell(row.annule);
   // Closed although nothing came in: the doctor has given it up.
-  const isWrittenOff =
-    isClosed && !isCancelled && total > 0 && paid <= 0 && cents(row.reste_a_payer) >= total;
+  const isUnpaid = payments.length ? paid <= 0 : cents(row.reste_a_payer) >= total;
+  const isWrittenOff = isClosed && !isCancelled && total > 0 && isUnpaid;
   const isAssumedPaid = isClosed && !isCancelled && !isWrittenOff && !payments.length;
   const cancelled = isCancelled
     ? (importDay(row.date_annulation) ?? creditNoteDay(db, row, number) ?? day)
@@ -87,7 +87,8 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     at: `${day} 00:00:00`,
     number,
     payer: payer?.name ?? null,
-    bankAccount: payment?.account ? bankAccount(payment.account) : null,
+    // A cash desk has an account too.
+    bankAccount: payment?.account && payment.method === 'bank' ? bankAccount(payment.account) : null,
     invoice: {
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,

@@ -1,10 +1,10 @@
 import { numberValue, plausibleDay, valueText } from '#shared/imports/values.ts';
 import { type Content, element, verbatim, type Xml } from '#shared/xml/write.ts';
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import { findDocument } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
-import { rowsOf } from './store.ts';
+import { isPrescriber, rowsOf } from './store.ts';
 
 const TITLE = 'Résultats de laboratoire';
 
@@ -15,15 +15,12 @@ export function* labReports(
   takes: (author: string | null) => boolean,
 ): Generator<ImportRecord | LeftOut> {
   for (const report of rowsOf(db, 'analyses', 'PATIENT_ID_', patient.id_patients ?? null)) {
-    const code = valueText(report.CodePhysicianUCM).replace(/\D/g, '');
-    const author = code
-      ? db.value<string>`SELECT id_users FROM own_utilisateurs
-          WHERE replace(replace(no_practicien, '-', ''), ' ', '') = ${code} ORDER BY row_number`
-      : undefined;
-    if (!takes(author ?? null)) continue;
-    yield labReport(db, patient, report);
+    const author = db.value<string>`SELECT id_users FROM own_utilisateurs
+      WHERE ${isPrescriber(sql`${report.CodePhysicianUCM}`)} ORDER BY row_number`;
+    if (takes(author ?? null)) yield labReport(db, patient, report);
   }
-  yield* labFiles(db, patient);
+  // Nothing says who ordered these: they go with their patient.
+  if (takes(null)) yield* labFiles(db, patient);
 }
 
 function labReport(db: Database, patient: StagedRow, report: StagedRow): ImportRecord | LeftOut {

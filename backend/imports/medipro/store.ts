@@ -1,5 +1,5 @@
 import { importDay, isTrueCell, plausibleDay, recordId, valueText } from '#shared/imports/values.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
 import { createOwnView, literal, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
@@ -101,10 +101,18 @@ function* countActivity(db: Database): Generator<void> {
       FROM ${sql.named(`own_${table}`)} GROUP BY PATIENT_ID_, DA_OWNER`;
     yield;
   }
-  db.run`INSERT INTO own_activity SELECT PATIENT_ID_, NULL, 'analyses', 'document', count(*),
-    max(coalesce(import_day(ExaminationDate), import_day(SpecimenDate))) FROM own_analyses GROUP BY PATIENT_ID_`;
+  db.run`INSERT INTO own_activity SELECT PATIENT_ID_,
+      (SELECT id_users FROM own_utilisateurs WHERE ${isPrescriber(sql`CodePhysicianUCM`)} ORDER BY row_number) AS owner,
+      'analyses', 'document', count(*), max(coalesce(import_day(ExaminationDate), import_day(SpecimenDate)))
+    FROM own_analyses GROUP BY PATIENT_ID_, owner`;
   db.script('CREATE INDEX own_activity_patient ON own_activity (patient)');
 }
+
+/** Whether a user has the provider code for which a laboratory has written its report. */
+export const isPrescriber = (code: Sql): Sql => sql`${digitsOf(code)} <> ''
+  AND ${digitsOf(sql`no_practicien`)} = ${digitsOf(code)}`;
+
+const digitsOf = (code: Sql): Sql => sql`replace(replace(${code}, '-', ''), ' ', '')`;
 
 /**
  * Each attached document belongs to one record that keeps its documents, else to the patient whom a link names. One that
