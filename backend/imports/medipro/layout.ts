@@ -262,9 +262,9 @@ export const paymentMethods: Readonly<Record<string, string>> = {
   banque: 'bank',
 };
 
-/** The program before MediPro: the type of its laboratory reports, and of its letters. Guesses. */
+/** The program before MediPro: the type of its laboratory reports, and of its prescriptions. Guesses. */
 export const OLD_LAB_TYPE = 'LAB';
-export const oldLetterTypes: ReadonlySet<string> = new Set(['LET', 'RAP']);
+export const oldPrescriptionTypes: ReadonlySet<string> = new Set(['ORD']);
 /** What its cards knew beyond MediPro's, with the label of each text in the memo. */
 export const oldMemoColumns: Readonly<Record<string, string>> = {
   ANTECEDENTS: 'Antécédents',

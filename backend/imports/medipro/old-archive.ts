@@ -15,7 +15,7 @@ import type { Database } from '../../core/database.ts';
 import { findDocument } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
-import { OLD_LAB_TYPE, oldLetterTypes, oldMemoColumns } from './layout.ts';
+import { OLD_LAB_TYPE, oldMemoColumns, oldPrescriptionTypes } from './layout.ts';
 import { oldLabReports } from './old-labs.ts';
 import { textRecord } from './papers.ts';
 import { rowsOf } from './store.ts';
@@ -58,6 +58,7 @@ export function* oldRecords(
   const types = new Map(
     db.all<StagedRow>`SELECT CODE, ORDRE, DESCRIPT FROM own_zz_codes`.map((type) => [type.CODE, type]),
   );
+  const images = new Set<string>();
   for (const row of documents) {
     const type = types.get(row.TYPEDOC ?? '');
     const kind = valueText(type?.DESCRIPT).toUpperCase();
@@ -65,12 +66,17 @@ export function* oldRecords(
     const reference = `zz_documents:${row.row_number}`;
     const day = importDay(row.DATE);
     const title = [valueText(type?.ORDRE) || 'Document', valueText(row.REF)].filter(Boolean).join(' — ');
-    if (kind === 'IMG') yield* oldImage(db, row, reference, day, `${title} (ancien logiciel)`);
-    else if (kind === 'TXT' || !valueText(row.TYPEDOC)) {
+    if (kind === 'IMG') {
+      const name = imageName(row);
+      // Several rows may name the same picture.
+      if (!name || images.has(name.toLowerCase())) continue;
+      images.add(name.toLowerCase());
+      yield* oldImage(db, row, name, reference, day, `${title} (ancien logiciel)`);
+    } else if (kind === 'TXT' || !valueText(row.TYPEDOC)) {
       const text = cleanText(textOrRtf(row.TEXTE2) || textOrRtf(row.TEXTE));
       if (text && !isKnown(day, text))
         yield* textRecord(reference, title, day, `${title} (ancien logiciel)\n\n${text}`, {
-          ...(oldLetterTypes.has(valueText(row.TYPEDOC)) ? { isLetter: true } : { isAnalysis: true }),
+          ...(oldPrescriptionTypes.has(valueText(row.TYPEDOC)) ? { isAnalysis: true } : { isLetter: true }),
         });
     }
   }
@@ -137,15 +143,19 @@ export function isSamePerson(card: StagedRow, patient: StagedRow): boolean {
 const differences = (one: string, other: string): number =>
   [...one].filter((digit, index) => digit !== other[index]).length;
 
+function imageName(row: StagedRow): string | null {
+  const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
+  return /^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name) ? name : null;
+}
+
 function* oldImage(
   db: Database,
   row: StagedRow,
+  name: string,
   reference: string,
   day: string | null,
   title: string,
 ): Converted {
-  const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
-  if (!/^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name)) return;
   const isTaken = db.value`SELECT 1 FROM own_scan_names WHERE name = ${name.toLowerCase()}`;
   if (isTaken) return;
   const found = findDocument(db, [name]);
