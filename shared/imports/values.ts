@@ -66,6 +66,9 @@ export function importDay(value: Cell, today = localDay()): string | null {
   return found.find((one) => one <= today) ?? null;
 }
 
+/** A day that may lie ahead, such as the end of a prescription's validity. */
+export const comingDay = (value: Cell): string | null => importDay(value, '2049-12-31');
+
 /** From 1900 on: what is earlier is a way to write "no date". */
 export function plausibleDay(value: Cell): string | null {
   const day = importDay(value);

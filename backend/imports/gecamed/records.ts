@@ -1,6 +1,7 @@
 import { localDay } from '#shared/dates.ts';
 import {
   cleanText,
+  comingDay,
   importDay,
   importTime,
   isTrueCell,
@@ -153,7 +154,7 @@ function* prescription(incident: StagedRow, row: StagedRow): Converted {
   const text = cleanText(textOrRtf(row.content));
   if (!text || isTrueCell(row.deleted)) return;
   const at = momentOf(row.prescription_date, incident.incident_date);
-  const expiry = importDay(row.expiry_date);
+  const expiry = comingDay(row.expiry_date);
   if (!at) yield { kind: 'left-out', because: 'undated', what: `Ordonnance ${text.split('\n')[0]}` };
   else
     yield {

@@ -189,7 +189,10 @@ test('medicines keep their lines, and chronic treatments their history', async (
   const { of } = await convert({
     ordonnances: [
       { id_ordonnances: 1, ...owned },
-      { id_ordonnances: 2, ...owned, Texte_libre: 'Repos', date_creation: '01/02/2020' },
+      {
+        ...{ id_ordonnances: 2, ...owned, Texte_libre: 'Repos' },
+        ...{ date_creation: '01/02/2020', date_expiration: '01/03/48' },
+      },
     ],
     nn_ordonnance: [{ id_nn: 1, TRAITEMENT_ID_: 1, MEDICAMENT_ID_: 5, posologie: '1-0-1' }],
     medicaments: [{ id_medicament: 5, nom: 'PARACETAMOL 1 g', code_cns: '123' }],
@@ -213,7 +216,9 @@ test('medicines keep their lines, and chronic treatments their history', async (
       lines: [{ name: 'PARACETAMOL 1 g', instructions: '1-0-1', cnsId: '123' }],
     },
   ]);
-  expect(of('text')).toMatchObject([{ reference: 'ordonnances:2', text: 'Repos', isAnalysis: true }]);
+  expect(of('text')).toMatchObject([
+    { reference: 'ordonnances:2', text: 'Repos', isAnalysis: true, validUntil: '2048-03-01 00:00:00' },
+  ]);
   expect(of('chronic-list')[0]!.versions).toEqual([
     { date: '2019-02-01', lines: [{ ...line, name: 'A' }] },
     { date: '2021-02-01', lines: [{ ...line, name: 'B' }] },

@@ -1,6 +1,7 @@
 import {
   blockText,
   cleanText,
+  comingDay,
   importDay,
   isTrueCell,
   joinBlocks,
@@ -162,7 +163,7 @@ export function* medication(db: Database, row: StagedRow, patient: StagedRow, re
   const day = dayOf(row);
   const number = accidentNumber(row.Num_accident);
   const date = importDay(row.date_accident);
-  const expiry = importDay(row.date_expiration);
+  const expiry = comingDay(row.date_expiration);
   const more = {
     validUntil: expiry && `${expiry} 00:00:00`,
     accident: number || date ? { number, date } : undefined,
@@ -237,7 +238,7 @@ export function* servicePrescription(
     return ['Prescription', labelled('Destinataire', valueText(row.mam_g_3)), remark || profile, text];
   })();
   const content = joinBlocks(parts);
-  const expiry = service === 'biologie_medicale' ? importDay(row.fournisseur) : null;
+  const expiry = service === 'biologie_medicale' ? comingDay(row.fournisseur) : null;
   yield* textRecord(ref, 'Prescription', day, content && joinBlocks([heading, content]), {
     isAnalysis: true,
     validUntil: expiry && `${expiry} 00:00:00`,
@@ -325,7 +326,7 @@ export function* formPrescription(row: StagedRow, reference: string): Converted 
   ]);
   if (!main && !further) return;
   const atHome = type === 'biologie_medicale' && isTrueCell(row.prise_sang_domicile);
-  const expiry = importDay(row.date_expiration);
+  const expiry = comingDay(row.date_expiration);
   yield* textRecord(
     reference,
     heading || 'Prescription',

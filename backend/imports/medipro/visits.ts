@@ -1,5 +1,7 @@
+import { printedDay } from '#shared/dates.ts';
 import {
   blockText,
+  comingDay,
   importDay,
   importTime,
   isTrueCell,
@@ -141,7 +143,7 @@ function sickLeave(row: StagedRow): string {
   const days = numberValue(row.Nb_Jrs_Arret) ?? 0;
   const code = valueText(row.Code_Arret).replace(/\s+/g, ' ').replace(/^0$/, '');
   if (days <= 0 && !code) return '';
-  const [from, until] = [printed(row.Deb_Arret), printed(row.Fin_Arret)];
+  const [from, until] = [row.Deb_Arret, row.Fin_Arret].map((cell) => printedDay(comingDay(cell)));
   const period =
     from && until ? `du ${from} au ${until}` : from ? `à partir du ${from}` : until && `jusqu'au ${until}`;
   const parts = [
