@@ -268,7 +268,7 @@ test('documents are found by name alone, and lab values become a report', async 
           Date_Doc: '01/02/2020',
         },
         { id_ext_document: 2, nom_originale: '../../etc/passwd', Date_Doc: '01/02/2020' },
-        { id_ext_document: 3, nom_originale: 'supprime.pdf', supprimer: true },
+        { id_ext_document: 3, nom_originale: 'supprime.pdf', supprimer: 'True' },
         { id_ext_document: 4, nom_originale: '1985071412345_05_11_2019_1.xml' },
       ],
       nn_docs_attach: [1, 2, 3].map((id) => ({

@@ -93,6 +93,7 @@ function refuseIncomplete(form: MediproForm, staged: ReadonlyMap<string, StagedT
 
 function* countActivity(db: Database): Generator<void> {
   db.connection.function('import_day', (value) => importDay(value as string), { deterministic: true });
+  db.connection.function('is_true', (value) => Number(isTrueCell(value as string)), { deterministic: true });
   db.script(`DROP TABLE IF EXISTS own_activity;
     CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, last TEXT)`);
   for (const [table, { kind, days }] of Object.entries(recordTables)) {
@@ -123,7 +124,7 @@ function placeAttachments(db: Database): void {
     CREATE TABLE own_attachments (document TEXT PRIMARY KEY, patient TEXT, source TEXT, record TEXT, is_on_record INTEGER)`);
   const usable = new Set(
     db.all<{ id: string }>`SELECT id_ext_document AS id FROM own_ext_docs
-      WHERE coalesce(supprimer, '0') NOT IN ('1', 'true', 'Vrai') AND coalesce(Doc_Introuvable, '0') NOT IN ('1', 'true', 'Vrai')
+      WHERE NOT is_true(supprimer) AND NOT is_true(Doc_Introuvable)
         AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`.map(
       ({ id }) => id,
     ),
@@ -164,7 +165,7 @@ function findLabFiles(db: Database): void {
   );
   const files = db.all<{ id: string; name: string }>`
     SELECT id_ext_document AS id, nom_originale AS name FROM own_ext_docs WHERE nom_originale LIKE '%.xml'
-      AND coalesce(supprimer, '0') NOT IN ('1', 'true', 'Vrai') AND coalesce(Doc_Introuvable, '0') NOT IN ('1', 'true', 'Vrai')
+      AND NOT is_true(supprimer) AND NOT is_true(Doc_Introuvable)
       AND id_ext_document NOT IN (SELECT DOCUMENT_ID_ FROM own_nn_docs_attach WHERE DOCUMENT_ID_ IS NOT NULL)
       AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`;
   if (!files.length) return;
