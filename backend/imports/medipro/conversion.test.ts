@@ -340,6 +340,19 @@ test('of a colleague’s patient come the laboratory reports that the chosen doc
   expect(of('lab-result').map(({ reference }) => reference)).toEqual(['analyses:2']);
 });
 
+test('without the scanned documents, a laboratory record comes as its text', async () => {
+  const tables = {
+    biologie: [{ id_biologie: 1, ...owned, date_creation: '01/02/2020', titre: 'Ferritine basse' }],
+    ext_docs: [{ id_ext_document: 1, titre: 'Analyse', nom_originale: 'analyse.pdf' }],
+    nn_docs_attach: [{ DOCUMENT_ID_: 1, TABLE_ID_: 4, FICHE_ID_: 1, PATIENT_ID_: 7 }],
+  };
+  const files = { 'analyse.pdf': '%PDF' };
+  const kinds = async (scannedDocuments: boolean) =>
+    (await convert(tables, { files, own: { scannedDocuments } })).records.map(({ kind }) => kind);
+  expect(await kinds(true)).toEqual(['file']);
+  expect(await kinds(false)).toEqual(['text']);
+});
+
 test('invoices keep who has paid what', async () => {
   const invoice = { ...owned, date_facture: '01/03/2020', cloture: true };
   const { invoices } = await convert({

@@ -36,14 +36,20 @@ interface Scan {
 }
 
 /** A laboratory's, imaging or specialist's record: its files, and its text where it says more than they do. */
-export function* documentRecord(db: Database, table: DocumentTable, row: StagedRow, ref: string): Converted {
+export function* documentRecord(
+  db: Database,
+  table: DocumentTable,
+  row: StagedRow,
+  ref: string,
+  withFiles = true,
+): Converted {
   const days = recordTables[table].days.map((column) => importDay(row[column]));
   const day = days.find(Boolean) ?? null;
   if (table === 'biologie') {
     const entries = datedEntries(row);
     if (entries.length > 1) {
       yield* datedLabTexts(db, row, ref, day, entries);
-      yield* attachments(db, table, row, day, []);
+      if (withFiles) yield* attachments(db, table, row, day, []);
       return;
     }
   }
@@ -73,8 +79,8 @@ export function* documentRecord(db: Database, table: DocumentTable, row: StagedR
   } as const;
   // What only names its files needs no text beside them.
   const says = isTyped || text ? joinBlocks([title, text]) : '';
-  const hasFile = yield* writeScans(db, scans, day, says);
-  const attached = yield* attachments(db, table, row, day, [title, joinLines(lines)]);
+  const hasFile = withFiles && (yield* writeScans(db, scans, day, says));
+  const attached = withFiles && (yield* attachments(db, table, row, day, [title, joinLines(lines)]));
   if (!hasFile && !attached) yield* textRecord(ref, title, day, says, asText);
   else if (blocks.length) yield* textRecord(ref, title, day, joinBlocks([title, ...blocks]), asText);
 }

@@ -42,11 +42,13 @@ const converters: Partial<
   prescriptions: (db, row, reference, context) => servicePrescription(db, row, context, reference),
   ordonnances: (db, row, reference, { patient }) => medication(db, row, patient, reference),
   formulaires: (_db, row, reference) => formPrescription(row, reference),
-  *comptes_rendus(db, row, reference) {
+  *comptes_rendus(db, row, reference, _context, { own }) {
     yield* operativeReport(row, reference);
+    if (!own.scannedDocuments) return;
     yield* attachments(db, 'comptes_rendus', row, importDay(row.date_creation), ['Compte rendu opératoire']);
   },
-  biologie: (db, row, reference) => documentRecord(db, 'biologie', row, reference),
+  biologie: (db, row, reference, _context, { own }) =>
+    documentRecord(db, 'biologie', row, reference, own.scannedDocuments === true),
   radio: (db, row, reference, _context, { own }) =>
     own.scannedDocuments ? documentRecord(db, 'radio', row, reference) : [],
   cr_specialiste: (db, row, reference, _context, { own }) =>
