@@ -340,6 +340,36 @@ test('of a colleague’s patient come the laboratory reports that the chosen doc
   expect(of('lab-result').map(({ reference }) => reference)).toEqual(['analyses:2']);
 });
 
+test('a document goes with the record that it hangs on, else with the patient, whoever has scanned it', async () => {
+  const { of } = await convert(
+    {
+      radio: [
+        { id_radiologie: 3, PATIENT_ID_: 7, DA_OWNER: 1, service_radio: 'transfert', date: '06/02/2020' },
+      ],
+      consultation: [
+        { id_consultation: 1, ...owned, ch_date: '01/02/2020', Diagnostic: 'Angine' },
+        { id_consultation: 2, ...owned, DA_OWNER: 9, ch_date: '01/01/2020', Diagnostic: 'Angine' },
+      ],
+      ext_docs: [1, 2, 3, 4].map((id) => ({
+        ...{ id_ext_document: id, DA_OWNER: 2, nom_originale: `${id}.pdf` },
+        Date_Doc: id === 2 ? '' : '05/02/2020',
+      })),
+      nn_docs_attach: [
+        { DOCUMENT_ID_: 1, TABLE_ID_: 1, FICHE_ID_: 7, PATIENT_ID_: 7 },
+        { DOCUMENT_ID_: 2, TABLE_ID_: 2, FICHE_ID_: 1, PATIENT_ID_: 7 },
+        { DOCUMENT_ID_: 3, TABLE_ID_: 3, FICHE_ID_: 3, PATIENT_ID_: 7 },
+        { DOCUMENT_ID_: 4, TABLE_ID_: 2, FICHE_ID_: 2, PATIENT_ID_: 7 },
+      ],
+    },
+    { ownerIds: ['1'], files: Object.fromEntries([1, 2, 3, 4].map((id) => [`${id}.pdf`, `%PDF ${id}`])) },
+  );
+  expect(of('file').map(({ reference, at }) => [reference, at.slice(0, 10)])).toEqual([
+    ['ext_docs:1', '2020-02-05'],
+    ['ext_docs:2', '2020-02-01'],
+    ['ext_docs:3', '2020-02-05'],
+  ]);
+});
+
 test('without the scanned documents, a laboratory record comes as its text', async () => {
   const tables = {
     biologie: [{ id_biologie: 1, ...owned, date_creation: '01/02/2020', titre: 'Ferritine basse' }],

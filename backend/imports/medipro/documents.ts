@@ -6,6 +6,7 @@ import {
   joinBlocks,
   joinLines,
   labelled,
+  recordId,
   textOrRtf,
   titleText,
   valueText,
@@ -15,7 +16,7 @@ import { findDocument } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { scanName, textRecord } from './papers.ts';
-import { idColumn, recordTables, rowsOf } from './store.ts';
+import { idColumn, type RecordTable, recordTables, rowsOf } from './store.ts';
 
 type Converted = Generator<ImportRecord | LeftOut>;
 type DocumentTable = 'biologie' | 'radio' | 'cr_specialiste';
@@ -181,18 +182,25 @@ export function* attachments(
   return documents.length > 0;
 }
 
-/** The files that hang on the patient, or on a record that keeps none. */
+/**
+ * The files that hang on the patient, or on a record that keeps none. They belong to whoever wrote the record, else to the
+ * patient's doctor: often, the secretary has scanned them.
+ */
 export function* patientAttachments(
   db: Database,
   patient: string,
   takes: (author: string | null) => boolean,
 ): Converted {
-  const documents = db.all<StagedRow>`SELECT document.* FROM own_attachments AS place
-    JOIN own_ext_docs AS document ON id_ext_document = place.document
+  const documents = db.all<StagedRow>`SELECT document.*, place.source AS place, place.record
+    FROM own_attachments AS place JOIN own_ext_docs AS document ON id_ext_document = place.document
     WHERE place.patient = ${patient} AND NOT is_on_record ORDER BY row_number`;
-  for (const document of documents)
-    if (takes(document.DA_OWNER ?? null))
-      yield* attachedDocument(db, document, importDay(document.Date_Doc), '', '');
+  for (const document of documents) {
+    const table = document.place as RecordTable | null;
+    const [record] = table ? rowsOf(db, table, idColumn(table), document.record ?? null) : [];
+    const days = table ? recordTables[table].days.map((column) => importDay(record?.[column])) : [];
+    const day = importDay(document.Date_Doc) ?? days.find(Boolean) ?? null;
+    if (takes(recordId(record?.DA_OWNER))) yield* attachedDocument(db, document, day, '', '');
+  }
 }
 
 function* attachedDocument(

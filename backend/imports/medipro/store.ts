@@ -132,25 +132,25 @@ function placeAttachments(db: Database): void {
   const links = db.all<Record<'document' | 'code' | 'record' | 'patient', string | null>>`
     SELECT DOCUMENT_ID_ AS document, TABLE_ID_ AS code, FICHE_ID_ AS record, PATIENT_ID_ AS patient
     FROM own_nn_docs_attach ORDER BY row_number`;
-  const place = (isFirstPass: boolean) => {
+  const placeAll = (isFirstPass: boolean) => {
     for (const { document, code, record, patient } of links) {
       if (!document || !usable.has(document)) continue;
       const table = attachedTables[code ?? ''];
-      const owner = table && table !== 'patient' && record ? patientOfRecord(db, table, record) : undefined;
+      const found = table && table !== 'patient' && record ? findRecord(db, table, record) : undefined;
       // The record must be the patient's whom the link names.
-      const isRecord = owner !== undefined && (!recordId(patient) || owner === patient);
-      const isKept = isRecord && keepsDocuments.has(table!);
+      const place = found && (!recordId(patient) || found.patient === patient) ? found : undefined;
+      const isKept = !!place && keepsDocuments.has(place.table);
       if (isKept !== isFirstPass) continue;
-      const ofPatient = isRecord ? owner : table === 'patient' ? record : patient;
+      const ofPatient = place ? place.patient : table === 'patient' ? record : patient;
       if (!ofPatient || !db.value`SELECT 1 FROM own_patient WHERE id_patients = ${ofPatient}`) continue;
-      db.run`INSERT INTO own_attachments VALUES (${document}, ${ofPatient}, ${isRecord ? table : null},
-        ${isRecord ? record : null}, ${isKept})`;
+      db.run`INSERT INTO own_attachments VALUES (${document}, ${ofPatient}, ${place?.table ?? null},
+        ${place ? record : null}, ${isKept})`;
       usable.delete(document);
     }
   };
   db.transaction(() => {
-    place(true);
-    place(false);
+    placeAll(true);
+    placeAll(false);
   });
   db.script('CREATE INDEX own_attachments_patient ON own_attachments (patient)');
 }
@@ -189,14 +189,14 @@ function findLabFiles(db: Database): void {
 const keepsDocuments = new Set<MediproTable>(['radio', 'biologie', 'cr_specialiste', 'comptes_rendus']);
 
 /** A record among the imaging records may be a prescription. */
-const patientOfRecord = (db: Database, table: MediproTable, id: string): string | undefined =>
+const findRecord = (db: Database, table: MediproTable, id: string) =>
   (table === 'radio' ? (['radio', 'prescriptions'] as const) : [table])
-    .map(
-      (name) =>
-        db.value<string>`SELECT PATIENT_ID_ FROM ${sql.named(`own_${name}`)}
-          WHERE ${sql.named(idColumn(name))} = ${id} ORDER BY row_number`,
-    )
-    .find((patient) => patient !== undefined);
+    .map((name) => ({
+      table: name,
+      patient: db.value<string>`SELECT PATIENT_ID_ FROM ${sql.named(`own_${name}`)}
+        WHERE ${sql.named(idColumn(name))} = ${id} ORDER BY row_number`,
+    }))
+    .find(({ patient }) => patient !== undefined);
 
 /** The column that numbers a table's rows. */
 export const idColumn = (table: MediproTable): string => wordsOf(mediproLayout[table].keys)[0]!;
