@@ -15,7 +15,7 @@ export function Warnings({ warnings }: { warnings: ImportPreview['warnings'] }) 
   if (!lines.size) return null;
   return (
     <Alert color="yellow">
-      <List>
+      <List listStyleType={lines.size > 1 ? undefined : 'none'}>
         {[...lines].map((line) => (
           <List.Item key={line}>{line}</List.Item>
         ))}

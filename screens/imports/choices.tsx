@@ -55,7 +55,7 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
       </Section>
       <Section title={t('imports.what', 'Ce qui est importé')}>
         <PeriodFields period={request} onChange={change} />
-        <Stack gap="xs">
+        <Stack gap="md">
           <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
           {Object.entries(loaded.ownChoices).map(([name, choice]) => {
             const label = ownChoiceNames[name]
@@ -72,7 +72,6 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
             ) : (
               <Select
                 key={name}
-                maw="24rem"
                 allowDeselect={false}
                 label={label}
                 data={choice.map((value) => ({
@@ -89,7 +88,6 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
         </Stack>
         {takesInvoices && (
           <NumberInput
-            maw="24rem"
             min={2}
             allowDecimal={false}
             label={t('imports.invoiceStartNumber', 'Numéro de la prochaine facture')}
@@ -130,7 +128,6 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
             </Alert>
           )}
           <Select
-            maw="28rem"
             allowDeselect={false}
             label={t('imports.cards', 'Leurs coordonnées')}
             data={[
@@ -211,7 +208,7 @@ function Owners({ loaded: { owners }, request, onChange }: OwnersProps) {
           : t('imports.everybody', 'Sans choix, les dossiers de tous les médecins sont importés.')
       }
     >
-      <Stack gap="xs">
+      <Stack gap="sm">
         {owners.map(({ id, name, providerCode, people, lastRecordAt }) => (
           <Checkbox
             key={id}

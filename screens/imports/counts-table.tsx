@@ -27,7 +27,7 @@ export function CountsTable({ counts, first = [], last = [] }: Props) {
   if (!rows.length) return null;
   return (
     <>
-      <Table w="auto" withRowBorders={false}>
+      <Table>
         <Table.Tbody>
           {rows.map(({ name, count, isText }) => (
             <Table.Tr key={name}>

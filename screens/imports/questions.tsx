@@ -94,9 +94,9 @@ function Question({ person }: { person: ShownPerson }) {
             person.counts,
           )}
         </Anchor>
-        <Stack gap="xs" mt="sm">
+        <Stack gap="sm" mt="sm">
           {person.candidates.map((candidate) => (
-            <Group key={candidate.choice} gap="sm">
+            <Group key={candidate.choice} gap="sm" wrap="nowrap" align="start" justify="space-between">
               <Radio
                 value={candidate.choice}
                 disabled={candidate.isRemoved}
@@ -117,7 +117,7 @@ function Question({ person }: { person: ShownPerson }) {
                 <Anchor
                   component="button"
                   type="button"
-                  size="sm"
+                  flex="none"
                   onClick={() =>
                     setRecords({
                       id: candidate.id,

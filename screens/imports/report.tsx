@@ -41,7 +41,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
   const close = () => (installation.doctor ? setQuery({}) : void navigate('/'));
   return (
     <>
-      <Section title={programNames[run.source] ?? run.source}>
+      <Section wide title={programNames[run.source] ?? run.source}>
         <Group gap="sm">
           {run.state === 'done' && <IconCircleCheck size={20} color="var(--mantine-color-green-6)" />}
           <Text>{momentOf(run)}</Text>

@@ -87,7 +87,7 @@ export function ReviewSections({ review, onChange }: Props) {
         </Group>
       </Section>
       <Section title={t('imports.people', 'Patients')}>
-        <Table w="auto" withRowBorders={false}>
+        <Table>
           <Table.Tbody>
             {groups.map(([group, label]) =>
               people[group] ? (

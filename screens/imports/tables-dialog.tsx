@@ -87,6 +87,8 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
                               }
                               variant="subtle"
                               color="gray"
+                              c="dimmed"
+                              fw={500}
                               size="compact-sm"
                               onClick={() => sortBy(name)}
                             >

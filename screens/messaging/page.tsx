@@ -1,4 +1,4 @@
-import { Button, Select, Stack, Text, TextInput, useComputedColorScheme } from '@mantine/core';
+import { Box, Button, Select, Text, TextInput, useComputedColorScheme } from '@mantine/core';
 import { IconArrowBackUp } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -53,13 +53,13 @@ function Introduction({ isStart }: { isStart: boolean }) {
   const keep = useAction('set-messaging-language');
   const introduce = useAction('introduce-to-messaging');
   return (
-    <Form
-      submit={t('assistancePage.continue', 'Continuer')}
-      onSubmit={() =>
-        isStart ? introduce.mutateAsync({ name, language: lang }) : keep.mutateAsync({ lang })
-      }
-    >
-      <Stack maw="24rem">
+    <Box maw="24rem">
+      <Form
+        submit={t('assistancePage.continue', 'Continuer')}
+        onSubmit={() =>
+          isStart ? introduce.mutateAsync({ name, language: lang }) : keep.mutateAsync({ lang })
+        }
+      >
         {isStart && (
           <TextInput
             required
@@ -79,8 +79,8 @@ function Introduction({ isStart }: { isStart: boolean }) {
           value={lang || null}
           onChange={(lang) => change({ lang: lang ?? '' })}
         />
-      </Stack>
-    </Form>
+      </Form>
+    </Box>
   );
 }
 

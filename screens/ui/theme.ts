@@ -151,6 +151,10 @@ export const cssVariables: CSSVariablesResolver = () => ({
     '--accent-text': 'var(--mantine-color-petrol-7)',
     '--accent-ground': 'var(--mantine-color-petrol-1)',
     '--mantine-color-error': 'var(--mantine-color-red-9)',
+    // The usual tint is the colour of the page: a grey badge would have no body there.
+    '--mantine-color-gray-light': 'var(--mantine-color-gray-2)',
+    '--mantine-color-gray-light-hover':
+      'color-mix(in srgb, var(--mantine-color-gray-2), var(--mantine-color-gray-3))',
     '--mantine-color-placeholder': 'var(--mantine-color-dimmed)',
     '--mantine-color-red-text': 'var(--mantine-color-red-9)',
     // Even the darkest shades of these colours are too pale to read.

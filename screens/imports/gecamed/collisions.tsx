@@ -46,6 +46,7 @@ export function Collisions() {
         )}
       </Text>
       <PathField
+        maw="40rem"
         label={t('gecamedTools.folder', 'Dossier des fichiers XML')}
         value={folder}
         onChange={setFolder}
