@@ -66,7 +66,7 @@ export function RemoteBackupDpaPanel({ document }: { document: NonNullable<Answe
           {t('agreements.version', 'Version {{version}}', { version: document.version })}
         </Badge>
       </Group>
-      <Alert p="xs" title={t('dpa.proof', 'Preuve juridique conforme RGPD et eIDAS')}>
+      <Alert p="sm" title={t('dpa.proof', 'Preuve juridique conforme RGPD et eIDAS')}>
         {t(
           'dpa.proofAbout',
           'Votre acceptation est enregistrée avec la preuve de lecture, horodatage et envoi automatique par email.',

@@ -2,10 +2,11 @@ import { Alert, Button, Menu, Text } from '@mantine/core';
 import { IconBan, IconDotsVertical, IconSpeakerphone } from '@tabler/icons-react';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useLocation } from 'react-router';
+import { Link, useLocation } from 'react-router';
 import { makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { CorrespondenceTabs } from '../mail/correspondence.tsx';
 import { useDoctorName } from '../patients/search/not-all-answered.tsx';
+import { useHasPage } from '../shell/context.ts';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 import { BlockedPatientsDialog } from './blocked-dialog.tsx';
@@ -18,6 +19,8 @@ import { type ChatScope, ChatScopeContext, rowKey, useDoctorChats, usePracticeCh
 export const DoctorChatPage = () => <ChatPage scope={useDoctorChats()} of="doctor" />;
 export const PracticeChatPage = () => <ChatPage scope={usePracticeChats()} of="practice" />;
 
+const GO_ONLINE = '/settings/calendar-go-online';
+
 /** Remembered while the window is open, so that a look at the agenda loses nothing. */
 const lastOpened: Record<string, string | undefined> = {};
 
@@ -26,6 +29,7 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
   const [broadcasts, setBroadcasts] = useState<BroadcastFocus | 'all' | null>(null);
   const [showsBlocked, setShowsBlocked] = useState(false);
   const { key } = useLocation();
+  const canGoOnline = useHasPage(GO_ONLINE);
   const menu = scope.data?.isSetUp && (
     <Menu position="bottom-end">
       <Menu.Target>
@@ -69,7 +73,15 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
               {showsBlocked && <BlockedPatientsDialog onClose={() => setShowsBlocked(false)} />}
             </ChatScopeContext>
           ) : (
-            <Empty>
+            <Empty
+              action={
+                canGoOnline && (
+                  <Button component={Link} to={GO_ONLINE}>
+                    {t('invitations.goOnline', 'Passer à l’agenda en ligne')}
+                  </Button>
+                )
+              }
+            >
               {t(
                 'chat.notSetUp',
                 'L’agenda en ligne de ce médecin n’est pas activé sur cet ordinateur : activez-le pour écrire aux patients.',

@@ -24,7 +24,7 @@ export function EsanteAutoLoginPage() {
         </Text>
       </Section>
       <Section title={t('esanteAutoLogin.instructionsTitle', 'Marche à suivre')}>
-        <List type="ordered" spacing="xs">
+        <List type="ordered" spacing="md">
           <List.Item>
             <OnEsantePortal>
               {t(

@@ -119,7 +119,7 @@ function KeyField({ executor, settings, state }: Props) {
           {hint ?? problemWords.nokey[i18next.language as Language]}
         </Text>
         {settings.canEditInstructions && (
-          <Button size="compact-sm" variant="light" onClick={() => setTyped('')}>
+          <Button size="compact-sm" variant="default" onClick={() => setTyped('')}>
             {t('tasks.board.aiApiKeyReplace', 'Remplacer la clé')}
           </Button>
         )}

@@ -88,7 +88,7 @@ export function IncomingDocumentsPage() {
     },
     {
       title: t('notificationsPage.patient', 'Patient'),
-      width: '32%',
+      width: '24%',
       show: (notice) => (
         <PatientCell
           {...{ notice, filing }}

@@ -1,6 +1,7 @@
 import { Badge, Button, Group, SegmentedControl, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, upload, useAction, useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
@@ -53,6 +54,13 @@ function FromDump() {
           .join(' '),
       ),
   });
+  const { error } = templates;
+  if (error instanceof Refusal && ['import_not_loaded', 'no_gecamed_dump'].includes(error.code))
+    return (
+      <Empty>
+        {t('gecamedTools.noDump', 'Chargez d’abord la base de données de Gecamed sur la page d’import.')}
+      </Empty>
+    );
   return (
     <Answered by={templates}>
       {({ texts, codeSets }) => (

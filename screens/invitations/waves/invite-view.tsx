@@ -192,9 +192,10 @@ function Reach({ stats, data }: { stats: ReturnType<typeof countInviteStats>; da
   const nameOf = useDoctorName();
   const counted = (count: number) => ({ count, n: written(count) });
   const isKnown = areInvitesRead(data);
+  const isAnybody = Object.values(stats).some(Boolean);
   return (
     <div className={classes.reach}>
-      <div className={classes.bar} aria-hidden hidden={!isKnown}>
+      <div className={classes.bar} aria-hidden hidden={!isKnown || !isAnybody}>
         {Object.entries(stats).map(([part, count]) => (
           <span key={part} data-part={part} style={{ flexGrow: count }} />
         ))}
