@@ -1,4 +1,4 @@
-import { Alert, Button } from '@mantine/core';
+import { Alert, Button, Group } from '@mantine/core';
 import { IconRefresh, IconSend } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { billingPeriod } from '#shared/healthnet/billing-month.ts';
@@ -41,7 +41,7 @@ export function BillingActions() {
   return (
     <>
       <MainAction>
-        <Button.Group>
+        <Group gap="sm" wrap="nowrap">
           <Button
             variant="default"
             leftSection={<IconRefresh size={16} />}
@@ -58,7 +58,7 @@ export function BillingActions() {
           >
             {t('healthNet.files.send', 'Envoyer le décompte')}
           </Button>
-        </Button.Group>
+        </Group>
       </MainAction>
       {alerts.billAlert && (
         <Alert color="yellow" mb="sm" flex="none">

@@ -78,7 +78,7 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.sessions.date', 'Date'),
             room: 'some',
-            width: '7rem',
+            width: '6.5rem',
             value: ({ date }) => date,
             show: ({ date }) => printedDay(date),
           },
@@ -91,7 +91,7 @@ function List({ ordonnances, patients }: Courses) {
           },
           {
             title: t('healthNet.files.state', 'État'),
-            width: '9rem',
+            width: '7rem',
             value: ({ status }) => status,
             show: (course) => <StatusBadge course={course} />,
           },
@@ -110,7 +110,7 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.sessions.title', 'Séances'),
             room: 'some',
-            width: '7rem',
+            width: '5rem',
             align: 'end',
             value: ({ sessions }) => sessions.length,
             show: (course) => <SessionsCount course={course} />,
