@@ -189,7 +189,7 @@ function Conversation({ row, isOpen, isNamesake, onOpen }: ConversationProps) {
         {lastMessage && <Preview message={lastMessage} />}
       </Text>
       {unread > 0 && (
-        <Badge size="sm" variant="filled" color={isMuted ? 'gray.7' : 'red.9'}>
+        <Badge size="sm" radius="xl" variant="filled" color={isMuted ? 'gray.7' : 'red.9'}>
           {unread}
         </Badge>
       )}

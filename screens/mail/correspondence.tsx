@@ -56,7 +56,7 @@ export function CorrespondenceTabs({ scope }: { scope: 'doctor' | 'practice' }) 
           <Group gap="xs" wrap="nowrap">
             {t(label.key, label.french)}
             {count > 0 && (
-              <Badge variant="filled" color="red.9" size="sm" flex="none" circle={count < 10}>
+              <Badge variant="filled" color="red.9" size="sm" radius="xl" flex="none" circle={count < 10}>
                 {count}
               </Badge>
             )}
