@@ -8,6 +8,7 @@ import { parseJson } from '#shared/json.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { PatientName } from '../patients/search/patient-name.tsx';
 import { type Column, DataTable } from '../ui/data-table.tsx';
 import { DateField } from '../ui/date-field.tsx';
 import { Dialog } from '../ui/dialog.tsx';
@@ -71,7 +72,7 @@ export function CnsExchangeReportPage() {
       filterBy: (row) => `${patientNameOf(row)} ${row.patient_matricule}`,
       show: (row) => (
         <>
-          {patientNameOf(row)}{' '}
+          <PatientName surname={row.patient_surname} fullName={patientNameOf(row)} />{' '}
           <Text span c="dimmed">
             {formatMatricule(row.patient_matricule)}
           </Text>

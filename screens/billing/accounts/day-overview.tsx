@@ -208,13 +208,15 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
   return (
     <Table.Tr>
       <Table.Td>{row.time}</Table.Td>
-      <Table.Td>
+      {/* A long name gives way instead of widening the table. */}
+      <Table.Td w="28%" maw={0}>
         <HoverCard position="bottom-start" openDelay={300}>
           <HoverCard.Target>
             <Anchor
               component="button"
               type="button"
               ta="start"
+              maw="100%"
               onClick={() => openVisit(patient.id, consultations[0]?.id)}
             >
               <PatientName surname={patient.surname} fullName={fullName(patient)} />

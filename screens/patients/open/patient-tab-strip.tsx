@@ -15,6 +15,7 @@ import { askBeforeClose, mayLeavePage } from '../../ui/unsaved.ts';
 import { usePatient } from '../current-patient.ts';
 import { patientTabMarks } from '../extension-points.ts';
 import { numberOf } from '../search/patient-line.tsx';
+import { PatientName } from '../search/patient-name.tsx';
 import { formatAge } from './format-age.ts';
 import { useOpenHandedOverPatient } from './hand-over.ts';
 import {
@@ -150,7 +151,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
               aria-label={t('patientTabs.hasDraft', 'Saisie en cours')}
             />
           )}
-          {name}
+          {patient ? <PatientName surname={patient.surname} fullName={name} /> : name}
         </span>
         {patient && (showAge || showSex || showMatricule) && (
           <span className={classes.facts}>

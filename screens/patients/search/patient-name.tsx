@@ -1,3 +1,5 @@
+import classes from './patient-name.module.css';
+
 interface Props {
   surname: string | null | undefined;
   /** Begins with the surname, as `fullName` writes it. */
@@ -6,10 +8,12 @@ interface Props {
 
 /** A patient's name in a table or list, with the surname in bold. */
 export function PatientName({ surname, fullName }: Props) {
+  const length = surname?.length ?? 0;
   return (
-    <>
-      <b>{surname}</b>
-      {fullName.slice(surname?.length)}
-    </>
+    <span className={classes.name}>
+      {/* Its beginning stays in any case. */}
+      <b style={{ minWidth: `${Math.min(length / 4, 4)}em` }}>{surname}</b>
+      <span>{fullName.slice(length)}</span>
+    </span>
   );
 }

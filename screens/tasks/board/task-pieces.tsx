@@ -31,7 +31,11 @@ export function PersonLine({ task }: { task: TaskRecord }) {
   const person = personOf(task);
   if (!person) return null;
   return (
-    <Text fw={600} truncate c={person.kind === 'patient' ? undefined : 'var(--mantine-color-orange-text)'}>
+    <Text
+      fw={600}
+      lineClamp={2}
+      c={person.kind === 'patient' ? undefined : 'var(--mantine-color-orange-text)'}
+    >
       {person.kind === 'none' ? t('tasks.board.noPatient', 'Sans patient') : person.name}
       {person.kind === 'absent' && (
         <Text span size="xs" c="dimmed">

@@ -127,7 +127,9 @@ function KnownPatient({
         <Button
           variant="transparent"
           p={0}
+          h="auto"
           size="compact-md"
+          styles={{ label: { whiteSpace: 'normal', textAlign: 'start' } }}
           title={
             isOwn
               ? t('notificationsPage.goToPatient', 'Ouvrir le dossier')
