@@ -12,7 +12,7 @@ export function PatientName({ surname, fullName }: Props) {
   return (
     <span className={classes.name}>
       {/* Its beginning stays in any case. */}
-      <b style={{ minWidth: `${Math.min(length / 4, 4)}em` }}>{surname}</b>
+      <b style={{ minWidth: `${Math.min(length / 3, 4)}em` }}>{surname}</b>
       <span>{fullName.slice(length)}</span>
     </span>
   );
