@@ -17,13 +17,18 @@ const databaseIn = (data: string) =>
 const digest = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
 
 /** A digest of every table and every document. The phrase is sealed anew on each computer. */
+/** A restored database has an install id of its own, and remembers the earlier one. */
+const notRestored = ['ticks', 'backupSeed', 'exchange_install', 'exchange_former_installs'];
+
 function contentsOf(data: string) {
   const db = databaseIn(data);
-  const tables = db.all<{
-    name: string;
-  }>`SELECT name FROM sqlite_master WHERE type = 'table' AND name <> 'ticks'`;
-  const rowsOf = (name: string) =>
-    db.all<{ key?: string }>`SELECT * FROM ${sql.named(name)}`.filter(({ key }) => key !== 'backupSeed');
+  const tables = db.all<{ name: string }>`SELECT name FROM sqlite_master WHERE type = 'table'`.filter(
+    ({ name }) => !notRestored.includes(name),
+  );
+  const rowsOf = (table: string) =>
+    db.all<{ key?: string; name?: string }>`SELECT * FROM ${sql.named(table)}`.filter(
+      ({ key, name }) => !notRestored.includes(key ?? name ?? ''),
+    );
   const rows = tables.map(({ name }) => [name, digest(JSON.stringify(rowsOf(name)))]);
   db.close();
   const documents = readdirSync(join(data, 'files', DOCTOR, 'documents'), {
