@@ -2,9 +2,11 @@ import { createInterface } from 'node:readline';
 import type { Desktop } from '#desktop/desktop.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
+import { installFeatures } from '../core/feature.ts';
 import { setUserDataFolder } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';
+import { features } from '../features.ts';
 import { dispatch } from './dispatch.ts';
 
 // A back end for tests that kill it. It reads JSON lines of [id, name, input] and writes [id, answer].
@@ -13,6 +15,7 @@ setUserDataFolder(folder!);
 const hidden = { pdf: async () => Buffer.from('%PDF-1.4') };
 const dialogs = { open: async () => [process.env.VUZO_CHOSEN_FILE!] };
 setDesktop({ secure: testMigrationContext.secure, hidden, dialogs } as unknown as Desktop);
+installFeatures(features);
 const doctor = DoctorCode.from(code!);
 databaseOf(doctor);
 process.stdout.write('ready\n');

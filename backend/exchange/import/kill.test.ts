@@ -93,7 +93,7 @@ test(
       };
     };
     const seen: Record<string, number> = {};
-    let duration = 1500;
+    let duration = 0;
     for (let run = 0; run < RUNS; run++) {
       rmSync(own.folder, { recursive: true });
       cpSync(saved, own.folder, { recursive: true });
@@ -109,7 +109,8 @@ test(
         duration = performance.now() - startedAt;
       });
       backEnd.stdin.write(`${JSON.stringify([2, 'apply-import', { sessionId, options }])}\n`);
-      await Promise.race([done, wait(Math.random() * duration * 1.1)]);
+      // The first run is left in peace, to know how long one takes.
+      await (duration ? Promise.race([done, wait(Math.random() * duration * 1.1)]) : done);
       const exit = once(backEnd, 'exit');
       backEnd.kill('SIGKILL');
       await exit;
