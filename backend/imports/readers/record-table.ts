@@ -1,0 +1,37 @@
+/**
+ * A table of dBase or Paradox, as its file holds it. It feeds the staging file and the table explorer. A cell that can't
+ * be what its column says is given as the stored text, never as a guess.
+ */
+export interface RecordTable {
+  /** "PATIENT", without the file's ending. */
+  name: string;
+  /** In which texts were decoded: what the user has chosen, or else what the header says. */
+  codePage: number;
+  columns: readonly RecordColumn[];
+  /** How many records the header names, deleted ones included. */
+  records: number;
+  /** One record at a time, in the order of the file. */
+  rows(): AsyncIterable<TableRecord>;
+}
+
+export interface RecordColumn {
+  name: string;
+  /** The file's own name for it, as the explorer shows it: "Alpha", "N". */
+  type: string;
+  /** A date is "YYYY-MM-DD", a time of day "HH:MM:SS", both together with a blank between them. */
+  kind: 'text' | 'number' | 'date' | 'time' | 'timestamp' | 'yes-or-no' | 'bytes';
+}
+
+export interface TableRecord {
+  isDeleted: boolean;
+  cells: readonly RecordCell[];
+}
+
+export type RecordCell = string | number | boolean | Uint8Array | null;
+
+export interface RecordTableOptions {
+  /** In place of the header's mark, which is often wrong. */
+  codePage?: number;
+  /** Of a protected Paradox table. */
+  password?: string;
+}
