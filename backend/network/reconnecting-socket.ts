@@ -11,16 +11,27 @@ interface Ends {
   opened(): void;
   received(text: string): void;
   lost(): void;
+  /** The milliseconds before the next attempt. By default they double from a quarter of a second to five seconds. */
+  pause?(failures: number): number;
+  /** A text to send as a ping, for a server that doesn't hear those of the protocol. Any message answers it. */
+  pingText?: string;
+  /** How many pings in a row may stay without an answer, 1 when not given. */
+  mostUnanswered?: number;
 }
 
 const PING = 10_000;
 const FIRST_PAUSE = 250;
 const LONGEST_PAUSE = 5_000;
 
+/** With jitter, so that a whole practice doesn't reconnect at the same moment. */
+const growingPause = (failures: number) =>
+  Math.min(FIRST_PAUSE * 2 ** failures, LONGEST_PAUSE) * (0.5 + Math.random() / 2);
+
 /**
  * A WebSocket that reconnects with back-off after each loss, and drops a connection whose peer stops answering pings.
  */
-export function openReconnectingSocket({ dial, opened, received, lost }: Ends): ReconnectingSocket {
+export function openReconnectingSocket(ends: Ends): ReconnectingSocket {
+  const { dial, opened, received, lost, pause = growingPause } = ends;
   const end = new AbortController();
   let socket: WebSocket | undefined;
   let failures = 0;
@@ -34,7 +45,7 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
     dialled.on('message', (frame) => received(String(frame)));
     dialled.on('open', () => {
       failures = 0;
-      watch(dialled);
+      watch(dialled, ends);
       opened();
     });
     await new Promise((closed) => dialled.on('close', closed));
@@ -44,9 +55,7 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
   async function keep(): Promise<void> {
     while (!end.signal.aborted) {
       await connect().catch(() => {});
-      const pause = Math.min(FIRST_PAUSE * 2 ** failures++, LONGEST_PAUSE);
-      // Jitter, so that a whole practice doesn't reconnect at the same moment.
-      await wait(pause * (0.5 + Math.random() / 2), null, { ref: false, signal: end.signal }).catch(() => {});
+      await wait(pause(failures++), null, { ref: false, signal: end.signal }).catch(() => {});
     }
   }
   void keep();
@@ -59,20 +68,20 @@ export function openReconnectingSocket({ dial, opened, received, lost }: Ends): 
   };
 }
 
-/** A computer that was switched off never closes its sockets, so only a missed pong detects it. */
-function watch(socket: WebSocket): void {
-  let answers = true;
+/** A computer that was switched off never closes its sockets, so only unanswered pings detect it. */
+function watch(socket: WebSocket, { pingText, mostUnanswered = 1 }: Ends): void {
+  let unanswered = 0;
   const timer = setInterval(() => {
-    if (!answers) {
+    if (unanswered++ >= mostUnanswered) {
       console.log('WebSocket client: the server does not answer pings, reconnecting');
       socket.terminate();
-      return;
-    }
-    answers = false;
-    socket.ping();
+    } else if (pingText) socket.send(pingText);
+    else socket.ping();
   }, PING).unref();
-  socket.on('pong', () => {
-    answers = true;
-  });
+  const answered = () => {
+    unanswered = 0;
+  };
+  socket.on('pong', answered);
+  socket.on('message', answered);
   socket.on('close', () => clearInterval(timer));
 }
