@@ -1,3 +1,4 @@
+import { importPostalCode } from '#shared/imports/card.ts';
 import { birthDateOfCard, importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
 import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Database, sql } from '../../core/database.ts';
@@ -149,7 +150,7 @@ export function gecamedCard(row: StagedRow): PatientCard {
     birthDate: birthDateOfCard(matricule, row.birth_date),
     address: valueText(row.street_name),
     houseNumber: valueText(row.street_number),
-    postalCode: valueText(row.zip).replace(/^[A-Z]{1,3}-(?=\d)/i, ''),
+    postalCode: importPostalCode(row.zip),
     city: valueText(row.locality),
     country: valueText(row.country),
     phone: [...new Set([row.mobile, row.phone].map(valueText).filter(Boolean))].join(', '),

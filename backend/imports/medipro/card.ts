@@ -1,3 +1,4 @@
+import { capitalised, importAddress, importPostalCode, importTitle } from '#shared/imports/card.ts';
 import { birthDateOfCard, isTrueCell, printed, textOrRtf, valueText } from '#shared/imports/values.ts';
 import { isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
@@ -5,7 +6,7 @@ import type { StagedRow } from '../staged-rows.ts';
 
 export function mediproCard(row: StagedRow): PatientCard {
   const matricule = valueText(row.matricule).replace(/\D/g, '').replace(/^0+/, '');
-  const title = titleOf(valueText(row.genre), valueText(row.sexe).toUpperCase());
+  const title = importTitle(row.genre, valueText(row.sexe).toUpperCase());
   const isReal = matricule.length === 13 && !isPlaceholder(matricule);
   return {
     matricule: isReal ? matricule : null,
@@ -16,8 +17,8 @@ export function mediproCard(row: StagedRow): PatientCard {
     title,
     sex: sexOf(valueText(row.sexe).toUpperCase(), title),
     birthDate: birthDateOfCard(matricule, row.date_naissance),
-    ...addressOf(valueText(row.adresse), valueText(row.Numero)),
-    postalCode: valueText(row.CP).replace(/^[A-Z]{1,3}-(?=\d)/i, ''),
+    ...importAddress(valueText(row.adresse), valueText(row.Numero)),
+    postalCode: importPostalCode(row.CP),
     city: valueText(row.Ville),
     country: capitalised(valueText(row.Pays)),
     phone: [...new Set([row.GSM, row.Tel_prive, row.Tel_bureau].map(valueText).filter(Boolean))].join(', '),
@@ -28,25 +29,10 @@ export function mediproCard(row: StagedRow): PatientCard {
 
 export const isDeletedCard = (row: StagedRow): boolean => isTrueCell(row.delete);
 
-function titleOf(written: string, sex: string): string {
-  if (/^(mme|madame|mademoiselle|mlle)\.?$/i.test(written)) return 'Madame';
-  if (/^(m|mr|monsieur)\.?$/i.test(written)) return 'Monsieur';
-  return written || (sex === 'F' ? 'Madame' : sex === 'M' ? 'Monsieur' : '');
-}
-
 const sexOf = (sex: string, title: string): string | null => {
   if (sex === 'F' || (sex !== 'M' && title === 'Madame')) return 'female';
   return sex === 'M' || title === 'Monsieur' ? 'male' : null;
 };
-
-/** "12a, rue Haute" without a number of its own begins with the house number. */
-function addressOf(address: string, houseNumber: string): Pick<PatientCard, 'address' | 'houseNumber'> {
-  const [, number, street] = (!houseNumber && /^(\d+\s?[a-z]?)\s*,\s*(.+)$/is.exec(address)) || [];
-  return number ? { address: street!.trim(), houseNumber: number } : { address, houseNumber };
-}
-
-const capitalised = (text: string): string =>
-  text.toLowerCase().replace(/(^|[\s'’-])(\p{L})/gu, (_, before, letter) => before + letter.toUpperCase());
 
 /** What the card says beyond the fields of a card here, one line each. */
 export function administrativeMemo(row: StagedRow, contacts: string): string {

@@ -1,0 +1,24 @@
+import { type Cell, valueText } from './values.ts';
+
+/* Fields of a person's card that other programs write in their own ways. */
+
+/** "Madame", "Monsieur", or another title as it was written. `sex` is "M", "F" or neither. */
+export function importTitle(written: Cell, sex: string): string {
+  const title = valueText(written);
+  if (/^(mme|madame|mademoiselle|mlle)\.?$/i.test(title)) return 'Madame';
+  if (/^(m|mr|monsieur)\.?$/i.test(title)) return 'Monsieur';
+  return title || (sex === 'F' ? 'Madame' : sex === 'M' ? 'Monsieur' : '');
+}
+
+/** Without "L-", which some write before it. */
+export const importPostalCode = (value: Cell): string => valueText(value).replace(/^[A-Z]{1,3}-(?=\d)/i, '');
+
+/** "LUXEMBOURG" as "Luxembourg". */
+export const capitalised = (text: string): string =>
+  text.toLowerCase().replace(/(^|[\s'’-])(\p{L})/gu, (_, before, letter) => before + letter.toUpperCase());
+
+/** "12a, rue Haute" without a number of its own begins with the house number. */
+export function importAddress(address: string, houseNumber = ''): Record<'address' | 'houseNumber', string> {
+  const [, number, street] = (!houseNumber && /^(\d+\s?[a-z]?)\s*,\s*(.+)$/is.exec(address)) || [];
+  return number ? { address: street!.trim(), houseNumber: number } : { address, houseNumber };
+}
