@@ -28,8 +28,10 @@ export interface Bounds {
   top?: number;
 }
 
-export type WindowOptions = Partial<Bounds> &
-  (
+export type WindowOptions = Partial<Bounds> & {
+  /** Runs before the window loads its page, whose first calls already find what is set up here. */
+  opening?(window: DesktopWindow): void;
+} & (
     | {
         /** An address under the application's own origin, such as "/" or "/video". */
         path: string;

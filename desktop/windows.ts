@@ -80,6 +80,7 @@ export class ApplicationWindows implements Windows {
       if (this.#open.size === 0) void this.#end();
     });
     try {
+      options.opening?.(window);
       await window.load(ORIGIN + path, options);
       const browser = page.browser().process()?.pid;
       if (browser) this.#identify(browser);

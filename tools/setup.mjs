@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, send and check DICOM images, and read an encrypted package, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, relay calls, send and check DICOM images, and read an encrypted package, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -149,6 +149,7 @@ const testTools = {
   'softhsm2-util': 'softhsm2',
   'pkcs11-tool': 'opensc',
   opj_compress: 'libopenjp2-tools',
+  turnserver: 'coturn',
   '/usr/lib/python3/dist-packages/cryptography': 'python3-cryptography',
 };
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { Outlet } from 'react-router';
+import { useTranslation } from 'react-i18next';
+import { Outlet, useMatches } from 'react-router';
 import type { Language } from '#shared/languages.ts';
 import { notifyError } from '../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
@@ -11,15 +12,17 @@ import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, usePages } from './context.ts';
 import { accountOverlays, headerItems, startScreen, windowOverlays } from './extension-points.ts';
 import { Slots } from './extensions.tsx';
-import { type Installation, openDoctorOf } from './page.ts';
+import { type Installation, openDoctorOf, type Page } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
 /** The root of a window: the start-up steps, then the pages in their frame. */
 export function App() {
   const installation = useAnswer('get-installation', {}, { placeholderData: (before) => before });
   const isLanguageLoaded = useLanguage(installation.data?.lang);
-  useWindowTitle(installation.data);
-  usePreload(Boolean(installation.data) && isLanguageLoaded);
+  const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
+  const ownPage = page?.isWindow && page;
+  useWindowTitle(installation.data, ownPage);
+  usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage);
   useUnsavedGuard();
 
   if (installation.error && !installation.data) {
@@ -31,6 +34,15 @@ export function App() {
   }
   if (!installation.data || !isLanguageLoaded) return <div data-startup-loading />;
   const { doctor } = installation.data;
+  if (ownPage) {
+    return (
+      <InstallationContext value={installation.data}>
+        <WindowDoctor value={doctor ?? undefined}>
+          <Outlet />
+        </WindowDoctor>
+      </InstallationContext>
+    );
+  }
   return (
     <InstallationContext value={installation.data}>
       <Slots point={windowOverlays} props={{}} />
@@ -71,9 +83,14 @@ function usePreload(isShown: boolean): void {
 }
 
 /** The title names the open account, to tell several windows apart in the taskbar. */
-function useWindowTitle(installation?: Installation): void {
+function useWindowTitle(installation?: Installation, ownPage?: Page): void {
+  const { t } = useTranslation();
   const open = installation && openDoctorOf(installation);
-  const title = open ? `${open.name} · Vuzo` : 'Vuzo';
+  const title = ownPage
+    ? `Vuzo — ${t(ownPage.title.key, ownPage.title.french)}`
+    : open
+      ? `${open.name} · Vuzo`
+      : 'Vuzo';
   useEffect(() => {
     document.title = title;
   }, [title]);

@@ -33,6 +33,8 @@ export interface Page {
   shownTo?: (installation: Installation) => boolean;
   /** A hook: false takes the page out of the settings list, for what only some doctors need. */
   useIsListed?: () => boolean;
+  /** The page fills a window of its own, without the rail, the header and what lies over other pages. */
+  isWindow?: true;
   /** A wrapper that can hold the page back, such as agreements to be signed first. */
   gate?: () => Promise<ComponentType<PropsWithChildren>>;
   /**
