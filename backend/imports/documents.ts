@@ -7,7 +7,7 @@ import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
 import type { tasks } from './pictures.worker.ts';
-import type { ImportFile } from './source.ts';
+import type { ImportFile, ImportRecord, LeftOut } from './source.ts';
 
 const openZip = async (path: string) => (await import('./readers/zip.ts')).openZip(path);
 const pictures = askWorker<typeof tasks>('imports-pictures');
@@ -102,6 +102,23 @@ export function findDocument(db: Database, names: readonly string[], archive?: s
     return { file: { name: first.name, path, size, ...(entry !== null && { entry }) } };
   }
   return 'file-missing';
+}
+
+type FileRecord = Extract<ImportRecord, { kind: 'file' }>;
+
+/**
+ * The record of a document that has one of these names. It stays behind without a date, or if nobody can tell which file
+ * is meant. `what` is its name in the report.
+ */
+export function fileRecord(
+  db: Database,
+  { names, archive, what = names[0] ?? '' }: { names: readonly string[]; archive?: string; what?: string },
+  { at, ...record }: Omit<FileRecord, 'kind' | 'at' | 'file'> & { at: string | null },
+): FileRecord | LeftOut {
+  if (!at) return { kind: 'left-out', because: 'undated', what };
+  const found = findDocument(db, names, archive);
+  if (typeof found === 'string') return { kind: 'left-out', because: found, what };
+  return { kind: 'file', at, file: found.file, ...record };
 }
 
 const hasIndex = (db: Database) => !!db.value`SELECT 1 FROM sqlite_master WHERE name = 'own_documents'`;

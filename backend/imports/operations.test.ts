@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { cancelWork, workState } from '../core/work.ts';
-import type { ImportRequest } from './review/request.ts';
+import { type ImportRequest, wholeExport } from './review/request.ts';
 import { writeMediproSample } from './sample/medipro.ts';
 
 test('two windows don’t get in each other’s way, and a run that was stopped is continued before the next', async () => {
@@ -67,16 +67,5 @@ test('an export’s tables are read with a filter for each column, and nothing w
   });
 });
 
-const requestFor = (doctor: DoctorCode): ImportRequest => ({
-  mode: 'add',
-  cards: 'complete',
-  doctors: [{ doctor, ownerIds: [], isArchived: false }],
-  isPractice: false,
-  from: null,
-  until: null,
-  withInvoices: true,
-  documentsFolder: null,
-  documentsDisk: null,
-  invoiceStartNumber: null,
-  own: {},
-});
+const requestFor = (doctor: DoctorCode): ImportRequest =>
+  wholeExport([{ doctor, ownerIds: [], isArchived: false }], {});

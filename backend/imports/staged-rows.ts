@@ -1,4 +1,5 @@
 import { type Database, Sql, sql } from '../core/database.ts';
+import type { SourceProblem } from './source.ts';
 import { quoted } from './staging/staging-file.ts';
 
 /** A row as texts by column. */
@@ -60,3 +61,32 @@ export function createOwnView(
       );
   }
 }
+
+/** The rows of an own view that have this value in one of its keys, in the order of the export. */
+export const ownRows = (db: Database, view: string, key: string, value: string | null): StagedRow[] =>
+  value === null
+    ? []
+    : db.all`SELECT * FROM ${sql.named(`own_${view}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
+
+/** The filled columns of a table that no layout knows. */
+export const unknownColumns = (
+  db: Database,
+  { name, columns }: StagedTable,
+  isKnown: (column: string) => boolean,
+): SourceProblem[] =>
+  columns
+    .filter((column) => !isKnown(column))
+    .map((column) => ({
+      kind: 'unknown-column' as const,
+      table: name,
+      column,
+      rows: db.value<number>`SELECT count(*) FROM ${quoted(name)} WHERE ${quoted(column)} <> ''`!,
+    }))
+    .filter(({ rows }) => rows > 0);
+
+/** Records in "own_activity" of people whom the export lacks. `people` is the view of the cards, `id` its key. */
+export const recordsOfNobody = (db: Database, people: string, id: string): SourceProblem[] =>
+  db.all<{ table: string; rows: number }>`
+    SELECT source AS "table", sum(count) AS rows FROM own_activity WHERE patient IS NULL OR patient NOT IN
+      (SELECT ${sql.named(id)} FROM ${sql.named(`own_${people}`)} WHERE ${sql.named(id)} IS NOT NULL)
+    GROUP BY source ORDER BY source`.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray }));

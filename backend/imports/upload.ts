@@ -6,6 +6,7 @@ import { announce } from '../core/events.ts';
 import { flag, listOf, oneOf, shortText } from '../core/fields.ts';
 import { userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { wholeExport } from './review/request.ts';
 import { reviewImport } from './review/review-import.ts';
 import { requireImportRights } from './rights.ts';
 import { readImportReport, requireNoRun } from './run/report.ts';
@@ -65,23 +66,14 @@ async function importFile(file: string, choices: Choices, call: Call) {
     name,
     typeof choice === 'boolean' ? choice : choice[0],
   ]);
-  await reviewImport({
-    mode: 'add',
-    cards: choices.type === 'importWithUpdatePatient' ? 'update' : 'keep',
-    isPractice: false,
-    doctors: [{ doctor: call.doctor, ownerIds: [...choices.physicianIds], isArchived: false }],
-    from: null,
-    until: null,
-    withInvoices: true,
-    documentsFolder: null,
-    documentsDisk: null,
-    invoiceStartNumber: null,
-    own: {
-      ...Object.fromEntries(defaults),
-      ownerRule: choices.physicianSource,
-      foreignRecords: choices.importForeign,
-    },
-  });
+  const own = {
+    ...Object.fromEntries(defaults),
+    ownerRule: choices.physicianSource,
+    foreignRecords: choices.importForeign,
+  };
+  const cards = choices.type === 'importWithUpdatePatient' ? 'update' : 'keep';
+  const doctors = [{ doctor: call.doctor, ownerIds: [...choices.physicianIds], isArchived: false }];
+  await reviewImport(wholeExport(doctors, own, cards));
   return readImportReport(await runReviewedImport(call));
 }
 

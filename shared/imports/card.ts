@@ -1,6 +1,17 @@
+import { isPlaceholder } from '../patients/matricule.ts';
 import { type Cell, valueText } from './values.ts';
 
 /* Fields of a person's card that other programs write in their own ways. */
+
+/** The number, if it is a whole one of a real person. Else the card is given one of its own. */
+export function importNumber(matricule: string): { matricule: string | null; noMatricule: boolean } {
+  const isReal = /^\d{13}$/.test(matricule) && !isPlaceholder(matricule);
+  return { matricule: isReal ? matricule : null, noMatricule: !isReal };
+}
+
+/** Each number once, the best first. */
+export const importPhones = (cells: readonly Cell[]): string =>
+  [...new Set(cells.map(valueText).filter(Boolean))].join(', ');
 
 /** "Madame", "Monsieur", or another title as it was written. `sex` is "M", "F" or neither. */
 export function importTitle(written: Cell, sex: string): string {

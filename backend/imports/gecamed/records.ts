@@ -13,7 +13,7 @@ import {
 import { type MeasureKey, measures } from '#shared/records/measures.ts';
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
-import { findDocument } from '../documents.ts';
+import { fileRecord, findDocument } from '../documents.ts';
 import { isInPeriod, type Selection } from '../selection.ts';
 import type { Accident, ImportChoices, ImportRecord, LeftOut, SourcePerson, VisitText } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -133,21 +133,17 @@ function* document(db: Database, incident: StagedRow, entry: StagedRow, xmlFile?
   const stored = valueText(entry.file_name).split(/[\\/]/).at(-1)!;
   if (!stored) return;
   const name = valueText(entry.original_name) || stored;
-  const at = momentOf(entry.created, incident.incident_date);
-  const found = findDocument(db, [stored, name], xmlFile?.replace(/\.xml$/i, ''));
-  if (!at) yield { kind: 'left-out', because: 'undated', what: name };
-  else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: name };
-  else {
-    const description = textOrRtf(entry.content);
-    yield {
-      kind: 'file',
+  const record = fileRecord(
+    db,
+    { names: [stored, name], archive: xmlFile?.replace(/\.xml$/i, ''), what: name },
+    {
       reference: `incident_entry:${entry.id}`,
-      at,
-      file: { ...found.file, name },
+      at: momentOf(entry.created, incident.incident_date),
       title: name.replace(/\.\w+$/, ''),
-      description: description || null,
-    };
-  }
+      description: textOrRtf(entry.content) || null,
+    },
+  );
+  yield record.kind === 'file' ? { ...record, file: { ...record.file, name } } : record;
 }
 
 function* prescription(incident: StagedRow, row: StagedRow): Converted {

@@ -1,6 +1,6 @@
-import { importPostalCode } from '#shared/imports/card.ts';
+import { importNumber, importPhones, importPostalCode } from '#shared/imports/card.ts';
 import { birthDateOfCard, importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
-import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import {
@@ -137,11 +137,9 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
 
 export function gecamedCard(row: StagedRow): PatientCard {
   const matricule = normalizeMatricule(row.social_security_number);
-  const isReal = /^\d{13}$/.test(matricule) && !isPlaceholder(matricule);
   const gender = valueText(row.gender).toLowerCase();
   return {
-    matricule: isReal ? matricule : null,
-    noMatricule: !isReal,
+    ...importNumber(matricule),
     name: valueText(row.first_name),
     surname: valueText(row.sur_name),
     maidenName: valueText(row.maiden_name),
@@ -153,7 +151,7 @@ export function gecamedCard(row: StagedRow): PatientCard {
     postalCode: importPostalCode(row.zip),
     city: valueText(row.locality),
     country: valueText(row.country),
-    phone: [...new Set([row.mobile, row.phone].map(valueText).filter(Boolean))].join(', '),
+    phone: importPhones([row.mobile, row.phone]),
     insurance: valueText(row.insurance),
     email: valueText(row.email),
   };

@@ -2,7 +2,15 @@ import { importDay } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import { createOwnView, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
+import {
+  createOwnView,
+  ownRows,
+  recordsOfNobody,
+  type StagedRow,
+  type StagedTable,
+  stagedTables,
+  unknownColumns,
+} from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
 import { type GecamedTable, gecamedLayout, gecamedTables, requiredTables } from './layout.ts';
 import type { PatientFile } from './tables.ts';
@@ -106,28 +114,18 @@ function countActivity(db: Database): void {
     CREATE INDEX own_activity_patient ON own_activity (patient)`);
 }
 
-/** The rows of a table that have this value in one of its keys, in the order of the export. */
-export const rowsOf = (db: Database, table: GecamedTable, key: string, value: string | null): StagedRow[] =>
-  value === null
-    ? []
-    : db.all`SELECT * FROM ${sql.named(`own_${table}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
+export const rowsOf: (db: Database, table: GecamedTable, key: string, value: string | null) => StagedRow[] =
+  ownRows;
 
 /** What the layout doesn't know, files that can't be read, and the records of people whom the export lacks. */
 export function gecamedProblems({ db, found }: Staged): SourceProblem[] {
-  const unknown = stagedTables(db).flatMap(({ name, columns, rows }): SourceProblem[] => {
-    const table = tableName(name) as GecamedTable;
-    if (!rows || found.form === 'xml') return [];
-    if (!gecamedTables.includes(table)) return [{ kind: 'unknown-table', table: name, rows }];
+  const unknown = stagedTables(db).flatMap((staged): SourceProblem[] => {
+    const table = tableName(staged.name) as GecamedTable;
+    if (!staged.rows || found.form === 'xml') return [];
+    if (!gecamedTables.includes(table))
+      return [{ kind: 'unknown-table', table: staged.name, rows: staged.rows }];
     const known = words(`${gecamedLayout[table].keys} ${gecamedLayout[table].columns}`);
-    return columns
-      .filter((column) => !known.includes(column.toLowerCase()))
-      .map((column) => ({
-        kind: 'unknown-column' as const,
-        table: name,
-        column,
-        rows: db.value<number>`SELECT count(*) FROM ${quoted(name)} WHERE ${quoted(column)} <> ''`!,
-      }))
-      .filter((problem) => problem.rows > 0);
+    return unknownColumns(db, staged, (column) => known.includes(column.toLowerCase()));
   });
   const unreadable =
     found.form === 'xml'
@@ -137,13 +135,5 @@ export function gecamedProblems({ db, found }: Staged): SourceProblem[] {
           rows: 1,
         }))
       : [];
-  const strays = db.all<{ table: string; rows: number }>`
-    SELECT source AS "table", sum(count) AS rows FROM own_activity
-    WHERE patient IS NULL OR patient NOT IN (SELECT id FROM own_patient WHERE id IS NOT NULL)
-    GROUP BY source ORDER BY source`;
-  return [
-    ...unknown,
-    ...unreadable,
-    ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray })),
-  ];
+  return [...unknown, ...unreadable, ...recordsOfNobody(db, 'patient', 'id')];
 }

@@ -1,16 +1,20 @@
-import { capitalised, importAddress, importPostalCode, importTitle } from '#shared/imports/card.ts';
+import {
+  capitalised,
+  importAddress,
+  importNumber,
+  importPhones,
+  importPostalCode,
+  importTitle,
+} from '#shared/imports/card.ts';
 import { birthDateOfCard, isTrueCell, printed, textOrRtf, valueText } from '#shared/imports/values.ts';
-import { isPlaceholder } from '#shared/patients/matricule.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
 export function mediproCard(row: StagedRow): PatientCard {
   const matricule = valueText(row.matricule).replace(/\D/g, '').replace(/^0+/, '');
   const title = importTitle(row.genre, valueText(row.sexe).toUpperCase());
-  const isReal = matricule.length === 13 && !isPlaceholder(matricule);
   return {
-    matricule: isReal ? matricule : null,
-    noMatricule: !isReal,
+    ...importNumber(matricule),
     name: valueText(row.Prenom),
     surname: valueText(row.Nom),
     maidenName: valueText(row.Nomjf),
@@ -21,7 +25,7 @@ export function mediproCard(row: StagedRow): PatientCard {
     postalCode: importPostalCode(row.CP),
     city: valueText(row.Ville),
     country: capitalised(valueText(row.Pays)),
-    phone: [...new Set([row.GSM, row.Tel_prive, row.Tel_bureau].map(valueText).filter(Boolean))].join(', '),
+    phone: importPhones([row.GSM, row.Tel_prive, row.Tel_bureau]),
     insurance: valueText(row.caisse_maladie),
     email: valueText(row.email),
   };

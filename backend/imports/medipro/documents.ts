@@ -12,7 +12,7 @@ import {
   valueText,
 } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
-import { findDocument } from '../documents.ts';
+import { fileRecord } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { scanName, textRecord } from './papers.ts';
@@ -235,22 +235,19 @@ function* writeScans(
 ): Generator<ImportRecord | LeftOut, boolean> {
   let hasFile = false;
   for (const { reference, names, title, description } of scans) {
-    const what = names[0] ?? title;
-    const found = names.length ? findDocument(db, names) : 'file-missing';
-    if (!day) yield { kind: 'left-out', because: 'undated', what };
-    else if (typeof found === 'string') yield { kind: 'left-out', because: found, what };
-    else {
-      yield {
-        kind: 'file',
+    const record = fileRecord(
+      db,
+      { names, what: names[0] ?? title },
+      {
         reference,
-        at: `${day} 00:00:00`,
-        file: found.file,
+        at: day && `${day} 00:00:00`,
         title,
         description: description || null,
         ...(!hasFile && fallback && { fallback }),
-      };
-      hasFile = true;
-    }
+      },
+    );
+    hasFile ||= record.kind === 'file';
+    yield record;
   }
   return hasFile;
 }

@@ -12,7 +12,7 @@ import {
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
-import { findDocument } from '../documents.ts';
+import { fileRecord } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { OLD_LAB_TYPE, oldMemoColumns, oldPrescriptionTypes } from './layout.ts';
@@ -158,19 +158,13 @@ function* oldImage(
 ): Converted {
   const isTaken = db.value`SELECT 1 FROM own_scan_names WHERE name = ${name.toLowerCase()}`;
   if (isTaken) return;
-  const found = findDocument(db, [name]);
   const page = numberValue(row.PAGE) ?? 0;
-  if (!day) yield { kind: 'left-out', because: 'undated', what: name };
-  else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: name };
-  else
-    yield {
-      kind: 'file',
-      reference,
-      at: `${day} 00:00:00`,
-      file: found.file,
-      title,
-      description: page > 0 ? `Page ${page}` : null,
-    };
+  const at = day && `${day} 00:00:00`;
+  yield fileRecord(
+    db,
+    { names: [name] },
+    { reference, at, title, description: page > 0 ? `Page ${page}` : null },
+  );
 }
 
 function* oldMemo(

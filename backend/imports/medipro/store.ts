@@ -2,7 +2,16 @@ import { importDay, isTrueCell, plausibleDay, recordId, valueText } from '#share
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import { createOwnView, literal, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
+import {
+  createOwnView,
+  literal,
+  ownRows,
+  recordsOfNobody,
+  type StagedRow,
+  type StagedTable,
+  stagedTables,
+  unknownColumns,
+} from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
 import {
   attachedTables,
@@ -201,41 +210,23 @@ const findRecord = (db: Database, table: MediproTable, id: string) =>
 /** The column that numbers a table's rows. */
 export const idColumn = (table: MediproTable): string => wordsOf(mediproLayout[table].keys)[0]!;
 
-/** The rows of a table that have this value in one of its keys, in the order of the export. */
-export const rowsOf = (db: Database, table: MediproTable, key: string, value: string | null): StagedRow[] =>
-  value === null
-    ? []
-    : db.all`SELECT * FROM ${sql.named(`own_${table}`)} WHERE ${sql.named(key)} = ${value} ORDER BY row_number`;
+export const rowsOf: (db: Database, table: MediproTable, key: string, value: string | null) => StagedRow[] =
+  ownRows;
 
 /** What the layout doesn't know, what every practice has and this export lacks, and the records of nobody. */
 export function mediproProblems({ db, found }: Staged): SourceProblem[] {
   const form = found.form as MediproForm;
-  const unknown = stagedTables(db).flatMap(({ name, columns, rows }): SourceProblem[] => {
+  const unknown = stagedTables(db).flatMap((staged): SourceProblem[] => {
+    const { name, rows } = staged;
     const known = mediproTables.filter((table) => fileOf(table, form) === name.toLowerCase());
     if (!rows) return [];
     if (!known.length) return [{ kind: 'unknown-table', table: name, rows }];
-    return columns
-      .filter((column) => !known.some((table) => knowsColumn(table, column)))
-      .map((column) => ({
-        kind: 'unknown-column' as const,
-        table: name,
-        column,
-        rows: db.value<number>`SELECT count(*) FROM ${quoted(name)} WHERE ${quoted(column)} <> ''`!,
-      }))
-      .filter((problem) => problem.rows > 0);
+    return unknownColumns(db, staged, (column) => known.some((table) => knowsColumn(table, column)));
   });
-  const strays = db.all<{ table: string; rows: number }>`
-    SELECT source AS "table", sum(count) AS rows FROM own_activity
-    WHERE patient IS NULL OR patient NOT IN (SELECT id_patients FROM own_patient WHERE id_patients IS NOT NULL)
-    GROUP BY source ORDER BY source`;
   const there = new Set(stagedTables(db).map(({ name }) => name.toLowerCase()));
   const missing = expectedTables.flatMap((table): SourceProblem[] => {
     const file = fileOf(table, form);
     return file === null || there.has(file) ? [] : [{ kind: 'missing-table', table: file, rows: 0 }];
   });
-  return [
-    ...missing,
-    ...unknown,
-    ...strays.map((stray) => ({ kind: 'record-of-nobody' as const, ...stray })),
-  ];
+  return [...missing, ...unknown, ...recordsOfNobody(db, 'patient', 'id_patients')];
 }

@@ -34,3 +34,22 @@ export function choicesOf(request: ImportRequest, doctor: string): ImportChoices
     own,
   };
 }
+
+/** Everything that the export has of these doctors, for an import that nobody sets up on screen. */
+export const wholeExport = (
+  doctors: ImportRequest['doctors'],
+  own: ImportRequest['own'],
+  cards: ImportRequest['cards'] = 'complete',
+): ImportRequest => ({
+  mode: 'add',
+  cards,
+  doctors,
+  isPractice: false,
+  from: null,
+  until: null,
+  withInvoices: true,
+  documentsFolder: null,
+  documentsDisk: null,
+  invoiceStartNumber: null,
+  own,
+});

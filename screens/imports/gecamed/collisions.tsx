@@ -16,7 +16,7 @@ import { text, type Text as Words } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { WorkProgress } from '../../ui/work-progress.tsx';
-import { PathField } from '../path-field.tsx';
+import { FolderForm } from './folder-form.tsx';
 
 const kinds: Record<PersonKind, Words> = {
   consultations: text('gecamedTools.consultations', 'Consultations'),
@@ -32,30 +32,20 @@ const nameOf = ({ firstName, lastName, maidenName }: CollidingPerson) =>
 /** Different people who have one matricule in an XML export, before anybody imports it. */
 export function Collisions() {
   const { t } = useTranslation();
-  const [folder, setFolder] = useState('');
   const scan = useAction('scan-gecamed-collisions', { onError() {} });
   const save = useAction('save-csv');
   const found = scan.data;
-  const start = () => folder.trim() && !scan.isPending && scan.mutate({ folder: folder.trim() });
   return (
     <Stack maw="80rem">
-      <Text>
-        {t(
+      <FolderForm
+        about={t(
           'gecamedTools.collisionsAbout',
           'Cherche, dans un dossier d’exports XML, les matricules que plusieurs personnes partagent. L’import vous demandera qui est qui ; corrigez-les d’abord dans Gecamed si vous le pouvez.',
         )}
-      </Text>
-      <PathField
-        maw="40rem"
-        label={t('gecamedTools.folder', 'Dossier des fichiers XML')}
-        value={folder}
-        onChange={setFolder}
-        onKeyDown={(event) => event.key === 'Enter' && start()}
-      />
-      <Group>
-        <Button disabled={!folder.trim()} loading={scan.isPending} onClick={start}>
-          {t('gecamedTools.scan', 'Chercher')}
-        </Button>
+        action={t('gecamedTools.scan', 'Chercher')}
+        isRunning={scan.isPending}
+        start={(folder) => scan.mutate({ folder })}
+      >
         {found && found.collisions.length > 0 && (
           <Button
             variant="default"
@@ -70,7 +60,7 @@ export function Collisions() {
             {t('gecamedTools.exportCsv', 'Exporter en CSV')}
           </Button>
         )}
-      </Group>
+      </FolderForm>
       {(scan.isPending || scan.isError) && <WorkProgress work="gecamed-collisions" />}
       {found && !scan.isPending && (
         <>
@@ -90,7 +80,11 @@ export function Collisions() {
           {found.collisions.length ? (
             <Accordion multiple chevronPosition="left">
               {found.collisions.map((collision) => (
-                <CollisionItem key={collision.matricule} collision={collision} folder={folder.trim()} />
+                <CollisionItem
+                  key={collision.matricule}
+                  collision={collision}
+                  folder={scan.variables?.folder ?? ''}
+                />
               ))}
             </Accordion>
           ) : (

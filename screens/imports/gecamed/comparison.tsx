@@ -1,4 +1,4 @@
-import { Button, Group, SegmentedControl, Stack, Text } from '@mantine/core';
+import { SegmentedControl, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
@@ -6,48 +6,38 @@ import { type AnswerOf, useAction } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { WorkProgress } from '../../ui/work-progress.tsx';
-import { PathField } from '../path-field.tsx';
+import { FolderForm } from './folder-form.tsx';
 
 type Row = AnswerOf<'compare-gecamed-exports'>['results'][number];
 
 /** What the loaded database has of each patient, and his XML file lacks. */
 export function Comparison() {
   const { t } = useTranslation();
-  const [folder, setFolder] = useState('');
   const [direction, setDirection] = useState<'xml-to-db' | 'db-to-xml'>('xml-to-db');
   const compare = useAction('compare-gecamed-exports');
-  const start = () =>
-    folder.trim() && !compare.isPending && compare.mutate({ folder: folder.trim(), direction });
   const typesOf = ({ missing }: Row) => missing.map(({ type, count }) => `${type} (${count})`).join(', ');
   return (
     <Stack flex={1} mih={0}>
-      <Text>
-        {t(
+      <FolderForm
+        about={t(
           'gecamedTools.comparisonAbout',
           'Compare un dossier d’exports XML à la base de données chargée sur la page d’import, et montre ce qui manque dans les fichiers XML.',
         )}
-      </Text>
-      <PathField
-        maw="40rem"
-        label={t('gecamedTools.folder', 'Dossier des fichiers XML')}
-        value={folder}
-        onChange={setFolder}
-        onKeyDown={(event) => event.key === 'Enter' && start()}
+        action={t('gecamedTools.compare', 'Comparer')}
+        isRunning={compare.isPending}
+        start={(folder) => compare.mutate({ folder, direction })}
+        choices={
+          <SegmentedControl
+            aria-label={t('gecamedTools.direction', 'Ce qui est parcouru')}
+            value={direction}
+            onChange={(value) => setDirection(value as typeof direction)}
+            data={[
+              { value: 'xml-to-db', label: t('gecamedTools.byFile', 'Chaque fichier XML') },
+              { value: 'db-to-xml', label: t('gecamedTools.byPatient', 'Chaque patient de la base') },
+            ]}
+          />
+        }
       />
-      <Group>
-        <SegmentedControl
-          aria-label={t('gecamedTools.direction', 'Ce qui est parcouru')}
-          value={direction}
-          onChange={(value) => setDirection(value as typeof direction)}
-          data={[
-            { value: 'xml-to-db', label: t('gecamedTools.byFile', 'Chaque fichier XML') },
-            { value: 'db-to-xml', label: t('gecamedTools.byPatient', 'Chaque patient de la base') },
-          ]}
-        />
-        <Button disabled={!folder.trim()} loading={compare.isPending} onClick={start}>
-          {t('gecamedTools.compare', 'Comparer')}
-        </Button>
-      </Group>
       {compare.isPending && <WorkProgress work="gecamed-comparison" />}
       {compare.data && !compare.isPending && (
         <>
@@ -59,7 +49,7 @@ export function Comparison() {
           </Text>
           <DataTable<Row>
             label={t('gecamedTools.comparison', 'Comparer les exports')}
-            rows={{ data: compare.data.results, error: null, isFetching: false, refetch: start }}
+            rows={{ data: compare.data.results, error: null, isFetching: false, refetch() {} }}
             keyOf={({ id }) => id}
             empty={<Empty>{t('gecamedTools.nothingMissing', 'Rien ne manque dans les fichiers XML.')}</Empty>}
             columns={[
