@@ -49,6 +49,7 @@ declare module '../core/refusal.ts' {
       | 'import_doctype'
       | 'import_final'
       | 'import_incomplete'
+      | 'import_memo_missing'
       | 'import_not_loaded'
       | 'import_not_reviewed'
       | 'import_not_recognised'

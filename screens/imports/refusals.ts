@@ -23,6 +23,10 @@ export const refusals = {
   ),
   import_final: text('imports.final', 'Cet import ne peut plus être annulé.'),
   import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
+  import_memo_missing: text(
+    'imports.memoMissing',
+    'Les textes longs de « {{file}} » se trouvent dans « {{memo}} », qui manque. Copiez-le dans le même dossier.',
+  ),
   import_not_loaded: text('imports.notLoaded', 'Aucun export n’est chargé. Choisissez-en un.'),
   import_not_recognised: text(
     'imports.notRecognised',

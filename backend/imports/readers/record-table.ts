@@ -1,3 +1,22 @@
+import { extname } from 'node:path';
+import type { SourceTable } from '../source.ts';
+
+/** Opens a table of dBase, Clipper or FoxPro (.dbf), or of Paradox (.db). */
+export async function openRecordTable(path: string, options: RecordTableOptions = {}): Promise<RecordTable> {
+  if (extname(path).toLowerCase() === '.db')
+    return (await import('./paradox.ts')).openParadoxTable(path, options);
+  return (await import('./dbf.ts')).openDbf(path, options);
+}
+
+/** For the staging file, without the records that the program had deleted. */
+export function asSourceTable(table: RecordTable): SourceTable {
+  async function* rows() {
+    for await (const { isDeleted, cells } of table.rows())
+      if (!isDeleted) yield cells.map((cell) => (typeof cell === 'boolean' ? Number(cell) : cell));
+  }
+  return { name: table.name, columns: table.columns.map(({ name }) => name), rows: rows() };
+}
+
 /**
  * A table of dBase or Paradox, as its file holds it. It feeds the staging file and the table explorer. A cell that can't
  * be what its column says is given as the stored text, never as a guess.
@@ -10,6 +29,8 @@ export interface RecordTable {
   columns: readonly RecordColumn[];
   /** How many records the header names, deleted ones included. */
   records: number;
+  /** By column, how many long texts and pictures the memo file turned out not to have. Their cells are null. */
+  lostCells: ReadonlyMap<string, number>;
   /** One record at a time, in the order of the file. */
   rows(): AsyncIterable<TableRecord>;
 }

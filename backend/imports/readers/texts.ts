@@ -39,7 +39,8 @@ function markedDecoder([first, second]: Uint8Array): TextDecoder | undefined {
 /** Opens a file of an export. The refusal names the file: a drive may have been pulled out. */
 export const openExportFile = (path: string) => open(path).catch((error) => unreadable(path, error.code));
 
-type Damage = 'cut-off' | 'custom-dump' | 'doctype' | 'no-restore-sql' | 'not-a-workbook' | 'too-large';
+type Damage =
+  'cut-off' | 'custom-dump' | 'doctype' | 'no-restore-sql' | 'not-a-table' | 'not-a-workbook' | 'too-large';
 
 /** Says which file can't be read, and why: it is damaged, or the system gives this code. */
 export function unreadable(path: string, because: Damage | `E${string}`): never {
