@@ -77,8 +77,7 @@ function signingOperations(family: string, isOfFamily: (type: string) => boolean
           reason: 'unreachable',
         }),
       },
-      run: ({ type, acceptanceData }, call) =>
-        acceptAgreement(call, type, acceptanceData, call.address !== null),
+      run: ({ type, acceptanceData }, call) => acceptAgreement(call, type, acceptanceData, !call.isAtServer),
     }),
     postpone: operation(`POST ${family}/postpone`, {
       needs: 'user',

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { allPermissions } from '#shared/permissions.ts';
 import { setDoctorName, setIsClient } from '../core/installation.ts';
-import { isLocal, type Needs, type Operation, type Operations } from '../core/operation.ts';
+import { type Caller, isLocal, type Needs, type Operation, type Operations } from '../core/operation.ts';
 import { EXECUTOR_HEADER, requestOf } from '../network/routes.ts';
 import { record } from '../record/feature.ts';
 import { startTestServer } from '../server/testing.ts';
@@ -35,7 +35,7 @@ const passwordOf = (person: Person) => (person === 'denied' || person === 'admin
 
 function weakestAllowed(needs: Needs, way: string): Person {
   if (needs === 'nothing' || needs === 'delegated') return 'nobody';
-  if (needs === 'token') return way === 'window' ? 'nobody' : 'token';
+  if (needs === 'token') return way === 'HTTP' ? 'token' : 'nobody';
   return needs === 'user' || needs === 'start-page' ? 'denied' : 'admin';
 }
 
@@ -46,11 +46,10 @@ const refusedByCheck = [
 
 /** Whether a call gets past the check. Its input is validated only after that. */
 const ways: Record<string, (name: string, operation: Operation, person: Person) => Promise<boolean>> = {
-  window: (name, _, person) =>
-    askInWindow(name, {}, person).then(
-      () => true,
-      (error) => !refusedByCheck.includes(error.code),
-    ),
+  window: (name, _, person) => passesInWindow(name, person),
+  /** A window at the server whose back end runs in another process. */
+  'window with an address': (name, _, person) =>
+    passesInWindow(name, person, { window: null, address: '127.0.0.1', isAtServer: true }),
   async HTTP(_, operation, person) {
     const { port, token } = practice.doctors[0];
     const { method, path } = requestOf(operation, {});
@@ -64,9 +63,15 @@ const ways: Record<string, (name: string, operation: Operation, person: Person) 
   },
 };
 
-function askInWindow(name: string, input: object, person: Person) {
+const passesInWindow = (name: string, person: Person, as?: Partial<Caller>) =>
+  askInWindow(name, {}, person, as).then(
+    () => true,
+    (error) => !refusedByCheck.includes(error.code),
+  );
+
+function askInWindow(name: string, input: object, person: Person, as?: Partial<Caller>) {
   const doctor = person === 'nobody' ? null : practice.doctors[0].doctor;
-  return dispatch(name, input, { window: 'w', address: null, doctor, password: passwordOf(person) });
+  return dispatch(name, input, { window: 'w', address: null, doctor, password: passwordOf(person), ...as });
 }
 
 test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person] as const)))(
@@ -77,7 +82,7 @@ test.each(Object.keys(ways).flatMap((way) => people.map((person) => [way, person
       if (way === 'HTTP' && isLocal(operation.route)) continue;
       const isAllowed =
         people.indexOf(person) >= people.indexOf(weakestAllowed(operation.needs, way)) ||
-        (operation.needs === 'start-page' && way === 'window' && person === 'nobody');
+        (operation.needs === 'start-page' && way !== 'HTTP' && person === 'nobody');
       // The work itself could quit the application or delete the doctor.
       const run = vi.spyOn(operation, 'run').mockReturnValue(undefined);
       const hasPassed = await ways[way]!(name, operation, person);

@@ -6,7 +6,14 @@ import {
   getStoredUserPassword,
   knownDoctors,
 } from '../core/installation.ts';
-import { type Caller, isLocal, type Needs, type Operation, type RequestUser } from '../core/operation.ts';
+import {
+  type Caller,
+  isAtServer,
+  isLocal,
+  type Needs,
+  type Operation,
+  type RequestUser,
+} from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { asRefusal } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -30,12 +37,13 @@ export async function authorise(
   if (needs === 'nothing' || needs === 'token' || needs === 'delegated') return null;
   if (needs === 'start-page' && !doctor) return null;
   // No page can ask for a password before the computer's role is chosen.
-  if (needs === 'first-start' && !address && getIsClientWithNullForSetuppingProcess() === null) return null;
+  const isHere = isAtServer(caller);
+  if (needs === 'first-start' && isHere && getIsClientWithNullForSetuppingProcess() === null) return null;
   const right = needs === 'first-start' ? 'settings.access' : needs === 'start-page' ? 'user' : needs;
 
   const runsHere = isLocal(route);
   const concernsComputer = runsHere ? right === 'settings.access' || !doctor : needs === 'first-start';
-  if (concernsComputer && !address) return authoriseAtComputer(right, caller, findUserAnywhere, needs);
+  if (concernsComputer && isHere) return authoriseAtComputer(right, caller, findUserAnywhere, needs);
 
   if (!doctor) refuse('no_doctor');
   const user = await (runsHere ? findUserAnywhere(doctor, password) : authenticate(doctor, caller));
@@ -66,7 +74,7 @@ async function authoriseAtComputer(
   // What is remembered on this computer speaks only for somebody who has no account anywhere.
   if (!usersIn(outcomes).length) {
     const remembered = doctors.flatMap((doctor) => {
-      const password = getStoredUserPassword(doctor);
+      const password = caller.others ? caller.others.passwordAt(doctor) : getStoredUserPassword(doctor);
       return password && password !== caller.password ? findUser(doctor, password) : [];
     });
     outcomes.push(...(await Promise.allSettled(remembered)));

@@ -8,6 +8,7 @@ import { getIsClient, getLang, getStoredUserPassword } from '../core/installatio
 import {
   type Call,
   type Caller,
+  isAtServer,
   isLocal,
   type Operation,
   type Operations,
@@ -160,6 +161,7 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
     executor: caller.executor ?? null,
     window: caller.window,
     address: caller.address,
+    isAtServer: isAtServer(caller),
     language: getLang() ?? 'fr',
     signal: caller.signal ?? new AbortController().signal,
     passwordAt,

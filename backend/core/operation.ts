@@ -22,6 +22,10 @@ export type Route = HttpRoute | 'desktop' | 'computer';
 export const isLocal = (route: Route): route is 'desktop' | 'computer' =>
   route === 'desktop' || route === 'computer';
 
+/** Whether a call comes from the computer that runs it, and not from another workstation. */
+export const isAtServer = ({ address, isAtServer = false }: Caller): boolean =>
+  address === null || isAtServer;
+
 /** The practice user on whose behalf a call runs; every field is empty while a database has no users. */
 export interface RequestUser {
   userId: number | null;
@@ -35,6 +39,8 @@ export interface RequestUser {
 export interface Caller {
   window: string | null;
   address: string | null;
+  /** Over HTTP: a window of this very computer, which has proved it. The address 127.0.0.1 alone proves nothing. */
+  isAtServer?: boolean;
   doctor: DoctorCode | null;
   password: string | null;
   /** The password of the person himself, if the call uses another one that is remembered for its doctor. */
@@ -76,6 +82,8 @@ export interface Call {
   readonly window: string | null;
   /** The address of the calling workstation, for a call over HTTP. */
   readonly address: string | null;
+  /** Whether the person sits at the computer that holds the database. */
+  readonly isAtServer: boolean;
   readonly language: Language;
   /** Fires when nobody waits for the answer any more: the window or workstation is gone. See `isStoppable`. */
   readonly signal: AbortSignal;

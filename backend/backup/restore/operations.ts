@@ -32,8 +32,12 @@ async function keysOf(secret: string) {
 }
 
 /** Another workstation's right was checked at one doctor only, and it may not name folders of this computer. */
-function checkReach({ address, doctorIfAny }: Call, doctor: DoctorCode | null, folder?: string | null): void {
-  if (address && (folder || (doctor && doctor !== doctorIfAny))) refuse('permission_denied');
+function checkReach(
+  { isAtServer, doctorIfAny }: Call,
+  doctor: DoctorCode | null,
+  folder?: string | null,
+): void {
+  if (!isAtServer && (folder || (doctor && doctor !== doctorIfAny))) refuse('permission_denied');
 }
 
 /** Looks at the remote service, in the backups folders, on the drives, and in the folder that the user chose. */
@@ -94,7 +98,7 @@ async function listPage(
 }
 
 async function restore(call: Call, action: string, order: Omit<RestoreOrder, 'keys'>) {
-  if (call.address) refuse('Database restore requires the computer that holds the database');
+  if (!call.isAtServer) refuse('Database restore requires the computer that holds the database');
   const { doctor, id, secret } = order;
   await stageDatabaseRestore({ ...order, keys: await keysOf(secret) });
   await writeActivityLog(action, doctor, call.user?.userId ?? null, 'backup', {
