@@ -35,6 +35,7 @@ import { reference } from './reference/feature.ts';
 import { reports } from './reports/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { server } from './server/feature.ts';
+import { service } from './service/feature.ts';
 import { sessions } from './sessions/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { tasks } from './tasks/feature.ts';
@@ -87,5 +88,6 @@ export const features = [
   dbEditor,
   demo,
   updates,
+  service,
   server,
 ] as const;

@@ -5,6 +5,12 @@ import { resourcesFolder } from './resources.ts';
 
 export const COMPANION = 'zuv-winhelper.exe';
 
+/**
+ * Its exit code when the person declines the administrator prompt: Windows' number for a cancelled operation. Other
+ * systems, where only a stand-in runs, cut exit codes to eight bits.
+ */
+export const DECLINED: number = process.platform === 'win32' ? 1223 : 1223 & 255;
+
 export interface CompanionAnswer {
   /** The exit code, or null if it didn't start or was ended. */
   code: number | null;
