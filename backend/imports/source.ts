@@ -55,6 +55,10 @@ export interface LeftOut {
 
 export type LeftOutReason =
   | 'undated'
+  /** A row without any text or file. */
+  | 'empty'
+  /** A deleted card of which nothing else is left. */
+  | 'deleted-card'
   | 'unfilled-template'
   | 'implausible-measure'
   | 'file-missing'

@@ -59,6 +59,8 @@ export const comesAsText: ReadonlySet<string> = new Set<keyof typeof categoryNam
 
 export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Text> = {
   undated: text('imports.leftOut.undated', 'Sans date'),
+  empty: text('imports.leftOut.empty', 'Sans contenu'),
+  'deleted-card': text('imports.leftOut.deletedCard', 'Fiche supprimée, sans autre contenu'),
   'unfilled-template': text('imports.leftOut.template', 'Modèle jamais rempli'),
   'implausible-measure': text('imports.leftOut.measure', 'Mesure invraisemblable'),
   'file-missing': text('imports.leftOut.missing', 'Fichier introuvable dans le dossier des documents'),

@@ -5,7 +5,6 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
-import { groupBy } from '#shared/group-by.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -16,7 +15,9 @@ import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { CountsTable } from './counts-table.tsx';
+import { DoctorsTable } from './doctors-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
+import { LeftOutNotice } from './left-out-notice.tsx';
 import { categoryNames, noteNames, programNames } from './names.ts';
 import { isReversed, type Period, PeriodFields } from './period-fields.tsx';
 import { momentOf, RunState } from './runs-section.tsx';
@@ -38,6 +39,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
   const navigate = useNavigate();
   const nameOf = (code: string) =>
     installation.doctors.find((each) => each.codePrestataire === code)?.name ?? code;
+  const isPractice = doctors.length > 1;
   const close = () => (installation.doctor ? setQuery({}) : void navigate('/'));
   return (
     <>
@@ -49,6 +51,11 @@ function Found({ report: { run, doctors } }: { report: Report }) {
         </Group>
         <UndoButtons run={run} doctors={doctors} />
       </Section>
+      {isPractice && run.state !== 'undone' && (
+        <Section wide title={t('imports.imported', 'Importé')}>
+          <DoctorsTable doctors={doctors} nameOf={nameOf} />
+        </Section>
+      )}
       {doctors.map((each) => (
         <Section key={each.doctor} title={nameOf(each.doctor)}>
           <OfOneDoctor of={each} isUndone={run.state === 'undone'} />
@@ -215,27 +222,21 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
           ({ name, from, to }) => `${name} : ${shownMatricule(from)} → ${shownMatricule(to)}`,
         )}
       />
-      {[...groupBy(notes, ({ because }) => because)].map(([because, all]) => (
-        <Names
-          key={because}
-          colour="yellow"
-          title={label(because)}
-          items={all.map(({ name, what, category, day }) =>
-            [
-              name,
-              [
-                category && t(categoryNames[category].key, categoryNames[category].french),
-                printedDay(day),
-                what,
-              ]
-                .filter(Boolean)
-                .join(' '),
-            ]
-              .filter(Boolean)
-              .join(' : '),
-          )}
-        />
-      ))}
+      <LeftOutNotice
+        title={isUndone ? t('imports.stayed', 'Ce qui est resté') : t('imports.goodToKnow', 'Bon à savoir')}
+        records={notes.map(({ name, because, what, category, day }) => ({
+          name,
+          because,
+          what: [
+            category && t(categoryNames[category].key, categoryNames[category].french),
+            printedDay(day),
+            what,
+          ]
+            .filter(Boolean)
+            .join(' '),
+        }))}
+        reasonOf={label}
+      />
     </>
   );
 }

@@ -8,7 +8,7 @@ import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
 import { CountsTable } from './counts-table.tsx';
-import { LeftOutDialog } from './left-out-dialog.tsx';
+import { LeftOutNotice } from './left-out-notice.tsx';
 import { type LoadedImport, leftOutNames, type Review } from './names.ts';
 import { PeopleDialog } from './people-dialog.tsx';
 import { Questions } from './questions.tsx';
@@ -26,7 +26,6 @@ export function ReviewSections({ review, onChange }: Props) {
   const { t } = useTranslation();
   const { survey, people } = review;
   const [shown, setShown] = useState<keyof Review['people'] | null>(null);
-  const [isListing, setListing] = useState(false);
   const groups = [
     ['new', t('imports.groups.new', 'Nouveaux patients')],
     ['attach', t('imports.groups.attach', 'Patients déjà dans Vuzo')],
@@ -61,25 +60,15 @@ export function ReviewSections({ review, onChange }: Props) {
             {refusalText(code, detail)}
           </Alert>
         ))}
-        {survey.leftOut.length > 0 && (
-          <Alert
-            color="yellow"
-            icon={<IconAlertTriangle />}
-            title={t('imports.staysBehind', 'Ce qui ne peut pas être importé')}
-          >
-            {Object.entries(survey.leftOutCounts).map(([reason, count]) => {
-              const name = leftOutNames[reason as keyof typeof leftOutNames];
-              return (
-                <Text
-                  key={reason}
-                >{`${t(name.key, name.french)} : ${count.toLocaleString(i18next.language)}`}</Text>
-              );
-            })}
-            <Anchor component="button" type="button" onClick={() => setListing(true)}>
-              {t('imports.showRecords', 'Voir lesquels')}
-            </Anchor>
-          </Alert>
-        )}
+        <LeftOutNotice
+          title={t('imports.staysBehind', 'Ce qui ne peut pas être importé')}
+          records={survey.leftOut}
+          counts={survey.leftOutCounts}
+          reasonOf={(because) => {
+            const name = leftOutNames[because as keyof typeof leftOutNames];
+            return t(name.key, name.french);
+          }}
+        />
         <Group>
           <Button variant="default" onClick={onChange}>
             {t('imports.changeChoices', 'Modifier les choix')}
@@ -124,7 +113,6 @@ export function ReviewSections({ review, onChange }: Props) {
           onClose={() => setShown(null)}
         />
       )}
-      {isListing && <LeftOutDialog survey={survey} onClose={() => setListing(false)} />}
       <RunButton review={review} />
     </>
   );

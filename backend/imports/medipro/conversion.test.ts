@@ -182,7 +182,12 @@ test('papers become texts, or say why they stay behind', async () => {
     ['prescriptions:1', 'Kinésithérapie\n\n8 séances'],
     ['formulaires:1', "Demande d'avis spécialisé\n\nDestinataire : Dr Weber"],
   ]);
-  expect(of('left-out').map(({ because }) => because)).toEqual(['undated', 'unfilled-template']);
+  expect(of('left-out').map(({ because }) => because)).toEqual([
+    'undated',
+    'empty',
+    'unfilled-template',
+    'empty',
+  ]);
 });
 
 test('medicines keep their lines, and chronic treatments their history', async () => {

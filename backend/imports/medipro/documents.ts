@@ -11,6 +11,7 @@ import {
   titleText,
   valueText,
 } from '#shared/imports/values.ts';
+import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
@@ -50,7 +51,7 @@ export function* documentRecord(
     const entries = datedEntries(row);
     if (entries.length > 1) {
       yield* datedLabTexts(db, row, ref, day, entries);
-      if (withFiles) yield* attachments(db, table, row, day, []);
+      if (withFiles) yield* attachments(db, table, row, day, noHead);
       return;
     }
   }
@@ -81,7 +82,8 @@ export function* documentRecord(
   // What only names its files needs no text beside them.
   const says = isTyped || text ? joinBlocks([title, text]) : '';
   const hasFile = withFiles && (yield* writeScans(db, scans, day, says));
-  const attached = withFiles && (yield* attachments(db, table, row, day, [title, joinLines(lines)]));
+  const attached =
+    withFiles && (yield* attachments(db, table, row, day, { title, isTyped, text: joinLines(lines) }));
   if (!hasFile && !attached) yield* textRecord(ref, title, day, says, asText);
   else if (blocks.length) yield* textRecord(ref, title, day, joinBlocks([title, ...blocks]), asText);
 }
@@ -165,20 +167,29 @@ function* datedLabTexts(
     yield* textRecord(`${ref}:${index + 1}`, heading, entry.day, joinBlocks([heading, entry.text]), asText);
 }
 
+/** What the record says of the files that hang on it. */
+interface Head {
+  title: string;
+  /** Somebody has typed the title; else it only names the kind of record. */
+  isTyped: boolean;
+  text: string;
+}
+const noHead: Head = { title: '', isTyped: false, text: '' };
+
 /** The files that hang on a record. Returns whether there was one. */
 export function* attachments(
   db: Database,
   table: 'biologie' | 'radio' | 'cr_specialiste' | 'comptes_rendus',
   row: StagedRow,
   day: string | null,
-  [title = '', description = '']: readonly string[],
+  head: Head,
 ): Generator<ImportRecord | LeftOut, boolean> {
   const id = row[idColumn(table)];
   const documents = db.all<StagedRow>`SELECT document.* FROM own_attachments AS place
     JOIN own_ext_docs AS document ON id_ext_document = place.document
     WHERE place.source = ${table} AND record = ${id} AND is_on_record ORDER BY row_number`;
   for (const document of documents)
-    yield* attachedDocument(db, document, day ?? importDay(document.Date_Doc), title, description);
+    yield* attachedDocument(db, document, day ?? importDay(document.Date_Doc), head);
   return documents.length > 0;
 }
 
@@ -199,21 +210,16 @@ export function* patientAttachments(
     const [record] = table ? rowsOf(db, table, idColumn(table), document.record ?? null) : [];
     const days = table ? recordTables[table].days.map((column) => importDay(record?.[column])) : [];
     const day = importDay(document.Date_Doc) ?? days.find(Boolean) ?? null;
-    if (takes(recordId(record?.DA_OWNER))) yield* attachedDocument(db, document, day, '', '');
+    if (takes(recordId(record?.DA_OWNER))) yield* attachedDocument(db, document, day, noHead);
   }
 }
 
-function* attachedDocument(
-  db: Database,
-  document: StagedRow,
-  day: string | null,
-  recordTitle: string,
-  recordText: string,
-): Converted {
+function* attachedDocument(db: Database, document: StagedRow, day: string | null, head: Head): Converted {
   const own = titleText(document.titre);
   const isGeneric = /^(document|scan|image|fichier|sans titre)?\s*\d*$/i.test(own);
   const original = valueText(document.nom_originale);
-  const title = isGeneric ? recordTitle || SCAN_TITLE : own;
+  const title = head.isTyped || isGeneric ? head.title || SCAN_TITLE : own;
+  const isNamed = isGeneric || [title, original].some((known) => isVariant(own, known));
   const page = valueText(document.page).replace(/^0$/, '');
   const scan = {
     reference: `ext_docs:${document.id_ext_document}`,
@@ -221,9 +227,22 @@ function* attachedDocument(
       .map((name) => valueText(name).split(/[\\/]/).at(-1)!)
       .filter(Boolean),
     title,
-    description: cleanText(joinLines([page && `Page ${page}`, textOrRtf(document.remarque), recordText])),
+    description: cleanText(
+      joinLines([
+        page && `Page ${page}`,
+        textOrRtf(document.remarque),
+        isNamed ? '' : `Fichier : ${own}`,
+        head.text,
+      ]),
+    ),
   };
   yield* writeScans(db, [scan], day ?? importDay(document.date_read), '');
+}
+
+/** "Radio thorax" and "radio_thorax.pdf". */
+function isVariant(one: string, other: string): boolean {
+  const letters = (name: string) => fold(name.replace(/\.\w{2,4}$/, '')).replace(/[^a-z0-9]/g, '');
+  return letters(one) === letters(other);
 }
 
 /** Returns whether a file was found. The first one carries the record's text, in case that it can't be read. */

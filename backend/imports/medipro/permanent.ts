@@ -23,9 +23,11 @@ export function* permanentRecords(db: Database, patient: StagedRow): Generator<I
   const ofPatient = (table: Parameters<typeof rowsOf>[1]) => rowsOf(db, table, 'PATIENT_ID_', id);
   const undated = { at: `${localDay()} 00:00:00`, isUndated: true };
   const pathologies = pathologyTexts(db, ofPatient('pathologies'));
+  const allergies = ofPatient('allergie').map((row) => allergyLine(db, row));
+  for (const line of allergies) if (!line) yield { kind: 'left-out', because: 'empty', what: 'Allergie' };
   const texts: Record<FixedText, string> = {
     problems: joinBlocks([textOrRtf(patient.Important), pathologies.current]),
-    allergies: joinLines(ofPatient('allergie').map((row) => allergyLine(db, row))),
+    allergies: joinLines(allergies),
     antecedents: antecedents(patient, pathologies.earlier, ofPatient('dispositifs')),
     vaccinations: joinLines(ofPatient('vaccin').map(vaccinationLine)),
   };

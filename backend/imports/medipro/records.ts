@@ -1,4 +1,4 @@
-import { importDay, recordId } from '#shared/imports/values.ts';
+import { importDay, printed, recordId } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
 import { isInPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
@@ -16,7 +16,7 @@ import {
 } from './papers.ts';
 import { permanentRecords } from './permanent.ts';
 import { selectionOf } from './selection.ts';
-import { idColumn, type RecordTable, rowsOf } from './store.ts';
+import { idColumn, type RecordTable, recordTables, rowsOf } from './store.ts';
 import type { TemplateContext } from './template.ts';
 import { mediproVisit } from './visits.ts';
 
@@ -45,7 +45,11 @@ const converters: Partial<
   *comptes_rendus(db, row, reference, _context, { own }) {
     yield* operativeReport(row, reference);
     if (!own.scannedDocuments) return;
-    yield* attachments(db, 'comptes_rendus', row, importDay(row.date_creation), ['Compte rendu opératoire']);
+    yield* attachments(db, 'comptes_rendus', row, importDay(row.date_creation), {
+      title: 'Compte rendu opératoire',
+      isTyped: false,
+      text: '',
+    });
   },
   biologie: (db, row, reference, _context, { own }) =>
     documentRecord(db, 'biologie', row, reference, own.scannedDocuments === true),
@@ -53,6 +57,20 @@ const converters: Partial<
     own.scannedDocuments ? documentRecord(db, 'radio', row, reference) : [],
   cr_specialiste: (db, row, reference, _context, { own }) =>
     own.scannedDocuments ? documentRecord(db, 'cr_specialiste', row, reference) : [],
+};
+
+/** What a record without any content is called in the report. */
+const emptyNames: Readonly<Record<string, string>> = {
+  consultation: 'Consultation',
+  certificats: 'Certificat',
+  lettres: 'Lettre',
+  prescriptions: 'Prescription',
+  ordonnances: 'Ordonnance',
+  formulaires: 'Prescription',
+  comptes_rendus: 'Compte rendu',
+  biologie: 'Résultat de laboratoire',
+  radio: 'Imagerie',
+  cr_specialiste: 'Rapport de spécialiste',
 };
 
 export function* mediproRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
@@ -103,7 +121,16 @@ function* recordsOf(
       if (!takes(author)) continue;
       const owner = selection.users.find(({ id_users }) => id_users === author);
       const reference = `${table}:${recordId(row[idColumn(table)]) ?? `row ${row.row_number}`}`;
-      yield* convert(db, row, reference, { patient, owner }, choices);
+      let isEmpty = true;
+      for (const record of convert(db, row, reference, { patient, owner }, choices)) {
+        isEmpty = false;
+        yield record;
+      }
+      // Without the scanned documents, many a record has nothing left to say.
+      if (isEmpty && choices.own.scannedDocuments) {
+        const day = recordTables[table].days.map((column) => printed(row[column])).find(Boolean);
+        yield { kind: 'left-out', because: 'empty', what: [emptyNames[name], day].filter(Boolean).join(' ') };
+      }
     }
   }
   if (choices.own.scannedDocuments) yield* patientAttachments(db, person.reference, takes);

@@ -41,6 +41,23 @@ function planFor(doctor: string, cards: readonly PatientCard[], mode: ImportRequ
   );
 }
 
+test('a deleted card comes with what is left on it, and stays behind without anything', () => {
+  const card = { name: 'Léa', surname: 'Faber', matricule: '1985071412345' } as PatientCard;
+  const people = ['empty', 'with notes'].map((reference) => ({ reference, card, isDeleted: true }));
+  const source = {
+    people: () => people,
+    records: (_: unknown, { reference }: SourcePerson) =>
+      reference === 'empty'
+        ? []
+        : [{ kind: 'memo', at: '2020-01-01 00:00:00', reference: 'm', text: 'Notes' }],
+  } as unknown as ImportSource;
+  const staged = { db: new Database(':memory:'), found: { path: '', form: '', missing: [] } };
+  expect(surveyExport(staged, source, [{} as ImportChoices], () => {})).toMatchObject({
+    counts: { patients: 1, memos: 1 },
+    leftOut: [{ because: 'deleted-card', what: '1985071412345' }],
+  });
+});
+
 test('of a difficult practice nobody becomes somebody else, and each new patient gets a number of his own', async () => {
   const { db, doctor } = testPractice();
   const cards = difficultPractice({ doctors: 2, cards: 3000 });

@@ -38,6 +38,10 @@ export function surveyExport(
   const seen = new Set<string>();
   const accounts = new Set<string>();
   let people = 0;
+  const leaveOut = ({ card }: SourcePerson, { because, what }: Omit<LeftOut, 'kind'>) => {
+    if (raise(survey.leftOutCounts, because) <= MOST_LISTED)
+      survey.leftOut.push({ name: fullName(card), because, what });
+  };
   staged.db.script(`DROP TABLE IF EXISTS own_people;
     CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT); BEGIN`);
   for (const [index, choices] of doctors.entries())
@@ -49,6 +53,10 @@ export function surveyExport(
       ];
       // Of a period come the people who were there in it.
       if ((choices.from || choices.until) && !records.some((record) => isDatedIn(record, choices))) continue;
+      if (person.isDeleted && records.every(({ kind }) => kind === 'left-out')) {
+        leaveOut(person, { because: 'deleted-card', what: person.card.matricule ?? '' });
+        continue;
+      }
       staged.db.run`INSERT INTO own_people (doctor, person) VALUES (${index}, ${JSON.stringify(person)})`;
       if (!seen.has(person.reference)) raise(survey.counts, 'patients');
       seen.add(person.reference);
@@ -60,9 +68,7 @@ export function surveyExport(
           if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
           if (record.kind === 'invoice' && !record.invoice.deletedAt)
             survey.invoiceTotal += record.invoice.totalAmount;
-        } else if (raise(survey.leftOutCounts, record.because) <= MOST_LISTED) {
-          survey.leftOut.push({ name: fullName(person.card), because: record.because, what: record.what });
-        }
+        } else leaveOut(person, record);
       }
     }
   staged.db.script('COMMIT');

@@ -1,7 +1,7 @@
 import { groupBy } from '#shared/group-by.ts';
 import { sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors } from '../../core/installation.ts';
+import { heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type ImportCategory, importCategories } from '../categories.ts';
@@ -54,6 +54,7 @@ export interface ImportReport {
   run: ImportRun;
   doctors: {
     doctor: DoctorCode;
+    isArchived: boolean;
     counts: Partial<Record<ImportCategory, number>>;
     /** Records that were here already. */
     known: number;
@@ -82,6 +83,7 @@ export function readImportReport(id: string): ImportReport {
           : people.reduce((total, { details }) => total + (details.counts[category] ?? 0), 0);
       return {
         doctor,
+        isArchived: isDoctorArchived(doctor),
         counts: Object.fromEntries(
           importCategories.flatMap((category) => (sum(category) ? [[category, sum(category)]] : [])),
         ),
