@@ -28,6 +28,7 @@ import {
 } from './rights.ts';
 import { requireNoRun } from './run/report.ts';
 import type { ImportSource, SourceOwner } from './source.ts';
+import { codePageOf } from './staging/code-page.ts';
 import {
   discardStagedExport,
   hasStagedExport,
@@ -76,13 +77,13 @@ export const importOperations = {
 
   'load-import': operation('computer', {
     needs,
-    input: { path: filled },
-    async run({ path }) {
+    input: { path: filled, codePage: count(65_535).optional() },
+    async run({ path, codePage }) {
       requireDatabases();
       requireNoRun();
       await withExportAlone(() =>
         work('import-load', null, (tools) =>
-          stageExport(path.replace(/^"(.*)"$/, '$1'), tools).then(() => {}),
+          stageExport(path.replace(/^"(.*)"$/, '$1'), { ...tools, codePage }).then(() => {}),
         ),
       );
       announce('imports', null);
@@ -121,7 +122,8 @@ export const importOperations = {
     async run(_, call) {
       const allowed = await doctorsWithImportRights(call);
       if (!hasStagedExport()) return null;
-      const { db, source, found, owners, problems } = stagedExport();
+      const staged = stagedExport();
+      const { db, source, found, owners, problems } = staged;
       const isHidden = (doctor: DoctorCode) => heldDoctors().includes(doctor) && !allowed.includes(doctor);
       const reviewed = readPlanRequest(db);
       const plan = reviewed && !doctorsOf(reviewed.request).some(isHidden) ? reviewed : null;
@@ -136,6 +138,7 @@ export const importOperations = {
         form: found.form,
         tables: listStagedTables(db),
         problems,
+        codePage: codePageOf(staged),
         ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),

@@ -19,6 +19,11 @@ export interface ImportSource {
    * It yields after each step.
    */
   prepare?(staged: Staged): AsyncIterable<void>;
+  /**
+   * The tables' files often name a wrong code page. The user judges that by the accents in these columns of this table,
+   * and can choose another.
+   */
+  names?: { table: string; columns: readonly string[] };
   /** What only this program's import offers: a switch with its default, or answers of which the first is the default. */
   ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
   /** The doctors whose records the export holds. */
@@ -77,6 +82,8 @@ export interface FoundExport {
   form: string;
   /** Tables and columns that the layout requires and the export lacks. With any, the import refuses to run. */
   missing: string[];
+  /** In which the tables' texts are decoded, where the user has chosen another than their files name. */
+  codePage?: number;
 }
 
 export interface SourceTable {
@@ -84,6 +91,10 @@ export interface SourceTable {
   columns: readonly string[];
   /** Texts as they stand in the export. NUL characters are taken out when they are staged. */
   rows: AsyncIterable<readonly (string | number | Uint8Array | null)[]>;
+  /** If it can't be read, the import goes on without it and lists it with the problems. */
+  isOptional?: boolean;
+  /** By column, how many cells name a content that the export doesn't have. Complete when all rows are read. */
+  lostCells?: ReadonlyMap<string, number>;
 }
 
 /**

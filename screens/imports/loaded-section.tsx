@@ -8,6 +8,7 @@ import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
+import { CodePage } from './code-page.tsx';
 import { type LoadedImport, programNames } from './names.ts';
 import { TablesDialog } from './tables-dialog.tsx';
 
@@ -27,6 +28,11 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
   const others = problems.filter(({ kind }) => kind !== 'missing-table');
   const textOf = ({ kind, table, column, rows }: (typeof problems)[number]) => {
+    if (kind === 'unreadable-file' && column)
+      return t('imports.lostCells', '{{table}} : {{count}} textes ou images illisibles', {
+        table: `${table}.${column}`,
+        count: rows,
+      });
     if (kind === 'unreadable-file')
       return t('imports.unreadableFile', '{{file}} : illisible', { file: table });
     if (kind === 'record-of-nobody')
@@ -54,6 +60,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
           })}
         </Anchor>
       </div>
+      {loaded.codePage && <CodePage path={path} {...loaded.codePage} />}
       {missing.length > 0 && (
         <Alert color="yellow" icon={<IconAlertTriangle />} title={t('imports.missing', 'Tables absentes')}>
           {t('imports.missingTables', '{{tables}}. Vérifiez que tout l’export a été copié.', {

@@ -8,14 +8,23 @@ export async function openRecordTable(path: string, options: RecordTableOptions 
   return (await import('./dbf.ts')).openDbf(path, options);
 }
 
-/** For the staging file, without the records that the program had deleted. */
+/** For the staging file: numbers as texts, like in every other export, and without the records that were deleted. */
 export function asSourceTable(table: RecordTable): SourceTable {
   async function* rows() {
-    for await (const { isDeleted, cells } of table.rows())
-      if (!isDeleted) yield cells.map((cell) => (typeof cell === 'boolean' ? Number(cell) : cell));
+    for await (const { isDeleted, cells } of table.rows()) if (!isDeleted) yield cells.map(textOrBytes);
   }
-  return { name: table.name, columns: table.columns.map(({ name }) => name), rows: rows() };
+  return {
+    name: table.name,
+    columns: table.columns.map(({ name }) => name),
+    rows: rows(),
+    lostCells: table.lostCells,
+  };
 }
+
+const textOrBytes = (cell: RecordCell): string | Uint8Array | null => {
+  if (typeof cell === 'boolean') return cell ? '1' : '0';
+  return typeof cell === 'number' ? String(cell) : cell;
+};
 
 /**
  * A table of dBase or Paradox, as its file holds it. It feeds the staging file and the table explorer. A cell that can't

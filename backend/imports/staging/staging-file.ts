@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import { Database, Sql, sql } from '../../core/database.ts';
-import type { FoundExport, ImportSource, SourceTable } from '../source.ts';
+import { Refusal } from '../../core/refusal.ts';
+import type { FoundExport, ImportSource, SourceProblem, SourceTable } from '../source.ts';
 import { requireRoom } from './room.ts';
 
 const ROWS_BETWEEN_CHECKS = 50_000;
@@ -18,23 +19,25 @@ export async function writeStagingFile(
     db.script(`PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -64000;
       CREATE TABLE staged_export (source TEXT, found TEXT, owners TEXT, problems TEXT);
       CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
-    for await (const table of source.tables(found)) await writeStagedTable(db, table, report);
+    const unreadable: SourceProblem[] = [];
+    for await (const table of source.tables(found))
+      unreadable.push(...(await writeStagedTable(db, table, report)));
     const staged = { db, found };
     for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
-    const [owners, problems] = [source.owners(staged), source.problems(staged)].map((list) =>
-      JSON.stringify(list),
-    );
+    const lists = [source.owners(staged), [...unreadable, ...source.problems(staged)]];
+    const [owners, problems] = lists.map((list) => JSON.stringify(list));
     db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)}, ${owners}, ${problems})`;
   } finally {
     db.close();
   }
 }
 
+/** Returns what of the table can't be read. */
 export async function writeStagedTable(
   db: Database,
   table: SourceTable,
   report: (table: string, rows: number) => void = () => {},
-): Promise<void> {
+): Promise<SourceProblem[]> {
   const name = freeName(db, table.name);
   const columns = distinct(table.columns);
   const list = sql.join(columns.map(quoted), ', ');
@@ -44,17 +47,29 @@ export async function writeStagedTable(
   );
   let rows = 0;
   db.script('BEGIN');
-  for await (const row of table.rows) {
-    // A row that is cut short ends in empty cells.
-    insert.run(...columns.map((_, index) => storable(row[index] ?? null)));
-    if (++rows % ROWS_BETWEEN_CHECKS) continue;
-    requireRoom(dirname(db.file));
-    report(name, rows);
+  const problem = { kind: 'unreadable-file' as const, table: table.name };
+  try {
+    for await (const row of table.rows) {
+      // A row that is cut short ends in empty cells.
+      insert.run(...columns.map((_, index) => storable(row[index] ?? null)));
+      if (++rows % ROWS_BETWEEN_CHECKS) continue;
+      requireRoom(dirname(db.file));
+      report(name, rows);
+    }
+  } catch (error) {
+    if (!table.isOptional || !isDamage(error)) throw error;
+    db.script(`DROP TABLE ${quoted(name).text}; COMMIT`);
+    return [{ ...problem, rows: 0 }];
   }
   db.run`INSERT INTO staged_tables VALUES (${name}, ${JSON.stringify(columns)}, ${rows})`;
   db.script('COMMIT');
   report(name, rows);
+  return Array.from(table.lostCells ?? [], ([column, lost]) => ({ ...problem, column, rows: lost }));
 }
+
+/** A drive that was pulled out is no damage: the next file couldn't be read either. */
+const isDamage = (error: unknown): boolean =>
+  error instanceof Refusal && ['import_damaged', 'import_memo_missing'].includes(error.code);
 
 /** Quotes a name that stands in an export, and may be anything. */
 export const quoted = (name: string): Sql => new Sql(`"${name.replaceAll('"', '""')}"`, []);

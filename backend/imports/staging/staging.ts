@@ -53,7 +53,11 @@ export async function withExportAlone<Result>(run: () => Promise<Result>): Promi
 /** Reads an export into the staging file, in place of the one before. That one stays if the new one can't be read. */
 export async function stageExport(
   chosen: string,
-  { progress, signal }: { progress?(part: null, step: string): void; signal?: AbortSignal } = {},
+  {
+    progress,
+    signal,
+    codePage,
+  }: { progress?(part: null, step: string): void; signal?: AbortSignal; codePage?: number } = {},
 ): Promise<StagedExport> {
   const reader = readerProcess(signal);
   const isZip = /\.zip$/i.test(chosen);
@@ -65,7 +69,11 @@ export async function stageExport(
   const recognised = await reader.recognise(path).catch((error) => refuseUnreadable(error, path));
   if (!recognised) return refuse('import_not_recognised');
   const { source } = recognised;
-  const found = isZip ? { ...recognised.found, archive: chosen } : recognised.found;
+  const found = {
+    ...recognised.found,
+    ...(isZip && { archive: chosen }),
+    ...(codePage && { codePage }),
+  };
   if (found.missing.length) refuse('import_incomplete', { missing: found.missing.join(', ') });
   mkdirSync(folder(), { recursive: true });
   const part = join(folder(), 'staged.part');
