@@ -13,6 +13,7 @@ export interface Desktop {
   readonly printers: Printers;
   readonly secure: SecureStorage;
   readonly system: SystemLinks;
+  readonly input: RemoteInput;
   /** The address that opens the application in any browser of this computer. It lets in whoever has it. */
   address(path?: string): string;
   /** Sends an event to one window, or to all. A window that is disconnected at that moment misses it. */
@@ -187,8 +188,8 @@ export interface Dialogs {
   save(options: { title?: string; name?: string; filters?: FileFilter[] }): Promise<string | null>;
 }
 
-/** The sound devices, or which programs may listen. */
-export type SettingsPage = 'sound' | 'microphone';
+/** The sound devices, or which programs may listen, see the screen, or control the computer. */
+export type SettingsPage = 'sound' | 'microphone' | 'screen' | 'accessibility';
 
 export interface Shell {
   /** Only http, https, mailto and tel addresses; anything else is refused. */
@@ -277,4 +278,44 @@ export interface SystemLinks {
    * the windows are still open; the usual termination signals follow.
    */
   onSessionEnd(save: () => Promise<void>): void;
+}
+
+/** In pixels of the desktop, which may have several screens. */
+export interface Place {
+  x: number;
+  y: number;
+}
+
+export interface PrimaryScreen extends Required<Bounds> {
+  /** Its number among several screens, as browsers count them. Null if it is the only one. */
+  number: number | null;
+}
+
+export type MouseButton = 'left' | 'middle' | 'right';
+
+/** Moves the pointer and presses the keys of whoever sits at this computer. What is held down is released at the end. */
+export interface InputInjector {
+  moveMouse(x: number, y: number): Promise<unknown>;
+  mouseButton(button: MouseButton, down: boolean): Promise<unknown>;
+  /** In steps of the wheel: positive ones scroll down and to the right. */
+  scroll(dx: number, dy: number): Promise<unknown>;
+  /** Takes the `code` of a browser's keyboard event. */
+  key(code: string, down: boolean): Promise<unknown>;
+  typeText(text: string): Promise<unknown>;
+}
+
+export interface RemoteControlPermissions {
+  screen: 'ok' | 'missing' | 'pending';
+  accessibility: 'ok' | 'missing';
+  microphone: 'ok' | 'missing' | 'pending';
+}
+
+export interface RemoteInput extends InputInjector {
+  primaryScreen(): Promise<PrimaryScreen>;
+  pointer(): Promise<Place>;
+  readClipboard(): Promise<string>;
+  writeClipboard(text: string): Promise<unknown>;
+  /** What macOS lets this application do. Null on other systems, which don't ask. */
+  permissions(): Promise<RemoteControlPermissions | null>;
+  requestPermission(kind: keyof RemoteControlPermissions): Promise<unknown>;
 }

@@ -132,6 +132,8 @@ const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
+  xrandr: 'x11-xserver-utils',
+  xclip: 'xclip',
   dmtxread: 'dmtx-utils',
   pdftoppm: 'poppler-utils',
   qpdf: 'qpdf',

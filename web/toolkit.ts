@@ -44,6 +44,19 @@ export function toolkit(page: Page): Desktop {
       images: (html, options) => page.renderImages(html, options ?? {}),
       evaluate: ((html, expression) => page.evaluate(html, expression)) as HiddenPages['evaluate'],
     },
+    input: {
+      primaryScreen: unavailable,
+      pointer: unavailable,
+      moveMouse: unavailable,
+      mouseButton: unavailable,
+      scroll: unavailable,
+      key: unavailable,
+      typeText: unavailable,
+      readClipboard: unavailable,
+      writeClipboard: unavailable,
+      permissions: async () => null,
+      requestPermission: unavailable,
+    },
     dialogs: {
       async open({ filters = [], many = false }) {
         const files = await page.chooseFiles(

@@ -2,7 +2,16 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type { FileFilter, FoundProgram, PageSize, Printer, PrintOptions } from '../desktop.ts';
+import type {
+  FileFilter,
+  FoundProgram,
+  PageSize,
+  Place,
+  PrimaryScreen,
+  Printer,
+  PrintOptions,
+  RemoteControlPermissions,
+} from '../desktop.ts';
 import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
 import windows from './windows.ps1?raw';
@@ -32,6 +41,21 @@ export interface Requests {
   openAtLogin(input: { name: string; command: string; wanted: boolean }): boolean;
   listPrinters(input: object): Printer[];
   print(input: Omit<PrintOptions, 'page'> & { path: string; page?: PageSize }): null;
+
+  primaryScreen(input: object): PrimaryScreen;
+  pointer(input: object): Place;
+  moveMouse(input: Place): null;
+  /** 1 is the left button, 2 the middle one, 3 the right one. */
+  mouseButton(input: { button: number; down: boolean }): null;
+  scroll(input: { dx: number; dy: number }): null;
+  /** `key` is the system's own name or number of the key; see keys.ts. */
+  key(input: { key: string | number; down: boolean }): null;
+  typeText(input: { text: string }): null;
+  readClipboard(input: object): string;
+  writeClipboard(input: { text: string }): null;
+  /** macOS only, like the next. */
+  permissions(input: object): RemoteControlPermissions;
+  requestPermission(input: { kind: keyof RemoteControlPermissions }): null;
 }
 
 /** The events that follow a subscribing request. */

@@ -6,10 +6,25 @@ import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 
-const packages = { zenity: 'zenity', 'xdg-open': 'xdg-utils' };
+const packages = {
+  zenity: 'zenity',
+  'xdg-open': 'xdg-utils',
+  xdotool: 'xdotool',
+  xrandr: 'x11-xserver-utils',
+  xmodmap: 'x11-xserver-utils',
+  xclip: 'xclip',
+};
 const portal = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop'];
 const running = new Set();
 let shutdownDelay;
+/** The running xdotool, which takes one command a line, and the requests that wait for its answers. */
+let hand;
+const waiting = [];
+/** The commands that release the keys and buttons that are held down. */
+const held = new Set();
+/** Keys without a meaning, by the letters that have taken them since the keyboard may lack them. */
+const borrowedKeys = new Map();
+let freeKeys;
 
 const requests = {
   async openFiles({ many, ...options }) {
@@ -67,14 +82,58 @@ const requests = {
   async endSession() {
     shutdownDelay?.kill();
   },
+
+  async primaryScreen() {
+    const { output } = await run('xrandr', ['--listactivemonitors']);
+    const found = [...output.matchAll(/^ *\d+: \+?(\*?)\S+ (\d+)\/\d+x(\d+)\/\d+\+(-?\d+)\+(-?\d+)/gm)];
+    if (!found.length) throw new Error('there is no screen');
+    const index = Math.max(
+      found.findIndex(([, isPrimary]) => isPrimary),
+      0,
+    );
+    const [width, height, left, top] = found[index].slice(2).map(Number);
+    return { width, height, left, top, number: found.length > 1 ? index + 1 : null };
+  },
+  pointer: () => tellHand([]),
+  moveMouse: ({ x, y }) => tellHand([`mousemove ${whole(x)} ${whole(y)}`]),
+  mouseButton: ({ button, down }) => press('mouse', whole(button), down),
+  key: ({ key, down }) => press('key', key, down),
+  scroll: ({ dx, dy }) => tellHand([...clicks(dy, 5, 4), ...clicks(dx, 7, 6)]),
+  async typeText({ text }) {
+    for (const letter of text) await tellHand([`key --clearmodifiers --delay 4 ${await keyOf(letter)}`]);
+  },
+  async readClipboard() {
+    const { code, output } = await run('xclip', [
+      '-selection',
+      'clipboard',
+      '-out',
+      '-target',
+      'UTF8_STRING',
+    ]);
+    return code === 0 ? output : '';
+  },
+  async writeClipboard({ text }) {
+    // It stays in the background for as long as the text can be pasted.
+    const child = spawn('xclip', ['-selection', 'clipboard', '-in'], { stdio: ['pipe', 'ignore', 'ignore'] });
+    child.stdin.on('error', () => {});
+    child.stdin.end(text);
+    if (await ended(child, 'xclip')) throw new Error('the clipboard can’t be written');
+  },
 };
 
 createInterface({ input: process.stdin })
   .on('line', (line) => answer(JSON.parse(line)))
-  .on('close', () => {
+  .on('close', async () => {
+    // Whoever held a key down has gone.
+    if (held.size) await tellHand([...held]).catch(() => {});
+    const returned = [...borrowedKeys.values()].flatMap((key) => ['-e', `keycode ${key} =`]);
+    if (returned.length) await run('xmodmap', returned).catch(() => {});
     for (const child of running) child.kill();
     process.exit();
   });
+
+// One that ends the back end may reach this process too, which has keys to release first.
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => {});
 
 async function answer({ id, name, input }) {
   const reply = await requests[name](input).then(
@@ -82,6 +141,69 @@ async function answer({ id, name, input }) {
     (error) => ({ id, error: error.message }),
   );
   process.stdout.write(`${JSON.stringify(reply)}\n`);
+}
+
+async function press(what, name, down) {
+  if (!/^\w+$/.test(name)) throw new Error('there is no such key');
+  const release = `${what}up ${name}`;
+  if (down) held.add(release);
+  await tellHand([down ? `${what}down ${name}` : release]);
+  if (!down) held.delete(release);
+}
+
+/** Returns the pointer's place once the commands have been carried out. */
+function tellHand(commands) {
+  return new Promise((resolve, reject) => {
+    hand ??= startHand();
+    waiting.push({ resolve, reject });
+    hand.stdin.write([...commands, 'getmouselocation\n'].join('\n'));
+  });
+}
+
+function startHand() {
+  const started = start('xdotool', ['-']);
+  let complaint = '';
+  started.stdin.on('error', () => {}); // its end tells the callers
+  started.stderr.on('data', (text) => {
+    complaint = String(text).trim();
+  });
+  createInterface({ input: started.stdout }).on('line', (line) => {
+    const [, x, y] = /^x:(-?\d+) y:(-?\d+)/.exec(line) ?? [];
+    if (x) waiting.shift()?.resolve({ x: Number(x), y: Number(y) });
+  });
+  void ended(started, 'xdotool')
+    .then(() => new Error(complaint || 'xdotool has ended'))
+    .catch((error) => error)
+    .then((error) => {
+      hand = undefined;
+      for (const { reject } of waiting.splice(0)) reject(error);
+    });
+  return started;
+}
+
+const whole = (value) => Math.round(Number(value)) || 0;
+
+function clicks(steps, forwards, backwards) {
+  const times = Math.max(1, whole(Math.abs(steps)));
+  return steps ? [`click --repeat ${times} --delay 4 ${steps > 0 ? forwards : backwards}`] : [];
+}
+
+const namedKeys = { '\b': 'BackSpace', '\t': 'Tab', '\n': 'Return', '\r': 'Return' };
+
+/** By its number, so that no text is taken for an option or a command. */
+async function keyOf(letter) {
+  const name = namedKeys[letter] ?? `U${letter.codePointAt(0).toString(16).padStart(4, '0')}`;
+  if (letter < '\x7f') return name;
+  if (!borrowedKeys.has(letter)) {
+    freeKeys ??= [...(await run('xmodmap', ['-pke'])).output.matchAll(/^keycode +(\d+) = *$/gm)];
+    const [, key] = freeKeys.pop() ?? [];
+    if (!key) return name;
+    // Twice, or it would be the capital with the shift key only.
+    await run('xmodmap', ['-e', `keycode ${key} = ${name} ${name}`]);
+    borrowedKeys.set(letter, key);
+    await wait(100); // programs are slow to notice
+  }
+  return borrowedKeys.get(letter);
 }
 
 async function fileDialog({ title, filters = [] }, options) {

@@ -1,5 +1,6 @@
 // The macOS side of helper.ts, in the system's own JavaScript for Automation.
 ObjC.import('Cocoa');
+ObjC.import('CoreGraphics');
 ObjC.import('stdlib');
 
 const application = $.NSApplication.sharedApplication;
@@ -9,6 +10,8 @@ const whileDialogsRunToo = $([$.NSDefaultRunLoopMode, $.NSModalPanelRunLoopMode]
 let received = '';
 let trayItem = null;
 let ending = false;
+/** The keys and buttons that are held down, each with the function that releases it. */
+const held = new Map();
 
 const requests = {
   openFiles({ many, ...options }) {
@@ -87,6 +90,67 @@ const requests = {
   endSession() {
     ending = false;
   },
+
+  primaryScreen() {
+    const { origin, size } = $.CGDisplayBounds($.CGMainDisplayID());
+    const number = Number($.NSScreen.screens.count) > 1 ? 1 : null;
+    return { left: origin.x, top: origin.y, width: size.width, height: size.height, number };
+  },
+  pointer,
+  moveMouse(place) {
+    // A move with a held button is an event of its own.
+    const type = [5, 6, 27, 7][[1, 3, 2].findIndex((button) => held.has(`button ${button}`)) + 1];
+    postMouse(type, place, 0);
+  },
+  mouseButton({ button, down }) {
+    const [pressed, released, number] = { 1: [1, 2, 0], 2: [25, 26, 2], 3: [3, 4, 1] }[button];
+    hold(`button ${button}`, down, () => postMouse(released, pointer(), number));
+    if (down) postMouse(pressed, pointer(), number);
+  },
+  scroll({ dx, dy }) {
+    const event = $.CGEventCreate(null);
+    $.CGEventSetType(event, 22);
+    $.CGEventSetIntegerValueField(event, 11, -Math.round(dy));
+    $.CGEventSetIntegerValueField(event, 12, -Math.round(dx));
+    $.CGEventPost(0, event);
+  },
+  key({ key, down }) {
+    const post = (isDown) => $.CGEventPost(0, $.CGEventCreateKeyboardEvent(null, key, isDown));
+    hold(`key ${key}`, down, () => post(false));
+    if (down) post(true);
+  },
+  typeText({ text }) {
+    for (const letter of text) {
+      const units = $(letter).dataUsingEncoding($.NSUTF16LittleEndianStringEncoding);
+      for (const isDown of [true, false]) {
+        const event = $.CGEventCreateKeyboardEvent(null, letter === '\n' ? 36 : 0, isDown);
+        if (letter !== '\n') $.CGEventKeyboardSetUnicodeString(event, letter.length, units.bytes);
+        $.CGEventPost(0, event);
+      }
+    }
+  },
+  readClipboard: () => $.NSPasteboard.generalPasteboard.stringForType('public.utf8-plain-text').js ?? '',
+  writeClipboard({ text }) {
+    $.NSPasteboard.generalPasteboard.clearContents;
+    $.NSPasteboard.generalPasteboard.setStringForType($(text), 'public.utf8-plain-text');
+  },
+
+  permissions() {
+    importPermissions();
+    const state = (isGranted) => (isGranted ? 'ok' : 'missing');
+    return {
+      screen: state($.CGPreflightScreenCaptureAccess()),
+      accessibility: state($.AXIsProcessTrusted()),
+      microphone: state(Number($.AVCaptureDevice.authorizationStatusForMediaType('soun')) === 3),
+    };
+  },
+  requestPermission({ kind }) {
+    importPermissions();
+    if (kind === 'screen') $.CGRequestScreenCaptureAccess();
+    else if (kind === 'accessibility')
+      $.AXIsProcessTrustedWithOptions($({ AXTrustedCheckOptionPrompt: true }));
+    else $.AVCaptureDevice.requestAccessForMediaTypeCompletionHandler('soun', () => {});
+  },
 };
 
 ObjC.registerSubclass({
@@ -118,7 +182,11 @@ application.run;
 
 function receive() {
   const data = standardInput.availableData;
-  if (Number(data.length) === 0) $.exit(0);
+  if (Number(data.length) === 0) {
+    // Whoever held a key down has gone.
+    for (const release of held.values()) release();
+    $.exit(0);
+  }
   const lines = (received + $.NSString.alloc.initWithDataEncoding(data, $.NSUTF8StringEncoding).js).split(
     '\n',
   );
@@ -142,6 +210,31 @@ function write(message) {
 
 function observe(center, method, notification, sender) {
   center.addObserverSelectorNameObject(observer, method, notification, sender);
+}
+
+function pointer() {
+  const { x, y } = $.CGEventGetLocation($.CGEventCreate(null));
+  return { x: Math.round(x), y: Math.round(y) };
+}
+
+function postMouse(type, place, button) {
+  $.CGEventPost(0, $.CGEventCreateMouseEvent(null, type, place, button));
+}
+
+function hold(name, down, release) {
+  if (down) held.set(name, release);
+  else {
+    held.delete(name);
+    release();
+  }
+}
+
+function importPermissions() {
+  ObjC.import('AVFoundation');
+  ObjC.bindFunction('CGPreflightScreenCaptureAccess', ['bool', []]);
+  ObjC.bindFunction('CGRequestScreenCaptureAccess', ['bool', []]);
+  ObjC.bindFunction('AXIsProcessTrusted', ['bool', []]);
+  ObjC.bindFunction('AXIsProcessTrustedWithOptions', ['bool', ['id']]);
 }
 
 function choose(panel, { title, filters = [] }) {

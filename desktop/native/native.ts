@@ -2,13 +2,14 @@ import { join } from 'node:path';
 import type { Desktop } from '../desktop.ts';
 import { applicationIdentity } from '../program.ts';
 import { Helper } from './helper.ts';
+import { remoteInput } from './input.ts';
 import { systemKeyring } from './keyring.ts';
 import { systemPrinters } from './printers.ts';
 import { openSecureStorage } from './secure.ts';
 import { systemShell } from './shell.ts';
 import { systemLinks } from './system.ts';
 
-export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system'> & {
+export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' | 'system' | 'input'> & {
   /** Groups the windows of a browser apart from the user's own ones in the taskbar. */
   identifyWindows(browser: number): void;
   close(): Promise<void>;
@@ -33,6 +34,7 @@ export async function openNative(options: { dataFolder: string; applicationName:
       keyring: systemKeyring(applicationName, closing.signal),
     }),
     system: systemLinks(helper, applicationName, dataFolder),
+    input: remoteInput(helper),
     identifyWindows(browser) {
       if (process.platform !== 'win32') return;
       helper

@@ -9,6 +9,8 @@ const settingsPages: Record<SettingsPage, Partial<Record<NodeJS.Platform, string
     win32: 'ms-settings:privacy-microphone',
     darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Microphone',
   },
+  screen: { darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture' },
+  accessibility: { darwin: 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility' },
 };
 
 const openSchemes = ['http:', 'https:', 'mailto:', 'tel:'];

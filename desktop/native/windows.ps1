@@ -14,7 +14,7 @@ $front = [Windows.Forms.Form]@{ TopMost = $true; ShowInTaskbar = $false }
 $null = $front.Handle
 
 # What the event handlers share; they run in scopes of their own.
-$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; taskbar = $null; ending = $false }
+$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; taskbar = $null; hand = $null; ending = $false }
 
 function Send($message) { $writer.WriteLine((ConvertTo-Json $message -Compress -Depth 4)) }
 
@@ -153,6 +153,25 @@ $requests = @{
     }
   }
   print = { param($wanted) Send-ToPrinter $wanted }
+
+  primaryScreen = {
+    $screens = @([Windows.Forms.Screen]::AllScreens | Sort-Object DeviceName)
+    $place = @($screens | ForEach-Object { $_.Primary }).IndexOf($true)
+    $size = (Get-Hand)::ScreenSize()
+    $number = if ($screens.Count -gt 1) { $place + 1 }
+    @{ left = 0; top = 0; width = $size[0]; height = $size[1]; number = $number }
+  }
+  pointer = {
+    $place = (Get-Hand)::Pointer()
+    @{ x = $place[0]; y = $place[1] }
+  }
+  moveMouse = { param($wanted) (Get-Hand)::Move($wanted.x, $wanted.y) }
+  mouseButton = { param($wanted) (Get-Hand)::Button($wanted.button, $wanted.down) }
+  scroll = { param($wanted) (Get-Hand)::Scroll($wanted.dx, $wanted.dy) }
+  key = { param($wanted) (Get-Hand)::Key($wanted.key, $wanted.down) }
+  typeText = { param($wanted) (Get-Hand)::Text($wanted.text) }
+  readClipboard = { [Windows.Forms.Clipboard]::GetText() }
+  writeClipboard = { param($wanted) [Windows.Forms.Clipboard]::SetText($wanted.text) }
 }
 
 # Windows draws PDF pages itself, and its printing takes drawings: no other program is needed.
@@ -271,6 +290,102 @@ function Get-TaskbarCode {
   $code.Replace([char]94, [char]34)
 }
 
+function Get-Hand {
+  if (-not $state.hand) {
+    $state.hand = Add-Type -PassThru -TypeDefinition (Get-HandCode) | Where-Object { $_.Name -eq 'Hand' }
+  }
+  $state.hand
+}
+
+# Presses the keys of whoever sits here. ^ stands for a double quote.
+function Get-HandCode {
+  $code = '
+    using System;
+    using System.Collections.Generic;
+    using System.Runtime.InteropServices;
+    [StructLayout(LayoutKind.Sequential)]
+    public struct MouseInput { public int X, Y; public uint Data, Flags, Time; public IntPtr Extra; }
+    [StructLayout(LayoutKind.Sequential)]
+    public struct KeyInput { public ushort Code, Unit; public uint Flags, Time; public IntPtr Extra; }
+    [StructLayout(LayoutKind.Explicit)]
+    public struct AnyInput { [FieldOffset(0)] public MouseInput Mouse; [FieldOffset(0)] public KeyInput Key; }
+    [StructLayout(LayoutKind.Sequential)]
+    public struct Input { public uint Type; public AnyInput Any; }
+    [StructLayout(LayoutKind.Sequential)]
+    public struct ScreenPoint { public int X, Y; }
+    public static class Hand {
+      [DllImport(^user32.dll^)] static extern uint SendInput(uint count, Input[] inputs, int size);
+      [DllImport(^user32.dll^)] static extern bool GetCursorPos(out ScreenPoint point);
+      [DllImport(^user32.dll^)] static extern int GetSystemMetrics(int index);
+      [DllImport(^user32.dll^)] static extern uint MapVirtualKey(uint key, uint how);
+      [DllImport(^user32.dll^)] static extern IntPtr SetThreadDpiAwarenessContext(IntPtr context);
+
+      static readonly Dictionary<string, Input> held = new Dictionary<string, Input>();
+
+      // In real pixels, whatever the scale of the screen.
+      static int[] InPixels(Func<int[]> read) {
+        var before = SetThreadDpiAwarenessContext(new IntPtr(-4));
+        try { return read(); } finally { SetThreadDpiAwarenessContext(before); }
+      }
+      public static int[] ScreenSize() {
+        return InPixels(() => new[] { GetSystemMetrics(0), GetSystemMetrics(1) });
+      }
+      public static int[] Pointer() {
+        return InPixels(() => { ScreenPoint point; GetCursorPos(out point); return new[] { point.X, point.Y }; });
+      }
+      public static void Move(int x, int y) {
+        var size = ScreenSize();
+        // The system counts 65536 steps across the primary screen.
+        Func<int, int, int> steps = (place, length) => (int)Math.Ceiling(place * 65536.0 / length);
+        Send(OfMouse(0x8001, 0, steps(x, size[0]), steps(y, size[1])));
+      }
+      public static void Button(int button, bool down) {
+        uint pressed = button == 3 ? 8u : button == 2 ? 0x20u : 2u;
+        Hold(^button ^ + button, down, OfMouse(pressed, 0, 0, 0), OfMouse(pressed * 2, 0, 0, 0));
+      }
+      public static void Scroll(double dx, double dy) {
+        if (dy != 0) Send(OfMouse(0x800, (int)Math.Round(dy) * -120, 0, 0));
+        if (dx != 0) Send(OfMouse(0x1000, (int)Math.Round(dx) * 120, 0, 0));
+      }
+      public static void Key(int key, bool down) {
+        var isExtended = key >= 0x21 && key <= 0x2E || key >= 0x5B && key <= 0x5D || key == 0x6F || key == 0xA3 || key == 0xA5;
+        uint flags = isExtended ? 1u : 0u;
+        var scan = (ushort)MapVirtualKey((uint)key, 0);
+        Hold(^key ^ + key, down, OfKey((ushort)key, scan, flags), OfKey((ushort)key, scan, flags | 2));
+      }
+      public static void Text(string text) {
+        foreach (var unit in text.Replace(^\r\n^, ^\r^).Replace((char)10, (char)13)) {
+          var isEnter = unit == 13;
+          var code = (ushort)(isEnter ? 13 : 0);
+          var sent = isEnter ? (ushort)0 : (ushort)unit;
+          uint flags = isEnter ? 0u : 4u;
+          Send(OfKey(code, sent, flags), OfKey(code, sent, flags | 2));
+        }
+      }
+      public static void ReleaseAll() {
+        foreach (var release in held.Values) Send(release);
+        held.Clear();
+      }
+
+      static void Hold(string name, bool down, Input press, Input release) {
+        if (down) held[name] = release; else held.Remove(name);
+        Send(down ? press : release);
+      }
+      static Input OfMouse(uint flags, int data, int x, int y) {
+        var mouse = new MouseInput { X = x, Y = y, Data = unchecked((uint)data), Flags = flags };
+        return new Input { Type = 0, Any = new AnyInput { Mouse = mouse } };
+      }
+      static Input OfKey(ushort code, ushort unit, uint flags) {
+        return new Input { Type = 1, Any = new AnyInput { Key = new KeyInput { Code = code, Unit = unit, Flags = flags } } };
+      }
+      static void Send(params Input[] inputs) {
+        if (SendInput((uint)inputs.Length, inputs, Marshal.SizeOf(typeof(Input))) == 0)
+          throw new InvalidOperationException(^Windows refuses input to this window^);
+      }
+    }'
+  $code.Replace([char]94, [char]34)
+}
+
 function Update-Theme {
   $dark = Test-Dark
   if ($state.tray) { $state.tray.Icon = $state.icons[$(if ($dark) { 'dark' } else { 'light' })] }
@@ -279,8 +394,10 @@ function Update-Theme {
 }
 
 function Receive-Requests {
-  while ($state.line.IsCompleted) {
+  # The pointer's moves follow each other quickly: waiting for the timer would delay each of them.
+  while ($state.line.IsCompleted -or ($state.hand -and [Threading.Tasks.Task]::WaitAny([Threading.Tasks.Task[]]@($state.line), 30) -eq 0)) {
     if ($state.line.IsFaulted -or $null -eq $state.line.Result) {
+      if ($state.hand) { $state.hand::ReleaseAll() }
       if ($state.tray) { $state.tray.Dispose() }
       [Environment]::Exit(0)
     }
