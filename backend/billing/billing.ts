@@ -4,6 +4,7 @@ export { type CourseSession, feeNotes } from './accounts/fee-notes.ts';
 export { actPrices } from './codes/act-prices.ts';
 export { listCodeTemplates, saveCodeTemplate } from './codes/own-codes.ts';
 export { getInvoiceRows } from './history/find-invoices.ts';
+export { findInvoiceByCnsId } from './invoices/cns-identifiers.ts';
 export {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,

@@ -158,8 +158,7 @@ export const importOperations = {
     needs,
     async run(_, call) {
       await requireRightsSomewhere(call);
-      const staged = stagedExport();
-      return structureReport(staged, staged.problems);
+      return structureReport(stagedExport());
     },
   }),
 

@@ -239,6 +239,8 @@ export interface ImportInvoice extends Referenced {
   invoice: Omit<ImportedInvoice, 'patientId'>;
   /** The number under which it was printed. */
   number: string | null;
+  /** Of the CNS's answers and its fee note. An invoice that is here with one of them isn't written again. */
+  cnsIds?: readonly string[];
   /** Whoever pays instead of the patient, by the short name of the stored payer. */
   payer?: 'AAA' | 'Social' | 'R' | null;
   /** The doctor's account that it was paid to. */

@@ -1,7 +1,8 @@
+import { programNames } from '#shared/imports/programs.ts';
 import { valueText } from '#shared/imports/values.ts';
 import type { Database } from '../core/database.ts';
-import type { SourceProblem, Staged } from './source.ts';
 import { stagedTables } from './staged-rows.ts';
+import type { StagedExport } from './staging/staging.ts';
 import { quoted } from './staging/staging-file.ts';
 
 const SAMPLES = 3;
@@ -14,10 +15,11 @@ const formats: Record<string, string> = {
   xml: 'XML export',
   xlsx: 'Excel tables',
   dump: 'Database dump',
+  dbf: 'dBase tables',
 };
 
 /** What an export has that its layout doesn't know, for support. Empty if there is nothing. */
-export function structureReport({ db, found }: Staged, problems: readonly SourceProblem[]): string {
+export function structureReport({ db, found, source, problems }: StagedExport): string {
   const tables = stagedTables(db);
   const unknownTables = problems.filter(({ kind }) => kind === 'unknown-table');
   const byTable = Map.groupBy(
@@ -26,7 +28,7 @@ export function structureReport({ db, found }: Staged, problems: readonly Source
   );
   if (!unknownTables.length && !byTable.size) return '';
   const lines = [
-    `${found.form === 'dump' ? 'Gecamed' : 'MediPro'} export structure check (Vuzo)`,
+    `${programNames[source.key]} export structure check (Vuzo)`,
     `Format: ${formats[found.form] ?? found.form}, ${tables.length} files`,
     `Sample rows are as in the export (a line break inside a value is written \\n, values longer than ${LONGEST_SAMPLE} characters are cut). "few values" lists the values of a column that has only a few frequent ones, with the number of rows of each.`,
   ];

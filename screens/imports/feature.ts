@@ -26,6 +26,7 @@ export const imports = defineFeature({
     ...[
       '/settings/data-medipro-import',
       '/settings/data-gecamed-import',
+      '/settings/data-medicus-import',
       '/settings/patients-gecamed-import',
     ].map((path) => ({ path, title, under: '/misc', needs: 'settings.access' as const, load })),
     ...gecamedPages,

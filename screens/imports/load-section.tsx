@@ -1,10 +1,12 @@
 import { Button, Text } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { programNames } from '#shared/imports/programs.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
+import { exportForms } from './names.ts';
 import { PathField } from './path-field.tsx';
 
 export function LoadSection() {
@@ -29,10 +31,9 @@ export function LoadSection() {
         orFile
         autoFocus
         label={t('imports.path', 'Dossier ou fichier de l’export')}
-        description={t(
-          'imports.programs',
-          'MediPro (classeurs, CSV ou XML) ou Gecamed (base de données ou dossier XML)',
-        )}
+        description={Object.entries(exportForms)
+          .map(([program, form]) => `${programNames[program]} (${t(form.key, form.french)})`)
+          .join(', ')}
         value={path}
         onChange={setPath}
         onKeyDown={(event) => event.key === 'Enter' && start()}

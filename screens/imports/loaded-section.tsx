@@ -4,12 +4,13 @@ import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
+import { programNames } from '#shared/imports/programs.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { CodePage } from './code-page.tsx';
-import { type LoadedImport, programNames } from './names.ts';
+import type { LoadedImport } from './names.ts';
 import { TablesDialog } from './tables-dialog.tsx';
 
 /** What was loaded, and what of it the program's layout doesn't know. */

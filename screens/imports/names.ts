@@ -6,8 +6,12 @@ export type ImportRequest = InputOf<'review-import'>['request'];
 export type Review = NonNullable<LoadedImport['review']>;
 export type ShownPerson = AnswerOf<'list-import-people'>[0];
 
-/** Brand names aren't translated. */
-export const programNames: Readonly<Record<string, string>> = { medipro: 'MediPro', gecamed: 'Gecamed' };
+/** What to choose of each program's export. */
+export const exportForms: Readonly<Record<string, Text>> = {
+  medipro: text('imports.forms.medipro', 'classeurs, CSV ou XML'),
+  gecamed: text('imports.forms.gecamed', 'base de données ou dossier XML'),
+  medicus: text('imports.forms.medicus', 'le dossier qui contient « comm » et « doc01 »'),
+};
 
 export const categoryNames: Record<keyof Required<Review['survey']['counts']>, Text> = {
   patients: text('imports.categories.patients', 'Patients'),

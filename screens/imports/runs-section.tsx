@@ -2,11 +2,12 @@ import { Anchor, Badge, Button, Group, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { parseMoment, printedDay } from '#shared/dates.ts';
+import { programNames } from '#shared/imports/programs.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
-import { programNames, runStates } from './names.ts';
+import { runStates } from './names.ts';
 import { useUndo } from './use-undo.ts';
 
 export type Run = AnswerOf<'list-import-runs'>[0];

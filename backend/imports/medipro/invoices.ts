@@ -1,11 +1,7 @@
-import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
-import type { PidSimulationLine } from '#shared/billing/direct-payment.ts';
-import {
-  type InvoiceAccident,
-  writeClassicData,
-  writeDirectPaymentData,
-} from '#shared/billing/invoices/invoice-data.ts';
-import { classicShares, directPaymentShares, type InvoiceShares } from '#shared/billing/payments.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { type InvoiceAccident, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { classicShares, type InvoiceShares } from '#shared/billing/payments.ts';
+import { importedDirectPayment, type SharedLine } from '#shared/imports/direct-payment.ts';
 import {
   blockText,
   importDay,
@@ -31,10 +27,7 @@ interface Payment {
   method: string | null;
   account: StagedRow | undefined;
 }
-interface Line extends CnsCodeLine {
-  cents: number;
-  cnsCents: number;
-  patientCents: number;
+interface Line extends SharedLine {
   memoire: string;
 }
 
@@ -65,14 +58,9 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
 
   const isPid = isDirectPayment(row, lines);
   const payer = isPid ? null : otherPayer(row, lines);
-  const totalResult = {
-    ...{ identifiantReponseSimulation: '', matricule: '', anomalies: [] },
-    idMemoireHonoraire: lines.find(({ memoire }) => memoire)?.memoire ?? '',
-    totalPartStatutaire: euros(sumOf(lines, 'cnsCents'), '.'),
-    totalParticipationPersonelle: euros(sumOf(lines, 'patientCents'), '.'),
-    dateEtablissementMemoireHonoraire: day,
-  };
-  const shares = isPid ? directPaymentShares(totalResult) : classicShares(total, payer && { is_cns: 1 });
+  const memoire = lines.find((line) => line.memoire)?.memoire;
+  const direct = isPid ? importedDirectPayment(lines, { day, memoire }) : null;
+  const shares = direct?.shares ?? classicShares(total, payer && { is_cns: 1 });
   const { byPatient, byCns } = matchPayments(payments, shares, isClosed);
   // A payment on account: the rest is still due.
   const isPartlyPaid = !isPid && !payer && !cancelled && paid > 0 && paid < total - TOLERANCE;
@@ -92,9 +80,7 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     invoice: {
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,
-      data: isPid
-        ? writeDirectPaymentData(lines, { total: totalResult, lines: lines.map(answerOf) })
-        : writeClassicData(lines, payer?.accident),
+      data: direct?.data ?? writeClassicData(lines, payer?.accident),
       ...shares,
       ...(onAccount && { patientAmount: paid }),
       paidByPatientAt: shares.patientAmount ? stamp(payment?.day ?? assumed) : null,
@@ -110,16 +96,6 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     },
   };
 }
-
-/** What the CNS has answered for a line. */
-const answerOf = (line: Line): PidSimulationLine => ({
-  identifiantPrestation: line.uuid,
-  nombreActeRembourse: line.number,
-  partStatutaire: euros(line.cnsCents, '.'),
-  participationPersonelle: euros(line.patientCents, '.'),
-  montantOpposable: euros(line.cents, '.'),
-  anomalies: [],
-});
 
 const sumOf = (lines: readonly Line[], key: 'cnsCents' | 'patientCents') =>
   lines.reduce((total, line) => total + line[key], 0);

@@ -8,14 +8,23 @@ export async function openRecordTable(path: string, options: RecordTableOptions 
   return (await import('./dbf.ts')).openDbf(path, options);
 }
 
-/** For the staging file: numbers as texts, like in every other export, and without the records that were deleted. */
-export function asSourceTable(table: RecordTable): SourceTable {
+/** In the staging file, "1" marks a record that the program had deleted. */
+export const DELETED_COLUMN = 'is_deleted';
+
+/**
+ * For the staging file: numbers as texts, like in every other export, and without the records that were deleted, or with
+ * their mark.
+ */
+export function asSourceTable(table: RecordTable, withDeleted = false): SourceTable {
   async function* rows() {
-    for await (const { isDeleted, cells } of table.rows()) if (!isDeleted) yield cells.map(textOrBytes);
+    for await (const { isDeleted, cells } of table.rows())
+      if (withDeleted) yield [...cells.map(textOrBytes), isDeleted ? '1' : '0'];
+      else if (!isDeleted) yield cells.map(textOrBytes);
   }
+  const columns = table.columns.map(({ name }) => name);
   return {
     name: table.name,
-    columns: table.columns.map(({ name }) => name),
+    columns: withDeleted ? [...columns, DELETED_COLUMN] : columns,
     rows: rows(),
     lostCells: table.lostCells,
   };

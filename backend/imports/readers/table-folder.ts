@@ -16,18 +16,19 @@ export async function listTableFiles(folder: string, ending: '.dbf' | '.db'): Pr
 
 /**
  * Reads every table of a folder for the staging file. One that can't be read is listed with the export's problems, unless
- * it is among the `required`, given in lower case.
+ * it is among the `required`, given in lower case. Of those in `withDeleted`, deleted records come too, with their mark.
  */
 export async function* readTableFolder(
   folder: string,
   ending: '.dbf' | '.db',
   required: readonly string[],
-  options: RecordTableOptions = {},
+  { withDeleted = [], ...options }: RecordTableOptions & { withDeleted?: readonly string[] } = {},
 ): AsyncGenerator<SourceTable> {
   for (const [name, file] of await listTableFiles(folder, ending)) {
     const isOptional = !required.includes(name);
     try {
-      yield { ...asSourceTable(await openRecordTable(file, options)), name, isOptional };
+      const table = await openRecordTable(file, options);
+      yield { ...asSourceTable(table, withDeleted.includes(name)), name, isOptional };
     } catch (error) {
       if (!isOptional) throw error;
       yield { name, columns: ['unreadable'], isOptional, rows: failWith(error) };

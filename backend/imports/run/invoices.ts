@@ -1,6 +1,7 @@
 import { fold } from '#shared/text.ts';
 import {
   fillImportedInvoiceTeeth,
+  findInvoiceByCnsId,
   importContext,
   insertImportedInvoice,
   replaceImportedInvoice,
@@ -33,6 +34,10 @@ export class InvoiceWriter {
   /** The id of an imported invoice that somebody has changed or used here: it stays, and gets only its teeth. */
   editedId = (db: Database, row: RowChange): number | undefined =>
     findStaying(db, [row]).size ? Number(row.key) : undefined;
+
+  /** An invoice that was billed here too, while both programs were in use. */
+  billedHereId = (db: Database, patientId: number, { cnsIds = [] }: ImportInvoice): number | undefined =>
+    cnsIds.length ? findInvoiceByCnsId(db, patientId, cnsIds) : undefined;
 
   /** Takes over what has changed in the other program. */
   change(here: DoctorData, patientId: number, item: ImportInvoice, id: number, notes: RunNote[]): boolean {

@@ -133,7 +133,7 @@ export class PersonRecords {
         ? invoices!.editedId(db, row)
         : isChanged
           ? new EarlierRows(db, patientId).find(item, lookups)
-          : earlierId;
+          : (earlierId ?? invoices!.billedHereId(db, patientId, item));
       // Its teeth don't make it the import's: the next run must still see that somebody has worked on it.
       const note = (write: () => void) => known.note(db, item.reference, digest, write);
       if (hisOwn !== undefined) {

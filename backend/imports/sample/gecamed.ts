@@ -4,7 +4,7 @@ import { strToU8, zipSync } from 'fflate';
 import { addDays } from '#shared/dates.ts';
 import { element, withDeclaration, type Xml } from '#shared/xml/write.ts';
 import { Dice } from '../../core/demo-practice.ts';
-import type { SampleDoctor, SamplePerson } from './medipro.ts';
+import type { SampleDoctor, SamplePerson } from './practice.ts';
 import { columnsOf, type SampleRow, type SampleTables } from './write-tables.ts';
 
 interface SampleCounts {

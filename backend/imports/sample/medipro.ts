@@ -3,30 +3,8 @@ import { join } from 'node:path';
 import { addDays, printedDay } from '#shared/dates.ts';
 import { euros } from '#shared/money.ts';
 import { Dice } from '../../core/demo-practice.ts';
-import type { PatientCard } from '../../patients/patients.ts';
+import { type SampleCounts, type SampleDoctor, type SamplePerson, samplePractice } from './practice.ts';
 import { type SampleRow, type SampleTables, writeTables } from './write-tables.ts';
-
-export interface SampleDoctor {
-  firstName: string;
-  lastName: string;
-  providerCode: string;
-}
-
-export interface SamplePerson {
-  card: PatientCard;
-  /** The index of the doctor whose patient he is. */
-  doctor: number;
-  isDeleted?: boolean;
-}
-
-/** What the export holds, to be compared with what an import makes of it. */
-export interface SampleCounts {
-  people: number;
-  visits: number;
-  invoices: number;
-  scans: number;
-  missingScans: number;
-}
 
 /**
  * Writes a MediPro export: each person with visits, papers, scans, lab values and an invoice. Some scans are missing,
@@ -39,7 +17,8 @@ export function writeMediproSample(
 ): SampleCounts {
   const dice = new Dice(people.length);
   const isArchive = form !== 'xlsx';
-  const counts = { people: people.length, visits: 0, invoices: 0, scans: 0, missingScans: 0 };
+  const { files, counts } = samplePractice(people);
+  let visitId = 0;
   const tables: SampleTables = {
     utilisateurs: doctors.map(({ firstName, lastName, providerCode }, index) => ({
       id_users: index + 1,
@@ -57,12 +36,8 @@ export function writeMediproSample(
   const scans = join(folder, 'scans');
   mkdirSync(join(scans, 'copie'), { recursive: true });
 
-  for (const [index, { card, doctor, isDeleted }] of people.entries()) {
-    const id = index + 1;
+  for (const [index, { id, card, doctor, isDeleted, visits, invoiced, scan }] of files.entries()) {
     const owned = { PATIENT_ID_: id, DA_OWNER: doctor + 1 };
-    const days = Array.from({ length: dice.between(1, 3) }, () =>
-      addDays('2024-01-01', dice.between(0, 900)),
-    ).sort();
     add('patient', {
       id_patients: id,
       matricule: card.noMatricule ? '' : (card.matricule ?? ''),
@@ -80,26 +55,24 @@ export function writeMediproSample(
       ANT_medicaux: index % 7 ? '' : 'Asthme dans l’enfance',
       delete: !!isDeleted,
     });
-    for (const [number, day] of days.entries()) {
-      counts.visits++;
+    for (const [number, { day, reason, diagnosis }] of visits.entries()) {
       add('consultation', {
-        id_consultation: counts.visits,
+        id_consultation: ++visitId,
         ...owned,
         ch_date: printedDay(day),
-        Plaintes: dice.oneOf(['Toux depuis trois jours', 'Contrôle; tout va bien', 'Douleurs "en barre"']),
+        Plaintes: reason,
         Examen: 'Auscultation normale\nGorge rouge',
-        Diagnostic: dice.oneOf(['Bronchite', 'Hypertension']),
+        Diagnostic: diagnosis,
         TA_sys: dice.between(11, 15),
         TA_dia: dice.between(7, 9),
         Poids: dice.between(50, 95),
       });
       if (number) continue;
-      counts.invoices++;
-      const total = euros(4930);
+      const total = euros(invoiced);
       add('facture', {
-        id_facture: counts.invoices,
+        id_facture: id,
         ...owned,
-        num_facture: `F${String(counts.invoices).padStart(6, '0')}`,
+        num_facture: `F${String(id).padStart(6, '0')}`,
         date_facture: printedDay(day),
         TYPEFACTURE_ID_: 1,
         prix_total: total,
@@ -108,23 +81,23 @@ export function writeMediproSample(
         imprime: true,
       });
       add('fact_lignes', {
-        id_fact_lignes: counts.invoices,
-        FACTURE_ID_: counts.invoices,
+        id_fact_lignes: id,
+        FACTURE_ID_: id,
         Code: 'C1',
         Libelle: 'Consultation',
         Quantite: 1,
         Total_Ligne: total,
       });
       add('paiement', {
-        id_releve_compte: counts.invoices,
-        FACTURE_ID_: counts.invoices,
+        id_releve_compte: id,
+        FACTURE_ID_: id,
         date_paiement: printedDay(addDays(day, 10)),
         montant: total,
         mode_paiement: 'virement',
         COMPTE_ID_: 1,
       });
     }
-    const day = printedDay(days[0]);
+    const day = printedDay(visits[0]!.day);
     if (index % 4 === 0)
       add('lettres', {
         id_lettre: id,
@@ -139,8 +112,8 @@ export function writeMediproSample(
       add('ttt_chronique', { id_traitement_chronique: id, ...owned, date_creation: day });
       add('nn_ttt_chron', { id_nn: id, TRAITEMENT_ID_: id, nom: 'AMLODIPINE 5 mg', posologie: '1-0-0' });
     }
-    if (index % 3 === 0) {
-      const name = `${id.toString(16).toUpperCase().padStart(8, '0')}.PDF`;
+    if (scan) {
+      const { name, bytes, place } = scan;
       add('ext_docs', {
         id_ext_document: id,
         DA_OWNER: doctor + 1,
@@ -149,12 +122,8 @@ export function writeMediproSample(
         Date_Doc: day,
       });
       add('nn_docs_attach', { DOCUMENT_ID_: id, TABLE_ID_: 1, FICHE_ID_: id, PATIENT_ID_: id });
-      if (index % 30 === 9) counts.missingScans++;
-      else {
-        counts.scans++;
-        writeFileSync(join(scans, name), samplePdf(id));
-        if (index % 30 === 3) writeFileSync(join(scans, 'copie', name), samplePdf(id));
-      }
+      if (place !== 'missing') writeFileSync(join(scans, name), bytes);
+      if (place === 'twice') writeFileSync(join(scans, 'copie', name), bytes);
     }
     if (isArchive && index % 4 === 1) {
       add('ordonnances', { id_ordonnances: id, ...owned, date_creation: day });
@@ -186,8 +155,3 @@ export function writeMediproSample(
   writeTables(folder, form, tables);
   return counts;
 }
-
-/** A page without text: its number makes each file another one. */
-const samplePdf = (number: number): string =>
-  `%PDF-1.4\n% ${number}\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
-3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF\n`;
