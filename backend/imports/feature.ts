@@ -3,6 +3,8 @@ import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
 import { gecamedOperations } from './gecamed/operations.ts';
+import { personListOperations } from './lists/operations.ts';
+import { discardStagedLists } from './lists/staged-list.ts';
 import { importOperations } from './operations.ts';
 import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
@@ -10,10 +12,17 @@ import { closeStagedExport } from './staging/staging.ts';
 import { uploadOperations } from './upload.ts';
 
 export const imports = defineFeature({
-  operations: { ...importOperations, ...importRunOperations, ...uploadOperations, ...gecamedOperations },
+  operations: {
+    ...importOperations,
+    ...importRunOperations,
+    ...uploadOperations,
+    ...gecamedOperations,
+    ...personListOperations,
+  },
   changes: ['imports'],
   start() {
     discardLeftExport();
+    discardStagedLists();
     removeLeftCopies();
   },
   stop: closeStagedExport,

@@ -4,6 +4,7 @@ import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { gecamedPages, gecamedRefusals } from './gecamed/pages.ts';
+import { listPages } from './lists/pages.ts';
 import { refusals } from './refusals.ts';
 
 const load = async () => (await import('./import-page.tsx')).ImportPage;
@@ -30,6 +31,7 @@ export const imports = defineFeature({
       '/settings/patients-gecamed-import',
     ].map((path) => ({ path, title, under: '/misc', needs: 'settings.access' as const, load })),
     ...gecamedPages,
+    ...listPages,
     {
       path: '/settings/practice-import',
       title: text('imports.practiceTitle', 'Importer depuis un autre programme'),

@@ -9,6 +9,7 @@ import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { Choices } from './choices.tsx';
+import { ListsSection } from './lists/lists-section.tsx';
 import { LoadSection } from './load-section.tsx';
 import { LoadedSection } from './loaded-section.tsx';
 import { runSteps } from './names.ts';
@@ -31,12 +32,15 @@ export function ImportPage() {
       }
     >
       {isClient ? (
-        <Empty>
-          {t(
-            'imports.onServer',
-            'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
-          )}
-        </Empty>
+        <>
+          <Empty>
+            {t(
+              'imports.onServer',
+              'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
+            )}
+          </Empty>
+          <ListsSection />
+        </>
       ) : (
         <Imports key={doctor} />
       )}
@@ -46,6 +50,7 @@ export function ImportPage() {
 
 function Imports() {
   const { t } = useTranslation();
+  const { doctor } = useInstallation();
   const [query] = useSearchParams();
   const runs = useAnswer('list-import-runs', {});
   const work = useAnswer('get-work', { key: 'import-run' }).data;
@@ -67,6 +72,7 @@ function Imports() {
         return (
           <>
             {interrupted ? <InterruptedRun run={interrupted} /> : <Steps />}
+            {doctor && <ListsSection />}
             {all.length > 0 && <RunsSection runs={all} />}
           </>
         );

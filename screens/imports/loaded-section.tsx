@@ -4,18 +4,18 @@ import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { programNames } from '#shared/imports/programs.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { CodePage } from './code-page.tsx';
-import type { LoadedImport } from './names.ts';
+import { type LoadedImport, useSourceName } from './names.ts';
 import { TablesDialog } from './tables-dialog.tsx';
 
 /** What was loaded, and what of it the program's layout doesn't know. */
 export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const { t } = useTranslation();
+  const sourceName = useSourceName();
   const { doctor } = useInstallation();
   const [isOpen, setOpen] = useState(false);
   const discard = useAction('discard-import');
@@ -50,7 +50,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   return (
     <Section title={t('imports.export', 'Export')}>
       <div>
-        <Text fw={600}>{programNames[source] ?? source}</Text>
+        <Text fw={600}>{sourceName(source)}</Text>
         <Text c="dimmed" style={{ overflowWrap: 'anywhere' }}>
           {path}
         </Text>

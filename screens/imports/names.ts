@@ -1,5 +1,8 @@
+import { useTranslation } from 'react-i18next';
+import { programNames } from '#shared/imports/programs.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
+import { listKinds } from './lists/kinds.ts';
 
 export type LoadedImport = NonNullable<AnswerOf<'get-import'>>;
 export type ImportRequest = InputOf<'review-import'>['request'];
@@ -12,6 +15,15 @@ export const exportForms: Readonly<Record<string, Text>> = {
   gecamed: text('imports.forms.gecamed', 'base de données ou dossier XML'),
   medicus: text('imports.forms.medicus', 'le dossier qui contient « comm » et « doc01 »'),
 };
+
+/** From where a run came: another program, or a list of patients. */
+export function useSourceName(): (source: string) => string {
+  const { t } = useTranslation();
+  return (source) => {
+    const list = listKinds[source as keyof typeof listKinds]?.title;
+    return list ? t(list.key, list.french) : (programNames[source] ?? source);
+  };
+}
 
 export const categoryNames: Record<keyof Required<Review['survey']['counts']>, Text> = {
   patients: text('imports.categories.patients', 'Patients'),
@@ -101,7 +113,7 @@ export const ownAnswerNames: Readonly<Record<string, Text>> = {
   lastIncident: text('imports.own.lastIncident', 'celui de la dernière consultation'),
 };
 
-export const fieldNames: Readonly<Record<string, Text>> = {
+const fieldNames: Readonly<Record<string, Text>> = {
   matricule: text('patientsPage.table.matricule', 'Matricule'),
   birthDate: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
   sex: text('imports.fields.sex', 'Sexe'),
@@ -120,6 +132,15 @@ export const fieldNames: Readonly<Record<string, Text>> = {
   insurance: text('addOrUpdatePatient.insurance', 'Caisse de maladie'),
   additionalInsurance: text('imports.fields.additionalInsurance', 'Caisse complémentaire'),
 };
+
+/** Returns the name of a card's field. */
+export function useFieldName(): (field: string) => string {
+  const { t } = useTranslation();
+  return (field) => {
+    const name = fieldNames[field];
+    return name ? t(name.key, name.french) : field;
+  };
+}
 
 export const reviewSteps = {
   survey: text('imports.steps.survey', 'Lecture des dossiers'),

@@ -7,7 +7,7 @@ import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
-import { fieldNames, type Review, type ShownPerson } from './names.ts';
+import { type Review, type ShownPerson, useFieldName } from './names.ts';
 
 const MOST = 200;
 
@@ -80,14 +80,11 @@ export function PeopleDialog({ group, title, onClose }: Props) {
 }
 
 function Changes({ of: { changes } }: { of: ShownPerson }) {
-  const { t } = useTranslation();
-  return changes.map(({ field, from, to }) => {
-    const name = fieldNames[field];
-    return (
-      <div key={field}>
-        <Text span c="dimmed">{`${name ? t(name.key, name.french) : field} : `}</Text>
-        {from && <s>{from}</s>} {to}
-      </div>
-    );
-  });
+  const nameOf = useFieldName();
+  return changes.map(({ field, from, to }) => (
+    <div key={field}>
+      <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
+      {from && <s>{from}</s>} {to}
+    </div>
+  ));
 }

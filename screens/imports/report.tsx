@@ -5,7 +5,6 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate, useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
-import { programNames } from '#shared/imports/programs.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -19,7 +18,7 @@ import { CountsTable } from './counts-table.tsx';
 import { DoctorsTable } from './doctors-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
-import { categoryNames, noteNames } from './names.ts';
+import { categoryNames, noteNames, useSourceName } from './names.ts';
 import { isReversed, type Period, PeriodFields } from './period-fields.tsx';
 import { momentOf, RunState } from './runs-section.tsx';
 import { useUndo } from './use-undo.ts';
@@ -35,6 +34,7 @@ export function ImportReport({ id }: { id: string }) {
 
 function Found({ report: { run, doctors } }: { report: Report }) {
   const { t } = useTranslation();
+  const sourceName = useSourceName();
   const installation = useInstallation();
   const [, setQuery] = useSearchParams();
   const navigate = useNavigate();
@@ -44,7 +44,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
   const close = () => (installation.doctor ? setQuery({}) : void navigate('/'));
   return (
     <>
-      <Section wide title={programNames[run.source] ?? run.source}>
+      <Section wide title={sourceName(run.source)}>
         <Group gap="sm">
           {run.state === 'done' && <IconCircleCheck size={20} color="var(--mantine-color-green-6)" />}
           <Text>{momentOf(run)}</Text>

@@ -2,12 +2,11 @@ import { Anchor, Badge, Button, Group, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { parseMoment, printedDay } from '#shared/dates.ts';
-import { programNames } from '#shared/imports/programs.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
-import { runStates } from './names.ts';
+import { runStates, useSourceName } from './names.ts';
 import { useUndo } from './use-undo.ts';
 
 export type Run = AnswerOf<'list-import-runs'>[0];
@@ -15,6 +14,7 @@ export type Run = AnswerOf<'list-import-runs'>[0];
 /** All imports of this computer. Each can be looked at again, and most be undone. */
 export function RunsSection({ runs }: { runs: readonly Run[] }) {
   const { t } = useTranslation();
+  const sourceName = useSourceName();
   const { doctors } = useInstallation();
   const [, setQuery] = useSearchParams();
   const nameOf = (code: string) => doctors.find((each) => each.codePrestataire === code)?.name ?? code;
@@ -37,7 +37,7 @@ export function RunsSection({ runs }: { runs: readonly Run[] }) {
                   {momentOf(run)}
                 </Anchor>
               </Table.Td>
-              <Table.Td>{programNames[run.source] ?? run.source}</Table.Td>
+              <Table.Td>{sourceName(run.source)}</Table.Td>
               <Table.Td>{run.doctors.map(nameOf).join(', ')}</Table.Td>
               <Table.Td>
                 <RunState state={run.state} />

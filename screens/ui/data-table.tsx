@@ -30,6 +30,8 @@ interface Props<Row> {
   onMark?(marked: ReadonlySet<Key>): void;
   /** Gets the rows that pass the filters, in the order shown: for a printed list. */
   shownRows?: RefObject<readonly Row[]>;
+  /** As in `LongTable`. */
+  minWidth?: string;
   /** Shown in place of an empty list. */
   empty?: ReactNode;
 }
@@ -45,7 +47,7 @@ export function DataTable<Row>({ rows, empty, ...table }: Props<Row>) {
 }
 
 function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: readonly Row[] }) {
-  const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark, shownRows } = props;
+  const { label, columns, keyOf, onOpen, actions, actionsWidth, marked, onMark, shownRows, minWidth } = props;
   const [filters, setFilters] = useState<Record<number, string>>(() =>
     Object.fromEntries(columns.flatMap(({ firstFilter }, at) => (firstFilter ? [[at, firstFilter]] : []))),
   );
@@ -81,7 +83,7 @@ function SortedRows<Row>(props: Omit<Props<Row>, 'rows' | 'empty'> & { data: rea
           onChange: (typed) => setFilters({ ...filters, [at]: typed }),
         },
       }))}
-      {...{ actions, actionsWidth, marked, onMark }}
+      {...{ actions, actionsWidth, marked, onMark, minWidth }}
       keys={keys}
       useRow={(index) => ({ data: sorted[index] })}
       order={order}

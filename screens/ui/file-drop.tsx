@@ -10,7 +10,7 @@ interface Props {
   error?: ReactNode;
   file: File | null;
   onChange(file: File): void;
-  /** The file extension, with its dot. */
+  /** The file extension, with its dot. Several are separated by commas. */
   ending: string;
   /** In mebibytes. */
   most: number;
@@ -26,10 +26,13 @@ export function FileDrop({ label, description, error, file, onChange, ending, mo
   const take = (files: FileList | null) => {
     const chosen = files?.[0];
     if (!chosen) return;
-    const isOther = !chosen.name.toLowerCase().endsWith(ending);
+    const isOther = !ending.split(',').some((each) => chosen.name.toLowerCase().endsWith(each));
     const isLarge = chosen.size > most * 1024 * 1024;
     setWrong(
-      (isOther && t('ui.fileEnding', 'Le nom du fichier doit finir par {{ending}}.', { ending })) ||
+      (isOther &&
+        t('ui.fileEnding', 'Le nom du fichier doit finir par {{ending}}.', {
+          ending: ending.replaceAll(',', ', '),
+        })) ||
         (isLarge && t('ui.fileLarge', 'Ce fichier dépasse {{most}} Mo.', { most })) ||
         null,
     );

@@ -1,0 +1,35 @@
+import type { ListedCard } from '#shared/imports/lists/person.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
+import { type Person, personOf } from '#shared/patients/same-person.ts';
+import type { Database } from '../../core/database.ts';
+import {
+  listActivePatientIdentities,
+  listDeletedPatients,
+  type PatientRow,
+} from '../../patients/patients.ts';
+import { CardIndex } from '../review/card-index.ts';
+
+/** A doctor's cards, to find the persons of a list among them. */
+export interface ListCards {
+  byId: ReadonlyMap<number, PatientRow>;
+  index: CardIndex<Person & { id: number; isRemoved: boolean }>;
+}
+
+export function readListCards(db: Database): ListCards {
+  const rows = listActivePatientIdentities(db);
+  const index: ListCards['index'] = new CardIndex();
+  for (const row of rows) index.add({ ...personOf(row), id: row.id, isRemoved: false });
+  for (const row of listDeletedPatients(db)) index.add({ ...personOf(row), id: row.id, isRemoved: true });
+  return { byId: new Map(rows.map((row) => [row.id, row])), index };
+}
+
+export const shownCard = (row: PatientRow): ListedCard => ({
+  id: row.id,
+  name: [row.surname, row.maiden_name && `(${row.maiden_name})`, row.name].filter(Boolean).join(' '),
+  matricule: shownMatricule(row.matricule),
+  birthDate: shownIdentity(row).birth_date,
+  address: [row.house_number, row.address, row.postal_code, row.city].filter(Boolean).join(' '),
+  phone: row.phone ?? '',
+  email: row.email ?? '',
+});

@@ -1,0 +1,117 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { guessColumns, spreadsheetFields } from '#shared/imports/lists/columns.ts';
+import {
+  emptyPerson,
+  type ListChoices,
+  type ListPerson,
+  type ListRules,
+} from '#shared/imports/lists/person.ts';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { testPractice } from '../../app/testing.ts';
+import { insertPatientIfMissing, type PatientCard } from '../../patients/patients.ts';
+import { contentOf } from '../run/testing.ts';
+import { decideList } from './decide-list.ts';
+import { readListCards } from './list-cards.ts';
+import { reviewList } from './review-list.ts';
+import { personOfRow } from './spreadsheet.ts';
+import { readListTable } from './tables.ts';
+import { writeList } from './write-list.ts';
+
+const replace: ListRules = { known: 'replace', groups: [], creates: true };
+const tools = { progress: () => {}, signal: new AbortController().signal };
+const number = (day: string, counter = 101) => withCheckDigits(`${day}${counter}`);
+
+function listPractice() {
+  const here = testPractice();
+  const review = (persons: readonly ListPerson[], rules = replace) =>
+    reviewList(readListCards(here.db), persons, rules);
+  return {
+    ...here,
+    review,
+    add: (card: PatientCard) => insertPatientIfMissing(here.db, card)!,
+    write(persons: readonly ListPerson[], rules = replace, choices: ListChoices = {}) {
+      const parts = decideList(review(persons, rules), rules, choices);
+      return writeList(here.doctor, { kind: 'spreadsheet', rules, parts }, tools);
+    },
+  };
+}
+
+test('a spreadsheet with its columns in any order updates telephones, adds who is new, and can be undone', async () => {
+  const { db, add, write, ask } = listPractice();
+  const known = number('19800101');
+  add({ surname: 'Muller', name: 'Anna', matricule: known, phone: '621111111', email: 'a@pt.lu' });
+  const before = contentOf(db);
+
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-list-'));
+  const path = join(folder, 'list.csv');
+  const born = number('19900202');
+  writeFileSync(
+    path,
+    `GSM,Prénom,Matricule,E-mail,Nom\n691222222,Anna,${known.slice(0, 8)} ${known.slice(8)},,MULLER
+691333333,Jos,${born},jos@pt.lu,Weber\n691333333,Jos,${born},,Weber\n,Nobody,,,\n`,
+  );
+  const { columns, rows } = await readListTable({ name: 'list.csv', path });
+  const options = { columns: guessColumns(spreadsheetFields, columns), flags: {} };
+  const persons: ListPerson[] = [];
+  for await (const row of rows) persons.push(personOfRow(row, options));
+  const list = persons.filter(({ matricule }) => matricule);
+
+  const result = await write(list);
+  expect(result).toMatchObject({ created: 1, updated: 1, errors: [] });
+  // An empty e-mail address replaces nothing.
+  expect(db.all`SELECT surname, phone, email FROM patients ORDER BY id`).toEqual([
+    { surname: 'MULLER', phone: '691222222', email: 'a@pt.lu' },
+    { surname: 'Weber', phone: '691333333', email: 'jos@pt.lu' },
+  ]);
+  expect(await write(list)).toMatchObject({ id: null, created: 0, updated: 0 });
+
+  await ask('undo-person-list', { id: result.id! });
+  expect(contentOf(db)).toEqual(before);
+});
+
+test('whoever may be somebody else is asked about, and gets a number of his own if he is new', async () => {
+  const { db, add, review, write } = listPractice();
+  const mothers = number('19800101');
+  const id = add({ surname: 'Muller', name: 'Anna', matricule: mothers, phone: '621111111' });
+  const child: ListPerson = {
+    ...emptyPerson,
+    surname: 'Muller',
+    name: 'Tom',
+    matricule: mothers,
+    birthDate: '2015-03-04',
+    phones: ['691000000'],
+  };
+  expect(review([child])).toMatchObject([
+    { status: 'conflict', candidates: [{ id, matchedBy: 'matricule' }] },
+  ]);
+  expect(await write([child])).toMatchObject({ created: 0, updated: 0, skipped: 1 });
+  expect(await write([child], replace, { 0: 'create' })).toMatchObject({ created: 1 });
+  expect(db.all`SELECT name, phone, CAST(matricule AS TEXT) AS matricule FROM patients ORDER BY id`).toEqual([
+    { name: 'Anna', phone: '621111111', matricule: mothers },
+    { name: 'Tom', phone: '691000000', matricule: '2015030400000' },
+  ]);
+});
+
+test.each([
+  ['L-1234 Wiltz', '1234', 'Wiltz', 'Luxembourg'],
+  ['F-57100 Thionville', '57100', 'Thionville', 'France'],
+  ['B- 6700 Arlon', '6700', 'Arlon', 'Belgique'],
+  ['Wiltz', '', 'Wiltz', 'Luxembourg'],
+])('one column with country, postal code and town: %s', (zip, postalCode, city, country) => {
+  const options = { columns: { zip: 0 }, flags: { zipFormat1: true } };
+  expect(personOfRow([zip], options)).toMatchObject({ postalCode, city, country });
+});
+
+test.each([
+  ['nameFormat', 'DA SILVA-WEBER Ana Maria', 'DA SILVA-WEBER', 'Ana Maria'],
+  ['nameFormat', 'muller anna', 'muller anna', ''],
+  ['nameFormat2', 'Muller Anna Maria', 'Muller', 'Anna Maria'],
+])('one column with all names, as %s: %s', (flag, names, surname, name) => {
+  expect(personOfRow([names], { columns: { firstName: 0 }, flags: { [flag]: true } })).toMatchObject({
+    surname,
+    name,
+  });
+});

@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { extname, join } from 'node:path';
+import { z } from 'zod';
+import {
+  type ListChoice,
+  type ListRow,
+  listFieldGroups,
+  personListKinds,
+} from '#shared/imports/lists/person.ts';
+import { splitUpload } from '../../core/bytes.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
+import { type Call, operation } from '../../core/operation.ts';
+import { requirePermission } from '../../core/permission.ts';
+import { askProcess } from '../../core/process.ts';
+import { refuse } from '../../core/refusal.ts';
+import { work } from '../../core/work.ts';
+import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
+import { findRun } from '../run/books.ts';
+import { undoImport } from '../run/undo.ts';
+import type { listTasks } from './lists.worker.ts';
+import type { ListFile } from './person-list.ts';
+import type { readTasks } from './read.child.ts';
+import { listsFolder, readStagedHead, type StagedList, stagedListFile } from './staged-list.ts';
+import { writeList } from './write-list.ts';
+
+const needs = 'settings.access';
+const upload = { maxBytes: 200 * 1024 ** 2 };
+/** The back end may be busy with a list of a hundred thousand persons. */
+const seconds = 1800;
+
+const files = listOf(z.object({ name: shortText, size: whole }), 1000);
+const rules = record({
+  known: oneOf('replace', 'skip', 'update', 'complete'),
+  groups: z.array(oneOf(...listFieldGroups)),
+  creates: flag,
+});
+const choice = z.string().regex(/^(create|skip|all|patient:\d+)$/) as unknown as z.ZodType<
+  ListChoice,
+  ListChoice
+>;
+
+const reader = (signal?: AbortSignal) =>
+  askProcess<typeof readTasks>('imports-read', { timeoutMs: 10 * 60_000, heapMb: 2048, signal });
+const compare = askWorker<typeof listTasks>('imports-lists');
+
+/** Stores the uploaded files for as long as they are being read. */
+async function withFiles<Result>(
+  call: Call,
+  given: readonly { name: string; size: number }[],
+  read: (stored: ListFile[]) => Promise<Result>,
+): Promise<Result> {
+  const folder = join(listsFolder(), randomUUID());
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const contents = await splitUpload(
+      call.upload,
+      given.map(({ size }) => size),
+    );
+    const stored: ListFile[] = [];
+    for (const [index, { name }] of given.entries()) {
+      const path = join(folder, `${index}${/^\.\w+$/.exec(extname(name)) ?? ''}`);
+      await writeFile(path, contents[index]!, { mode: 0o600 });
+      stored.push({ name, path });
+    }
+    return await read(stored);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** The list that is reviewed for this doctor. Another window may have loaded another one. */
+function openList(doctor: DoctorCode, id: string) {
+  const list = readStagedHead(doctor);
+  return list?.id === id ? list : refuse('changed_meanwhile');
+}
+
+export const personListOperations = {
+  /** What the columns of a spreadsheet hold, for the user to check. */
+  'read-list-columns': operation('POST patient-lists/columns', {
+    needs,
+    upload,
+    seconds,
+    input: { files },
+    run: (input, call) => withFiles(call, input.files, ([file]) => reader(call.signal).columns(file!)),
+  }),
+
+  /** Reads a list and keeps it for the review, in place of an earlier one. Returns the number of persons. */
+  'read-person-list': operation('POST patient-lists', {
+    needs,
+    upload,
+    seconds,
+    input: {
+      kind: oneOf(...personListKinds),
+      files,
+      columns: z.record(shortText, whole).default({}),
+      flags: z.record(shortText, flag).default({}),
+    },
+    async run({ kind, files: given, ...options }, call) {
+      requirePermission(call, 'patients.profile');
+      const found = await withFiles(call, given, (stored) =>
+        reader(call.signal).read({ id: randomUUID(), kind }, stored, options, stagedListFile(call.doctor)),
+      );
+      announce('imports', null);
+      return found;
+    },
+  }),
+
+  /** The list that was read last, compared with the doctor's cards; null without one. */
+  'review-person-list': operation('GET patient-lists', {
+    needs,
+    reads: 'imports',
+    seconds,
+    input: { rules },
+    async run(input, call) {
+      requirePermission(call, 'patients.profile');
+      if (!readStagedHead(call.doctor)) return null;
+      const review = await compare.review(call.db.file, stagedListFile(call.doctor), input.rules);
+      return rawJsonAnswer<Omit<StagedList, 'persons'> & { rows: ListRow[] }>(review);
+    },
+  }),
+
+  'import-person-list': operation('POST patient-lists/import', {
+    needs,
+    seconds,
+    largeInput: true,
+    input: { id: filled, rules, choices: z.record(z.string(), choice) },
+    async run(input, call) {
+      requirePermission(call, 'patients.profile');
+      const { doctor, db } = call;
+      const { kind } = openList(doctor, input.id);
+      const parts = await compare.decide(db.file, stagedListFile(doctor), input.rules, input.choices);
+      const result = await work('person-list', doctor, (tools) =>
+        writeList(doctor, { kind, rules: input.rules, parts }, tools),
+      );
+      await rm(stagedListFile(doctor), { force: true });
+      announce('imports', null);
+      return result;
+    },
+  }),
+
+  'discard-person-list': operation('DELETE patient-lists', {
+    needs,
+    async run(_, { doctor }) {
+      await rm(stagedListFile(doctor), { force: true });
+      announce('imports', null);
+    },
+  }),
+
+  /** Also from a workstation, where the page with all imports can't be. */
+  'undo-person-list': operation('POST patient-lists/undo', {
+    needs,
+    seconds,
+    input: { id: filled },
+    async run({ id }, call) {
+      requirePermission(call, 'patients.profile');
+      const run = findRun(call.db, id);
+      if (!run || !(personListKinds as readonly string[]).includes(run.source)) refuse('not_found');
+      await work('person-list', call.doctor, (tools) => undoImport(id, tools));
+    },
+  }),
+};

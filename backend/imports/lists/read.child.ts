@@ -1,0 +1,38 @@
+import { guessColumns, spreadsheetFields } from '#shared/imports/lists/columns.ts';
+import { writeFileAtomic } from '../../core/files.ts';
+import { serveProcess } from '../../core/process.ts';
+import { personLists } from './kinds.ts';
+import type { ListFile, ListOptions } from './person-list.ts';
+import { type StagedList, stagedText } from './staged-list.ts';
+import { readListTable } from './tables.ts';
+
+/** In a process of its own: a damaged or huge workbook can take all memory. */
+export const readTasks = serveProcess({
+  /** Writes the persons into a file, from which the review reads them. */
+  async read(
+    list: Pick<StagedList, 'id' | 'kind'>,
+    files: readonly ListFile[],
+    options: ListOptions,
+    target: string,
+  ) {
+    const { persons, leftOut } = await personLists[list.kind].read(files, options);
+    writeFileAtomic(target, stagedText({ ...list, leftOut, persons }));
+    return persons.length;
+  },
+
+  /** The headings, each with the first value below it, and what the columns seem to hold. */
+  async columns(file: ListFile) {
+    const { columns, rows } = await readListTable(file);
+    const samples: string[] = [];
+    let seen = 0;
+    for await (const row of rows) {
+      for (const [column, cell] of row.entries()) samples[column] ||= cell.slice(0, 100);
+      if (++seen === 20) break;
+    }
+    const shown = Array.from({ length: Math.max(columns.length, samples.length) }, (_, column) => ({
+      heading: columns[column] ?? '',
+      sample: samples[column] ?? '',
+    }));
+    return { columns: shown, mapping: guessColumns(spreadsheetFields, columns) };
+  },
+});

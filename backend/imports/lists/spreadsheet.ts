@@ -1,0 +1,84 @@
+import { findCountry } from '#shared/countries.ts';
+import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
+import type { ListOptions, PersonList } from './person-list.ts';
+import { readListTable } from './tables.ts';
+
+/** Any spreadsheet, whose columns the user names. */
+export const spreadsheet: PersonList = {
+  async read([file], options) {
+    const { rows } = await readListTable(file!);
+    const persons: ListPerson[] = [];
+    let withoutNumber = 0;
+    for await (const row of rows) {
+      const person = personOfRow(row, options);
+      if (person.matricule) persons.push(person);
+      else withoutNumber++;
+    }
+    return { persons, leftOut: { 'without-number': withoutNumber } };
+  },
+};
+
+export function personOfRow(row: readonly string[], { columns, flags }: ListOptions): ListPerson {
+  const cell = (column: number | undefined) => {
+    const text = row[column ?? -1] ?? '';
+    return text === '0' ? '' : text;
+  };
+  const value = (field: string) => cell(columns[field]) || cell(columns[`${field}Alt`]);
+  const phone = value('phoneNumber');
+  const email = value('email');
+  return {
+    ...emptyPerson,
+    ...namesOf(value, flags),
+    ...placeOf(value, flags),
+    maidenName: value('maidenName'),
+    matricule: value('socialSecurityNumber').replace(/\D/g, '').replace(/^0+$/, ''),
+    address: value('streetname'),
+    houseNumber: value('streetNumber'),
+    title: titleOf(value('title')),
+    insurance: value('insurance') || (flags.defaultCNSInsurance ? 'CNS' : ''),
+    phones: phone ? [phone] : [],
+    emails: email ? [email] : [],
+  };
+}
+
+type Value = (field: string) => string;
+type Flags = ListOptions['flags'];
+
+/** One column may hold all names: "MULLER WEBER Anna Maria", or the surname as its first word. */
+function namesOf(value: Value, flags: Flags): Pick<ListPerson, 'surname' | 'name'> {
+  const first = value('firstName');
+  if (flags.nameFormat) {
+    const [, surname, name] = /^([\p{Lu}\s'’-]+)\s+(\S.*)$/u.exec(first) ?? [];
+    return surname ? { surname: surname.trim(), name: name! } : { surname: first, name: '' };
+  }
+  if (flags.nameFormat2) {
+    const [surname = '', ...names] = first.split(/\s+/);
+    return { surname, name: names.join(' ') };
+  }
+  return { surname: value('surName'), name: first };
+}
+
+/** One column may hold country, postal code and town: "F-57100 Thionville". */
+function placeOf(value: Value, flags: Flags): Pick<ListPerson, 'postalCode' | 'city' | 'country'> {
+  const zip = value('zip');
+  const country = countryOf(value('country')) || 'Luxembourg';
+  if (!flags.zipFormat1) return { postalCode: zip.replace(/^L-/i, ''), city: value('locality'), country };
+  const [, prefix = 'L', postalCode, city] = /^(?:([DFBL])\s*-\s*)?(\d{4,5})\b\s*(.*)$/i.exec(zip) ?? [];
+  if (!postalCode) return { postalCode: '', city: zip, country };
+  return { postalCode, city: city!, country: countriesOfPrefixes[prefix.toUpperCase()]! };
+}
+
+const countriesOfPrefixes: Readonly<Record<string, string>> = {
+  D: 'Allemagne',
+  F: 'France',
+  B: 'Belgique',
+  L: 'Luxembourg',
+};
+
+/** "LU", "Luxemburg" and "luxembourg" are one country; what isn't known stays as it is written. */
+const countryOf = (written: string): string => findCountry(written)?.nameFr ?? written;
+
+export function titleOf(written: string): string {
+  if (/^(monsieur|mr?|2)\.?$/i.test(written)) return 'Monsieur';
+  return /^(mme|madame|mademoiselle|mlle|1)\.?$/i.test(written) ? 'Madame' : '';
+}

@@ -1,0 +1,66 @@
+import { readFile } from 'node:fs/promises';
+import { extname } from 'node:path';
+import { valueText } from '#shared/imports/values.ts';
+import { readCsv } from '../readers/csv.ts';
+import { readText, unreadable } from '../readers/texts.ts';
+import { readWorkbook } from '../readers/workbook.ts';
+import type { SourceTable } from '../source.ts';
+import type { ListFile } from './person-list.ts';
+
+export interface ListTable {
+  columns: readonly string[];
+  /** Every cell as text. */
+  rows: AsyncIterable<readonly string[]>;
+}
+
+/** Reads the first table of a file, by its ending. The first row names the columns. */
+export async function readListTable(file: ListFile): Promise<ListTable> {
+  const { columns, rows } = await openTable(file);
+  return { columns, rows: textsOf(rows) };
+}
+
+function openTable(file: ListFile): Promise<Pick<SourceTable, 'columns' | 'rows'>> {
+  const ending = extname(file.name).toLowerCase();
+  if (ending === '.xlsx') return readWorkbook(file.path, file.name);
+  if (ending === '.xls') return readOldWorkbook(file);
+  return readSeparated(file);
+}
+
+async function* textsOf(rows: SourceTable['rows']): AsyncGenerator<string[]> {
+  for await (const row of rows)
+    yield Array.from(row, (cell) => (cell instanceof Uint8Array ? '' : valueText(cell)));
+}
+
+async function readOldWorkbook({ path }: ListFile): Promise<Pick<SourceTable, 'columns' | 'rows'>> {
+  const { read, utils } = await import('@e965/xlsx');
+  try {
+    const { SheetNames, Sheets } = read(await readFile(path), { dense: true });
+    const sheet = Sheets[SheetNames[0]!]!;
+    const [columns = [], ...rows] = utils.sheet_to_json<(string | number | null)[]>(sheet, {
+      header: 1,
+      defval: null,
+      raw: true,
+    });
+    return { columns: columns.map(valueText), rows: eachOf(rows) };
+  } catch {
+    return unreadable(path, 'not-a-workbook');
+  }
+}
+
+async function* eachOf<Item>(items: readonly Item[]): AsyncGenerator<Item> {
+  yield* items;
+}
+
+/** Spreadsheets of other languages write commas or tabs. */
+async function readSeparated({ name, path }: ListFile): Promise<SourceTable> {
+  let start = '';
+  for await (const piece of readText(path)) {
+    start = piece;
+    break;
+  }
+  const [header = ''] = start.split(/[\r\n]/, 1);
+  const delimiter = [';', ',', '\t'].reduce((best, each) =>
+    header.split(each).length > header.split(best).length ? each : best,
+  );
+  return readCsv(path, name, delimiter);
+}

@@ -1,0 +1,185 @@
+import { randomUUID } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ListPerson, ListRules } from '#shared/imports/lists/person.ts';
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { personOf } from '#shared/patients/same-person.ts';
+import type { DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { announce } from '../../core/events.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
+import { inPieces } from '../../core/work.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
+import { heldUntil } from '../../db/hold-writes.ts';
+import {
+  cardOfMatricule,
+  changeImportedPatient,
+  insertImportedPatient,
+  judgeCards,
+  type PatientRow,
+  readCard,
+  resolvePseudoMatricule,
+} from '../../patients/patients.ts';
+import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
+import { addPerson, openRun, type PersonDetails, type Run, saveRun } from '../run/books.ts';
+import { identify } from '../run/known-records.ts';
+import { alone, type RunTools } from '../run/run.ts';
+import { cardOfPerson, listChanges } from './changes.ts';
+import type { ListDecision } from './decide-list.ts';
+
+export interface ListResult {
+  /** The run, to be undone; null where nothing has changed. */
+  id: string | null;
+  created: number;
+  updated: number;
+  unchanged: number;
+  skipped: number;
+  errors: { patientName: string; message: string }[];
+}
+
+/**
+ * Writes a reviewed list, each person in a transaction of his own. The changes are computed again from the stored card.
+ * Such a run is whole at any moment: if it is cut off, the same list adds the rest.
+ */
+export const writeList = (
+  doctor: DoctorCode,
+  { kind, rules, parts }: { kind: string; rules: ListRules; parts: readonly string[] },
+  { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
+): Promise<ListResult> => {
+  const key = randomUUID();
+  return alone(key, async () => {
+    const result: ListResult = { id: null, created: 0, updated: 0, unchanged: 0, skipped: 0, errors: [] };
+    let run: Run | undefined;
+    const open = () => {
+      const { db } = at(doctor);
+      run = openRun(db, { key, source: kind, mode: 'add' }, {});
+      saveRun(db, { ...run, state: 'done' });
+      result.id = key;
+      return run;
+    };
+    try {
+      await heldUntil(doctor);
+      await inPieces(() => prepareJournal(databaseOf(doctor)));
+      for (const [index, part] of parts.entries()) {
+        for (const decision of JSON.parse(part) as ListDecision[]) {
+          signal.throwIfAborted();
+          await heldUntil(doctor);
+          writeDecision(at(doctor), decision, rules, { result, run: () => run ?? open() });
+          await nextTurn();
+        }
+        progress((index + 1) / parts.length, 'patients');
+      }
+      return result;
+    } finally {
+      removeTriggers(databaseOf(doctor));
+      announce('patients', doctor);
+    }
+  });
+};
+
+const at = (doctor: DoctorCode): DoctorData => ({ doctor, db: databaseOf(doctor) });
+
+interface Books {
+  result: ListResult;
+  run(): Run;
+}
+
+function writeDecision(here: DoctorData, decision: ListDecision, rules: ListRules, books: Books): void {
+  const { person, action } = decision;
+  const { result } = books;
+  try {
+    if (action === 'skip') result.skipped++;
+    else if (action === 'update')
+      updateCard(here, readCard(here.db, decision.patientId) ?? refuse('not_found'), decision, rules, books);
+    else createCard(here, decision, books);
+  } catch (error) {
+    if (!(error instanceof Refusal)) console.error('[imports] a person of a list was not imported:', error);
+    const message = error instanceof Refusal ? error.code : (error as Error).message;
+    result.errors.push({ patientName: nameOf(person), message });
+  }
+}
+
+function updateCard(
+  here: DoctorData,
+  card: PatientRow,
+  { index, person }: ListDecision,
+  rules: ListRules,
+  { result, run }: Books,
+): void {
+  const changes = listChanges(card, person, rules);
+  if (!changes.length) return void result.unchanged++;
+  const details: PersonDetails = { counts: {}, known: 0, notes: [], isCardChanged: true };
+  note(here, run(), { index, person, patientId: card.id, outcome: 'added', details }, () => {
+    changeImportedPatient(here.db, card.id, Object.fromEntries(changes.map(({ field, to }) => [field, to])));
+    return card.id;
+  });
+  result.updated++;
+}
+
+function createCard(here: DoctorData, decision: ListDecision, books: Books): void {
+  const { index, person } = decision;
+  const own = realNumberOf(person);
+  const holder = own ? cardOfMatricule(here.db, own) : undefined;
+  const card = { ...cardOfPerson(person), matricule: own };
+  // Somebody has added him since the review.
+  if (holder && !holder.deleted_at && judgeCards(here.db, personOf(holder), card) === 'same')
+    return void updateCard(here, holder, decision, { known: 'complete', groups: [], creates: true }, books);
+  const number = own && !holder ? { matricule: own, noMatricule: false } : madeUpNumber(here, person);
+  const from = normalizeMatricule(person.matricule);
+  const renumbered = from && from !== number.matricule ? { from, to: number.matricule } : undefined;
+  const details: PersonDetails = { counts: { patients: 1 }, known: 0, notes: [], renumbered };
+  note(
+    here,
+    books.run(),
+    { index, person, patientId: null, outcome: 'new', details },
+    () => insertImportedPatient(here.db, { ...card, ...number }) ?? refuse('changed_meanwhile'),
+  );
+  books.result.created++;
+}
+
+/** Thirteen digits that begin with a birth date. Anything else is no number that a card can have. */
+function realNumberOf({ matricule }: ListPerson): string | null {
+  const number = normalizeMatricule(matricule);
+  return /^\d{13}$/.test(number) && birthDateFromMatricule(number) ? number : null;
+}
+
+function madeUpNumber(here: DoctorData, person: ListPerson): { matricule: string; noMatricule: boolean } {
+  const known = resolvePseudoMatricule(here, person);
+  if (known) return known;
+  const last = here.db.value<number | null>`SELECT max(number) FROM (
+    SELECT max(CAST(matricule AS INTEGER)) AS number FROM patients WHERE matricule BETWEEN ${UNBORN} AND ${UNBORN + 99_999}
+    UNION ALL SELECT max(CAST(matricule AS INTEGER)) FROM deleted_patients
+      WHERE CAST(matricule AS INTEGER) BETWEEN ${UNBORN} AND ${UNBORN + 99_999})`;
+  return { matricule: String((last ?? UNBORN) + 1), noMatricule: true };
+}
+/** What the numbers of people without a known birth date begin with. */
+const UNBORN = 9_999_999_900_000;
+
+function note(
+  { db }: DoctorData,
+  run: Run,
+  {
+    index,
+    person,
+    ...entry
+  }: Pick<ListDecision, 'index' | 'person'> & {
+    patientId: number | null;
+    outcome: 'new' | 'added';
+    details: PersonDetails;
+  },
+  write: () => number,
+): void {
+  const add = () =>
+    addPerson(db, run, { ...entry, reference: `${index} ${entry.patientId ?? ''}`, name: nameOf(person) });
+  let personId = 0;
+  journalled(
+    db,
+    () => (personId = add()),
+    () => {
+      const patientId = write();
+      db.run`UPDATE import_people SET patient_id = ${patientId} WHERE id = ${personId}`;
+      if (person.matricule) identify(db, run.source, normalizeMatricule(person.matricule), patientId, person);
+    },
+  );
+}
+
+const nameOf = ({ surname, name }: ListPerson): string => `${surname} ${name}`.trim();

@@ -1,0 +1,118 @@
+import { Badge, Button, Paper, Radio, Stack, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import type { ListChoice, ListChoices, ListPerson, ListRow } from '#shared/imports/lists/person.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import { text } from '../../data/text.ts';
+
+const STEP = 20;
+
+interface Props {
+  rows: readonly ListRow[];
+  choices: ListChoices;
+  onChoose(index: number, choice: ListChoice): void;
+}
+
+/** The persons of whom only somebody who knows them can tell who they are here. */
+export function Conflicts({ rows, choices, onChoose }: Props) {
+  const { t } = useTranslation();
+  const [most, setMost] = useState(STEP);
+  return (
+    <Stack maw="60rem" style={{ overflow: 'auto' }}>
+      <Text c="dimmed">
+        {t(
+          'personLists.conflictsHint',
+          'Ces personnes ressemblent à un patient, ou quelqu’un d’autre a leur matricule. Sans votre choix, elles ne sont pas importées.',
+        )}
+      </Text>
+      {rows.slice(0, most).map((row) => (
+        <Conflict
+          key={row.index}
+          row={row}
+          choice={choices[row.index] ?? 'skip'}
+          onChoose={(choice) => onChoose(row.index, choice)}
+        />
+      ))}
+      {rows.length > most && (
+        <Button variant="default" onClick={() => setMost(most + STEP)}>
+          {t('imports.showMore', 'Afficher les suivantes')}
+        </Button>
+      )}
+    </Stack>
+  );
+}
+
+const reasons = {
+  name: text('patientsPerfactiveImport.matchedBy.name', 'même nom'),
+  similarName: text('patientsPerfactiveImport.matchedBy.similarName', 'nom semblable'),
+  phone: text('patientsPerfactiveImport.matchedBy.phone', 'même téléphone'),
+  matricule: text('patientsPerfactiveImport.matchedBy.matricule', 'même matricule'),
+};
+
+interface ConflictProps {
+  row: ListRow;
+  choice: ListChoice;
+  onChoose(choice: ListChoice): void;
+}
+
+function Conflict({ row: { person, candidates = [] }, choice, onChoose }: ConflictProps) {
+  const { t } = useTranslation();
+  return (
+    <Paper withBorder p="md">
+      <Radio.Group
+        label={<b>{`${person.surname} ${person.name}`}</b>}
+        description={detailsOf(person)}
+        value={choice}
+        onChange={(value) => onChoose(value as ListChoice)}
+      >
+        <Stack gap="sm" mt="sm">
+          {candidates.map(({ id, name, birthDate, matricule, address, phone, email, matchedBy }) => {
+            const reason = reasons[matchedBy as keyof typeof reasons];
+            return (
+              <Radio
+                key={id}
+                value={`patient:${id}`}
+                label={
+                  <>
+                    {t('imports.isSame', 'C’est la même personne que')} <b>{name}</b>{' '}
+                    {reason && <Badge color="gray">{t(reason.key, reason.french)}</Badge>}
+                  </>
+                }
+                description={joined(printedDay(birthDate), matricule, address, phone, email)}
+              />
+            );
+          })}
+          <Radio
+            value="create"
+            label={t(
+              'patientsPerfactiveImport.createNewOption',
+              'C’est quelqu’un d’autre : créer un patient',
+            )}
+          />
+          <Radio value="skip" label={t('patientsPerfactiveImport.skipOption', 'Ne pas importer')} />
+        </Stack>
+      </Radio.Group>
+    </Paper>
+  );
+}
+
+const detailsOf = ({
+  birthDate,
+  matricule,
+  address,
+  houseNumber,
+  postalCode,
+  city,
+  phones,
+  emails,
+}: ListPerson) =>
+  joined(
+    printedDay(birthDate),
+    formatMatricule(matricule),
+    [houseNumber, address, postalCode, city].filter(Boolean).join(' '),
+    ...phones,
+    ...emails,
+  );
+
+const joined = (...texts: string[]): string => [...new Set(texts)].filter(Boolean).join(' · ');

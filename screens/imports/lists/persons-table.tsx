@@ -1,0 +1,79 @@
+import { Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import type { ListPerson, ListRow } from '#shared/imports/lists/person.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
+import { type Column, DataTable } from '../../ui/data-table.tsx';
+import type { Key } from '../../ui/long-table.tsx';
+import { useFieldName } from '../names.ts';
+
+interface Props {
+  label: string;
+  rows: readonly ListRow[];
+  /** Shows what changes on the cards, instead of all that the list says. */
+  hasChanges: boolean;
+  marked?: ReadonlySet<Key>;
+  onMark?(marked: ReadonlySet<Key>): void;
+}
+
+const columns: readonly [field: string, value: (person: ListPerson) => string, width: string][] = [
+  ['title', ({ title }) => title, '6rem'],
+  ['name', ({ name }) => name, '9rem'],
+  ['maidenName', ({ maidenName }) => maidenName, '9rem'],
+  ['surname', ({ surname }) => surname, '9rem'],
+  ['matricule', ({ matricule }) => formatMatricule(matricule), '10rem'],
+  ['address', ({ address }) => address, '12rem'],
+  ['houseNumber', ({ houseNumber }) => houseNumber, '5rem'],
+  ['postalCode', ({ postalCode }) => postalCode, '6rem'],
+  ['city', ({ city }) => city, '9rem'],
+  ['country', ({ country }) => country, '8rem'],
+  ['phone', ({ phones }) => phones.join(', '), '10rem'],
+  ['additionalPhone', ({ additionalPhone }) => additionalPhone, '10rem'],
+  ['insurance', ({ insurance }) => insurance, '8rem'],
+  ['email', ({ emails }) => emails.join(', '), '14rem'],
+];
+
+export function PersonsTable({ label, rows, hasChanges, ...marks }: Props) {
+  const { t } = useTranslation();
+  const nameOf = useFieldName();
+  const all = columns.map(
+    ([field, value, width]): Column<ListRow> => ({
+      title: nameOf(field),
+      value: ({ person }) => value(person),
+      filterBy: ({ person }) => value(person),
+      width,
+    }),
+  );
+  const changed: Column<ListRow>[] = [
+    {
+      title: t('patientsPerfactiveImport.columnPatient', 'Patient'),
+      value: ({ patient }) => patient!.name,
+      filterBy: ({ patient }) => patient!.name,
+      width: '18rem',
+    },
+    { title: nameOf('matricule'), value: ({ patient }) => patient!.matricule, width: '10rem' },
+    {
+      title: t('patientsPerfactiveImport.columnChanges', 'Changements'),
+      value: ({ changes = [] }) => changes.map(({ field }) => nameOf(field)).join(', '),
+      show: ({ changes = [] }) =>
+        changes.map(({ field, from, to }, index) => (
+          <span key={field}>
+            {index > 0 && ' · '}
+            <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
+            {from && `${from} → `}
+            {to || '—'}
+          </span>
+        )),
+    },
+  ];
+  const state = { data: rows, error: null, isFetching: false, refetch() {} };
+  return (
+    <DataTable<ListRow>
+      label={label}
+      rows={state}
+      keyOf={({ index }) => index}
+      columns={hasChanges ? changed : all}
+      minWidth={hasChanges ? undefined : '125rem'}
+      {...marks}
+    />
+  );
+}

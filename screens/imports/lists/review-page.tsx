@@ -1,0 +1,160 @@
+import { Anchor, Badge, Button, Tabs } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import {
+  isTakenByItself,
+  type ListChoice,
+  type ListRow,
+  type ListRules,
+} from '#shared/imports/lists/person.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { type Text, text } from '../../data/text.ts';
+import { ListPage } from '../../ui/layouts.tsx';
+import type { Key } from '../../ui/long-table.tsx';
+import { MainAction } from '../../ui/main-action.tsx';
+import { Answered, Empty } from '../../ui/states.tsx';
+import { WorkProgress } from '../../ui/work-progress.tsx';
+import { runSteps } from '../names.ts';
+import { Conflicts } from './conflicts.tsx';
+import { PersonsTable } from './persons-table.tsx';
+import { ListResult } from './result.tsx';
+import { RulesControl } from './rules-control.tsx';
+
+export type Result = AnswerOf<'import-person-list'>;
+type Status = ListRow['status'];
+
+/** The list that was read last: who is here already and what changes, who is new, and who must be asked about. */
+export function ListReviewPage() {
+  const { t } = useTranslation();
+  const [rules, setRules] = useState<ListRules>({ known: 'replace', groups: [], creates: true });
+  const [result, setResult] = useState<Result | null>(null);
+  const review = useAnswer('review-person-list', { rules }, { placeholderData: (before) => before });
+  if (result) return <ListResult result={result} onClose={() => setResult(null)} />;
+  return (
+    <Answered
+      by={review}
+      empty={
+        <ListPage>
+          <Empty
+            action={
+              <Anchor component={Link} to="/misc/import" underline="always">
+                {t('personLists.choose', 'Choisir une liste')}
+              </Anchor>
+            }
+          >
+            {t('personLists.none', 'Aucune liste n’est chargée.')}
+          </Empty>
+        </ListPage>
+      }
+    >
+      {(list) => <Review key={list.id} list={list} rules={rules} onRules={setRules} onDone={setResult} />}
+    </Answered>
+  );
+}
+
+const statusNames: Record<Status, Text> = {
+  conflict: text('personLists.conflicts', 'À décider'),
+  update: text('personLists.updates', 'Modifiés'),
+  unmatched: text('personLists.creates', 'Nouveaux'),
+  unchanged: text('personLists.unchanged', 'Inchangés'),
+  removed: text('personLists.removed', 'Supprimés ici'),
+};
+
+interface Props {
+  list: NonNullable<AnswerOf<'review-person-list'>>;
+  rules: ListRules;
+  onRules(rules: ListRules): void;
+  onDone(result: Result): void;
+}
+
+function Review({ list, rules, onRules, onDone }: Props) {
+  const { t } = useTranslation();
+  const statuses = (Object.keys(statusNames) as Status[]).filter((status) =>
+    list.rows.some((row) => row.status === status),
+  );
+  const [chosenTab, setTab] = useState<Status | null>(null);
+  const tab = chosenTab && statuses.includes(chosenTab) ? chosenTab : statuses[0];
+  const [choices, setChoices] = useState<Record<number, ListChoice>>({});
+  const write = useAction('import-person-list', { onSuccess: onDone });
+  const discard = useAction('discard-person-list');
+  const rowsOf = (status: Status) => list.rows.filter((row) => row.status === status);
+  const isTaken = (row: ListRow) =>
+    (choices[row.index] ?? (isTakenByItself(row, rules) ? 'take' : 'skip')) !== 'skip';
+  const count = list.rows.filter(isTaken).length;
+  /** Keeps only what differs from the proposal, which may still change with the rules. */
+  const mark = (rows: readonly ListRow[]) => (marked: ReadonlySet<Key>) =>
+    setChoices((before) => {
+      const next = { ...before };
+      for (const row of rows) {
+        delete next[row.index];
+        if (marked.has(row.index) !== isTakenByItself(row, rules))
+          next[row.index] = marked.has(row.index) ? 'create' : 'skip';
+      }
+      return next;
+    });
+  const shown = tab ? rowsOf(tab) : [];
+  return (
+    <ListPage
+      actions={
+        <Button
+          variant="default"
+          disabled={write.isPending}
+          loading={discard.isPending}
+          onClick={() => discard.mutate({})}
+        >
+          {t('personLists.discard', 'Abandonner la liste')}
+        </Button>
+      }
+      toolbar={
+        <Tabs value={tab ?? null} onChange={(value) => setTab(value as Status)} flex={1}>
+          <Tabs.List>
+            {statuses.map((status) => (
+              <Tabs.Tab
+                key={status}
+                value={status}
+                rightSection={
+                  <Badge color={status === 'conflict' ? 'yellow' : 'gray'}>{rowsOf(status).length}</Badge>
+                }
+              >
+                {t(statusNames[status].key, statusNames[status].french)}
+              </Tabs.Tab>
+            ))}
+          </Tabs.List>
+        </Tabs>
+      }
+    >
+      <RulesControl rules={rules} onChange={onRules} />
+      {write.isPending && <WorkProgress work="person-list" steps={runSteps} />}
+      {!tab && <Empty>{t('personLists.nobody', 'Cette liste ne contient personne à importer.')}</Empty>}
+      {tab === 'conflict' && (
+        <Conflicts
+          rows={shown}
+          choices={choices}
+          onChoose={(index, choice) => setChoices({ ...choices, [index]: choice })}
+        />
+      )}
+      {tab && tab !== 'conflict' && (
+        <PersonsTable
+          key={tab}
+          label={t(statusNames[tab].key, statusNames[tab].french)}
+          rows={shown}
+          hasChanges={tab === 'update'}
+          {...((tab === 'update' || tab === 'unmatched') && {
+            marked: new Set(shown.filter(isTaken).map(({ index }) => index)),
+            onMark: mark(shown),
+          })}
+        />
+      )}
+      <MainAction>
+        <Button
+          disabled={!count}
+          loading={write.isPending}
+          onClick={() => write.mutate({ id: list.id, rules, choices })}
+        >
+          {t('personLists.import', 'Importer ({{count}})', { count })}
+        </Button>
+      </MainAction>
+    </ListPage>
+  );
+}

@@ -1,0 +1,47 @@
+import { Checkbox, Group, SegmentedControl, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { type ListRules, listFieldGroups } from '#shared/imports/lists/person.ts';
+import { text, type Text as Words } from '../../data/text.ts';
+import { useFieldName } from '../names.ts';
+
+const names: Partial<Record<ListRules['known'], Words>> = {
+  replace: text('patientsImportPreview.importReplace', 'Remplacer leurs données'),
+  skip: text('patientsImportPreview.importSkip', 'Ne pas y toucher'),
+  update: text('patientsImportPreview.importUpdate', 'Mettre à jour'),
+};
+
+/** What becomes of the patients who are here already. */
+export function RulesControl({ rules, onChange }: { rules: ListRules; onChange(rules: ListRules): void }) {
+  const { t } = useTranslation();
+  const nameOf = useFieldName();
+  const { known, groups } = rules;
+  return (
+    <Group mb="md" gap="lg">
+      <Group gap="sm">
+        <Text>{t('personLists.known', 'Patients déjà connus :')}</Text>
+        <SegmentedControl
+          aria-label={t('personLists.known', 'Patients déjà connus :')}
+          value={known}
+          onChange={(value) =>
+            onChange({ known: value as ListRules['known'], groups, creates: value !== 'update' })
+          }
+          data={Object.entries(names).map(([value, { key, french }]) => ({ value, label: t(key, french) }))}
+        />
+      </Group>
+      {known === 'update' &&
+        listFieldGroups.map((group) => (
+          <Checkbox
+            key={group}
+            label={group === 'address' ? t('patients.address', 'Adresse') : nameOf(group)}
+            checked={groups.includes(group)}
+            onChange={({ currentTarget: { checked } }) =>
+              onChange({
+                ...rules,
+                groups: listFieldGroups.filter((each) => (each === group ? checked : groups.includes(each))),
+              })
+            }
+          />
+        ))}
+    </Group>
+  );
+}

@@ -1,0 +1,50 @@
+import { fold } from '../../text.ts';
+
+/** What a column of a spreadsheet may hold, in the order of the page, each with the headings that programs give it. */
+export const spreadsheetFields = {
+  surName: ['nom', 'nom de famille', 'surname', 'last name', 'nachname', 'name'],
+  maidenName: ['nom de naissance', 'nom de jeune fille', 'maiden name', 'geburtsname'],
+  firstName: ['prénom', 'prénoms', 'first name', 'vorname'],
+  socialSecurityNumber: ['matricule', 'n° matricule', 'ssn', 'matrikel', 'matrikelnummer', 'cns'],
+  title: ['titre', 'civilité', 'genre', 'sexe', 'title', 'anrede'],
+  streetname: ['rue', 'adresse', 'street', 'address', 'strasse', 'straße'],
+  streetNumber: ['numéro', 'n°', 'house number', 'hausnummer'],
+  zip: ['code postal', 'cp', 'postal code', 'zip', 'plz'],
+  locality: ['localité', 'ville', 'city', 'town', 'ort', 'stadt'],
+  country: ['pays', 'country', 'land'],
+  phoneNumber: ['téléphone', 'tél', 'gsm', 'mobile', 'portable', 'phone', 'telefon', 'handy'],
+  insurance: ['caisse', 'caisse de maladie', 'assurance', 'insurance', 'kasse', 'krankenkasse'],
+  email: ['e-mail', 'email', 'courriel', 'mail'],
+} as const;
+export type SpreadsheetField = keyof typeof spreadsheetFields;
+
+export const spreadsheetFlags = ['zipFormat1', 'nameFormat', 'nameFormat2', 'defaultCNSInsurance'] as const;
+export type SpreadsheetFlag = (typeof spreadsheetFlags)[number];
+
+/** For each field the column to read, counted from 0. Under the field followed by "Alt", the one for empty cells. */
+export type ColumnMapping = Readonly<Record<string, number>>;
+
+/** Finds the columns by their headings, whatever their order. Of two with one heading, the second fills gaps. */
+export function guessColumns(
+  fields: Readonly<Record<string, readonly string[]>>,
+  headings: readonly string[],
+): ColumnMapping {
+  const plain = headings.map(wordsOf);
+  const mapping: Record<string, number> = {};
+  for (const [field, names] of Object.entries(fields)) {
+    const wanted = names.map(wordsOf);
+    const found = plain
+      .flatMap((heading, column) =>
+        wanted.includes(heading) ? [{ column, rank: wanted.indexOf(heading) }] : [],
+      )
+      .sort((one, other) => one.rank - other.rank);
+    if (found[0]) mapping[field] = found[0].column;
+    if (found[1]) mapping[`${field}Alt`] = found[1].column;
+  }
+  return mapping;
+}
+
+const wordsOf = (text: string): string =>
+  fold(text)
+    .match(/[\p{L}\d°]+/gu)
+    ?.join(' ') ?? '';

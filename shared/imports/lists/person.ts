@@ -1,0 +1,100 @@
+/** A person as a list of patients describes him, whatever program wrote it. What the list doesn't say is empty. */
+export interface ListPerson {
+  matricule: string;
+  surname: string;
+  maidenName: string;
+  name: string;
+  title: string;
+  sex: string;
+  /** "YYYY-MM-DD" */
+  birthDate: string | null;
+  address: string;
+  houseNumber: string;
+  postalCode: string;
+  city: string;
+  country: string;
+  phones: readonly string[];
+  additionalPhone: string;
+  emails: readonly string[];
+  insurance: string;
+}
+
+export const emptyPerson: ListPerson = {
+  matricule: '',
+  surname: '',
+  maidenName: '',
+  name: '',
+  title: '',
+  sex: '',
+  birthDate: null,
+  address: '',
+  houseNumber: '',
+  postalCode: '',
+  city: '',
+  country: '',
+  phones: [],
+  additionalPhone: '',
+  emails: [],
+  insurance: '',
+};
+
+/** What a list may change on the cards of known patients, each as a whole. */
+export const listFieldGroups = ['address', 'phone', 'additionalPhone', 'email', 'insurance'] as const;
+export type ListFieldGroup = (typeof listFieldGroups)[number];
+
+/** What becomes of the patients who are here already. An empty value never replaces anything. */
+export interface ListRules {
+  /** "complete" fills what a card lacks, and adds telephones and addresses; "update" replaces the chosen groups. */
+  known: 'replace' | 'skip' | 'update' | 'complete';
+  groups: ListFieldGroup[];
+  /** Whoever has no card yet gets one. */
+  creates: boolean;
+}
+
+/** What the import does with a person about whom the user has said nothing. */
+export const isTakenByItself = ({ status }: Pick<ListRow, 'status'>, { creates }: ListRules): boolean =>
+  status === 'update' || (status === 'unmatched' && creates);
+
+export interface FieldChange {
+  field: string;
+  from: string;
+  to: string;
+}
+
+/** A card as the review shows it. */
+export interface ListedCard {
+  id: number;
+  name: string;
+  matricule: string;
+  birthDate: string | null;
+  address: string;
+  phone: string;
+  email: string;
+}
+
+export interface ListCandidate extends ListedCard {
+  /** Why he may be the person. */
+  matchedBy: string;
+}
+
+/** What the import would do with one person of the list. */
+export interface ListRow {
+  index: number;
+  person: ListPerson;
+  /**
+   * "update" and "unchanged" have found his card. "conflict" asks who he is, "unmatched" has no card yet, and "removed" was
+   * deleted here.
+   */
+  status: 'update' | 'unchanged' | 'conflict' | 'unmatched' | 'removed';
+  patient?: ListedCard;
+  changes?: readonly FieldChange[];
+  candidates?: readonly ListCandidate[];
+}
+
+/** What the user decided about a row, where it isn't what the review proposes. */
+export type ListChoice = 'create' | 'skip' | 'all' | `patient:${number}`;
+export type ListChoices = Readonly<Record<number, ListChoice>>;
+
+/** The kinds of lists, each with a reader of its own. */
+export const personListKinds = ['spreadsheet'] as const;
+export type PersonListKind = (typeof personListKinds)[number];
