@@ -41,6 +41,7 @@ import { spelling } from './spelling/feature.ts';
 import { tasks } from './tasks/feature.ts';
 import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
+import { video } from './video/feature.ts';
 import { workstation } from './workstation/feature.ts';
 
 /** The features, in the order in which they start. A feature imports only those before it; `server` stays last. */
@@ -67,6 +68,7 @@ export const features = [
   letters,
   patientApp,
   agenda,
+  video,
   invitations,
   billing,
   cns,

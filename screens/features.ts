@@ -37,6 +37,7 @@ import { start } from './start/feature.ts';
 import { tasks } from './tasks/feature.ts';
 import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
+import { video } from './video/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
 // biome-ignore format: one line per feature keeps merges simple
@@ -65,6 +66,7 @@ export const features = [
   billing,
   cns,
   agenda,
+  video,
   invitations,
   mail,
   chat,

@@ -80,6 +80,7 @@ import {
   updateOnlinePerson,
   updateOnlineReason,
 } from './online/setup.ts';
+import { videoCalls } from './video-calls.ts';
 
 const id = rowId;
 const person = rowId;
@@ -453,4 +454,10 @@ const reasonCalls = {
 };
 
 /** The table of agenda calls: everything that the source of a doctor's agenda answers. */
-export const agendaCalls = { ...appointmentCalls, ...patientCalls, ...personCalls, ...reasonCalls };
+export const agendaCalls = {
+  ...appointmentCalls,
+  ...patientCalls,
+  ...personCalls,
+  ...reasonCalls,
+  ...videoCalls,
+};

@@ -29,6 +29,8 @@ export const agenda = defineFeature({
     'agendaMode',
     'workingHours',
     'waitingRoom',
+    'videoSessions',
+    'videoPatientJoined',
   ],
   extensions: [
     liveAgendaChanges,
@@ -84,6 +86,9 @@ declare module '../core/events.ts' {
     workingHours: { person: number };
     /** Booking requests of patients, which wait for the practice's approval. */
     waitingRoom: undefined;
+    /** The video consultation of the appointment with this id. */
+    videoSessions: { id: number };
+    videoPatientJoined: undefined;
   }
 }
 
@@ -113,6 +118,11 @@ declare module '../core/refusal.ts' {
       | 'family_member_is_patient'
       | 'family_number_of_other'
       | 'family_relink_needs_update'
+      | 'guest_limit'
+      | 'invalid_email'
+      | 'no_email'
+      | 'no_session'
+      | 'video_needs_online_agenda'
       | 'waiting_request_gone';
   }
 }

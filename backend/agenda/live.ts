@@ -8,6 +8,7 @@ export const liveAgendaChanges = liveEventReaders.add({
   onEvent(doctor, { type, person_id: person, appointment_date: date }) {
     if (type === 'waiting_counts_updated' || type === 'practice_waiting_counts_updated')
       announce('waitingRoom', doctor);
+    if (type === 'video_patient_joined') announce('videoPatientJoined', doctor);
     if (type !== 'appointment_created' && type !== 'appointment_updated') return;
     if (!Number.isInteger(person)) return announce('appointments', doctor);
     const scope = { person: person as number };

@@ -5,12 +5,13 @@ import { getWindowSize, setWindowSize } from '../workstation/settings.ts';
 
 let isOffered = false;
 let opening: Promise<void> | undefined;
+/** A video consultation has a window too, which stays open without this one. */
+let mainWindow: DesktopWindow | undefined;
 
 /** Raises the main window, or opens it at a page. */
 export async function showMainWindow(path = '/'): Promise<void> {
   isOffered = true;
-  const [open] = desktop().windows.list();
-  if (open) return open.show();
+  if (mainWindow) return mainWindow.show();
   // The user may start the application again before its window has opened.
   opening ??= openMainWindow(path).finally(() => {
     opening = undefined;
@@ -33,6 +34,10 @@ export const mainWindowBounds = (): Bounds => ({
 
 async function openMainWindow(path: string): Promise<void> {
   const window = await desktop().windows.open({ path, ...mainWindowBounds() });
+  mainWindow = window;
+  window.onClosed(() => {
+    mainWindow = undefined;
+  });
   saveBeforeClose(window);
   if (getWindowSize().isMaximized) await window.setState('maximized');
   let resting: NodeJS.Timeout | undefined;

@@ -5,7 +5,7 @@ import { commonRefusals, ExplainedError } from '../data/refusals.ts';
 import { type Text, text } from '../data/text.ts';
 import { agendaRefusals } from './refusals.ts';
 
-type Code = MoveRefusal | 'reasons_unavailable' | 'doctena_linked' | 'other_practice';
+type Code = MoveRefusal | 'reasons_unavailable' | 'doctena_linked' | 'other_practice' | 'video_session';
 
 const alreadyThere = text(
   'calendar.movePerson.alreadyAssigned',
@@ -43,6 +43,10 @@ const texts: Record<Code, Text> = {
     'calendar.movePerson.noteOtherDoctor',
     'Une note ne passe pas chez un autre médecin.',
   ),
+  video_session: text(
+    'calendar.movePerson.videoSession',
+    'Ce rendez-vous a une consultation vidéo. Annulez-la avant de le donner à un autre médecin.',
+  ),
   linked_appointments: text(
     'calendar.movePerson.linkedAppointments',
     'Un rendez-vous lié à un autre ne passe pas chez un autre médecin.',
@@ -79,5 +83,6 @@ export function getMoveBlockReason(
   if (from.practiceId !== to.practiceId) return 'other_practice';
   if (from.doctorCode === to.doctorCode) return null;
   if (appointment.appointmentType === 'note') return 'note_other_doctor';
+  if (appointment.videoSessionStatus === 'scheduled') return 'video_session';
   return appointment.parentId || appointment.childAppointments.length ? 'linked_appointments' : null;
 }

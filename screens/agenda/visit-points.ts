@@ -1,4 +1,7 @@
 import type { ReactNode } from 'react';
+import type { Appointment } from '#shared/agenda/appointment.ts';
+import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import type { Text } from '../data/text.ts';
 import { extensionPoint, type Slot } from '../shell/extensions.tsx';
 
 /** A patient's appointment on a day. */
@@ -19,6 +22,13 @@ export interface QueueVisit extends Visit {
   /** How the visit is billed otherwise. */
   children: ReactNode;
 }
+
+/** An entry of a visit's menu in the queue, and the dialog that it opens. */
+export type QueueMenuEntry = Slot<{ appointment: Appointment; onClose(): void }> & {
+  label: Text;
+  isOffered(visit: { appointment: Appointment; person: CalendarPerson; isPractice: boolean }): boolean;
+};
+export const queueMenuEntries = extensionPoint<QueueMenuEntry>();
 
 /** Shows its children, the payment of a visit in the queue, unless the visit is billed in another way. */
 export const queueVisits = extensionPoint<Slot<QueueVisit>>();

@@ -62,6 +62,8 @@ export interface Appointment {
   doctenaCalendarId: number | null;
   doctenaAppointmentId: number | null;
   doctenaVisitReasonId: number | null;
+  /** "scheduled" while a video consultation is planned. */
+  videoSessionStatus: string | null;
 
   parentId: number | null;
   parentAppointment: LinkedAppointmentSummary | null;

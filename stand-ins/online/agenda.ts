@@ -310,7 +310,7 @@ function publish(backend: Backend, type: string, row: AgendaRow): void {
 
 /** An appointment as the agenda answers it, for one of its persons. */
 export function appointmentAnswer({ agenda, accounts }: Backend, row: AgendaRow, person?: AgendaRow) {
-  const { doctorId, person_ids, request_key, ...fields } = row;
+  const { doctorId, person_ids, request_key, video: _, ...fields } = row;
   const find = (table: AgendaRow[], id: number | null) => table.find((each) => each.id === id);
   const of = (entry: AgendaRow) => {
     const holder = find(agenda.persons, entry.person_ids[0]);

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Handler } from '../harness.ts';
+import { CallServer } from '../video/call-server.ts';
 import { activationRoutes } from './activation.ts';
 import { agendaRoutes } from './agenda.ts';
 import { agreementRoutes } from './agreements.ts';
@@ -13,6 +14,7 @@ import { manageRoutes } from './manage.ts';
 import { type OcrService, ocrRoutes } from './ocr.ts';
 import { ticketRoutes } from './relay.ts';
 import { type Routes, refusal } from './routes.ts';
+import { videoRoutes } from './video.ts';
 import { waitingRoutes } from './waiting.ts';
 
 /** A doctor of the maker's register. */
@@ -69,6 +71,8 @@ export class Backend {
   documents: PatientDocument[] = [];
   agenda = agendaTables();
   chat = new ChatService(this);
+  /** The video consultations that are going on. */
+  calls = new CallServer();
   /** The ids of imported rows, by import, doctor, list and local id. */
   imported: Record<string, number> = {};
   ocr?: Partial<OcrService>;
@@ -114,6 +118,7 @@ export function onlineBackend(options: Partial<Backend> = {}): Handler {
     ...manageRoutes(backend),
     ...documentRoutes(backend),
     ...waitingRoutes(backend),
+    ...videoRoutes(backend),
     ...familyRoutes(backend),
     ...inviteRoutes(backend),
     ...chatRoutes(backend),

@@ -69,7 +69,7 @@ const asJson = sql`json_object(
   'patientLanguage', p.language, 'patientPublicKey', NULL,
   'isInWaitingRoom', json('false'), 'doctenaPatientId', NULL, 'doctenaPatientNote', NULL,
   'doctenaReasonName', NULL, 'doctenaPracticeId', NULL, 'doctenaCalendarId', NULL,
-  'doctenaAppointmentId', NULL, 'doctenaVisitReasonId', NULL,
+  'doctenaAppointmentId', NULL, 'doctenaVisitReasonId', NULL, 'videoSessionStatus', NULL,
   'parentId', a.parent_id, 'parentAppointment', NULL, 'childAppointments', json_array())`;
 
 function readAppointments(db: Database, condition: Sql): Appointment[] {

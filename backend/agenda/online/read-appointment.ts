@@ -82,6 +82,7 @@ export function readAppointment(answer: unknown): Appointment | null {
     doctenaCalendarId: from.id('doctenaCalendarId'),
     doctenaAppointmentId: from.id('doctenaAppointmentId'),
     doctenaVisitReasonId: from.id('doctenaVisitReasonId'),
+    videoSessionStatus: from.text('videoSessionStatus'),
 
     parentId: from.id('parentId'),
     parentAppointment: readLinked(parent),

@@ -1,5 +1,5 @@
 import { ActionIcon, Badge, Button, Group, Menu, Stack, Text } from '@mantine/core';
-import { IconDots } from '@tabler/icons-react';
+import { IconDots, IconVideo } from '@tabler/icons-react';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus, LinkedAppointmentSummary } from '#shared/agenda/appointment.ts';
@@ -13,12 +13,12 @@ import { text } from '../../data/text.ts';
 import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { usePermission } from '../../shell/context.ts';
-import { Slots } from '../../shell/extensions.tsx';
+import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { rangeText } from '../day-texts.ts';
-import { queueVisits } from '../visit-points.ts';
+import { type QueueMenuEntry, queueMenuEntries, queueVisits } from '../visit-points.ts';
 import { AppData, type AppUpdate, updateOf } from './app-data.tsx';
 import { CardLink, type CardMatches } from './card-link.tsx';
 import type { FamilyMember } from './family-import.tsx';
@@ -69,6 +69,10 @@ export function QueueEntry(props: Props) {
   const readsRecords = usePermission('patients.profile');
   const next = isReadOnly ? null : nextStatus(entry);
   const [isBilling, setBilling] = useState(false);
+  const [dialog, setDialog] = useState<QueueMenuEntry | null>(null);
+  const menuEntries = useExtensions(queueMenuEntries).filter(({ isOffered }) =>
+    isOffered({ appointment: entry, person: host.person, isPractice: host.isPractice }),
+  );
   const { externalPatientId: patientId, patientMatricule, patientBirthDate } = entry;
   const linked = [entry.parentAppointment ?? [], entry.childAppointments]
     .flat()
@@ -120,6 +124,11 @@ export function QueueEntry(props: Props) {
           <Group gap="xs">
             <Text fw={600}>{facts.title}</Text>
             {facts.status !== 'approved' && <StatusBadge status={facts.status} />}
+            {entry.videoSessionStatus === 'scheduled' && (
+              <Badge variant="outline" leftSection={<IconVideo size={12} />}>
+                {t('calendar.video.badge', 'Vidéo')}
+              </Badge>
+            )}
             {facts.firstVisit && (
               <Badge variant="dot" color={facts.firstVisit.colour}>
                 {facts.firstVisit.label}
@@ -191,6 +200,11 @@ export function QueueEntry(props: Props) {
               <Menu.Item onClick={() => host.edit(entry)}>
                 {t('calendar.queue.actionEdit', 'Modifier')}
               </Menu.Item>
+              {menuEntries.map((each) => (
+                <Menu.Item key={each.label.key} onClick={() => setDialog(each)}>
+                  {t(each.label.key, each.label.french)}
+                </Menu.Item>
+              ))}
               {facts.status === 'approved' && (
                 <Menu.Item onClick={() => setStatus('no_show')}>
                   {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
@@ -205,6 +219,7 @@ export function QueueEntry(props: Props) {
           </Menu>
         )}
       </Group>
+      {dialog && <SlotContent slot={dialog} props={{ appointment: entry, onClose: () => setDialog(null) }} />}
     </li>
   );
 }

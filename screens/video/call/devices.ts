@@ -1,0 +1,27 @@
+export interface Devices {
+  cameras: Device[];
+  microphones: Device[];
+}
+
+interface Device {
+  value: string;
+  label: string;
+}
+
+/** Without ids, the system chooses. */
+export function openCamera(cameraId = '', microphoneId = ''): Promise<MediaStream> {
+  const exactly = (id: string) => (id ? { deviceId: { exact: id } } : {});
+  return navigator.mediaDevices.getUserMedia({
+    video: { width: { ideal: 1280 }, height: { ideal: 720 }, ...exactly(cameraId) },
+    audio: { echoCancellation: true, noiseSuppression: true, ...exactly(microphoneId) },
+  });
+}
+
+export async function listDevices(): Promise<Devices> {
+  const all = await navigator.mediaDevices.enumerateDevices();
+  const ofKind = (kind: MediaDeviceKind, name: string) =>
+    all
+      .filter((device) => device.kind === kind)
+      .map(({ deviceId, label }, index) => ({ value: deviceId, label: label || `${name} ${index + 1}` }));
+  return { cameras: ofKind('videoinput', 'Camera'), microphones: ofKind('audioinput', 'Micro') };
+}
