@@ -144,7 +144,7 @@ export async function readImportFile(file: ImportFile): Promise<{ name: string; 
 
 async function readBytes(file: ImportFile): Promise<Uint8Array> {
   if ('bytes' in file) return file.bytes;
-  if (file.entry === undefined) return await readFile(file.path);
+  if (file.entry === undefined) return (await readFile(file.path)).subarray(file.start);
   const entry = (await entriesOf(file.path)).get(file.entry);
   if (!entry) throw Object.assign(new Error(`no ${file.entry} in ${file.path}`), { code: 'ENOENT' });
   return await buffer(await entry.open());

@@ -6,6 +6,7 @@ import { gecamedOperations } from './gecamed/operations.ts';
 import { personListOperations } from './lists/operations.ts';
 import { discardStagedLists } from './lists/staged-list.ts';
 import { importOperations } from './operations.ts';
+import { praxisOperations } from './praxis/operations.ts';
 import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
@@ -18,6 +19,7 @@ export const imports = defineFeature({
     ...uploadOperations,
     ...gecamedOperations,
     ...personListOperations,
+    ...praxisOperations,
   },
   changes: ['imports'],
   start() {

@@ -80,6 +80,8 @@ export interface FoundExport {
   archive?: string;
   /** The form in which the program wrote it: "xlsx", "csv", "xml", "dump". */
   form: string;
+  /** Where the scanned documents are, if not below the path. */
+  documentsFolder?: string;
   /** Tables and columns that the layout requires and the export lacks. With any, the import refuses to run. */
   missing: string[];
   /** In which the tables' texts are decoded, where the user has chosen another than their files name. */
@@ -193,8 +195,8 @@ export type ImportRecord = Referenced &
         name: string | null;
         versions: readonly { date: string; lines: readonly MedicineLine[] }[];
       }
-    /** Merged with what the patient has: the stored text first. */
-    | { kind: 'fixed-text'; type: FixedText; text: string }
+    /** Merged with what the patient has: the stored text first. A number names a type of the doctor's own. */
+    | { kind: 'fixed-text'; type: FixedText | number; text: string }
     | { kind: 'memo'; text: string }
     | {
         kind: 'file';
@@ -205,7 +207,15 @@ export type ImportRecord = Referenced &
         fallback?: string;
       }
     /** The laboratory's XML, as text or as the file that holds it, under the name by which it isn't stored twice. */
-    | { kind: 'lab-result'; name: string; xml: string | ImportFile; title: string | null; comments?: string }
+    | {
+        kind: 'lab-result';
+        name: string;
+        xml: string | ImportFile;
+        /** The report as it was printed. */
+        pdf?: ImportFile;
+        title: string | null;
+        comments?: string;
+      }
   );
 
 /** "measures" is the JSON text of `Measurements`, "icd10" the codes with a blank between them. */
@@ -229,8 +239,10 @@ export interface Accident {
  * A file that `indexDocuments` has found, alone or as an entry of a ZIP file, or bytes that stood in a table. Read it by
  * `readImportFile`.
  */
-export type ImportFile = { name: string } & (
-  | { path: string; entry?: string; size: number }
+export type ImportFile = {
+  name: string;
+} /** `start` is where the document begins, if something else stands before it. */ & (
+  | { path: string; entry?: string; size: number; start?: number }
   | { bytes: Uint8Array }
 );
 

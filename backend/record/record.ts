@@ -6,7 +6,12 @@ export { filedLines, noteFiled } from './consultations/filed-drafts.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
 export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
-export { listFixedData, listFixedDataHistory } from './fixed-data/fixed-data.ts';
+export {
+  getFixedDataTypes,
+  listFixedData,
+  listFixedDataHistory,
+  updateFixedDataTypes,
+} from './fixed-data/fixed-data.ts';
 export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
 export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
 export { typesKeptHere } from './fixed-data/own-types.ts';

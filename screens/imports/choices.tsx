@@ -24,6 +24,7 @@ import { fieldsOf } from '../ui/use-fields.ts';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { DocumentsDisk } from './documents-disk.tsx';
 import {
+  type Completion,
   categoryNames,
   type ImportRequest,
   type LoadedImport,
@@ -33,12 +34,21 @@ import {
 } from './names.ts';
 import { PathField } from './path-field.tsx';
 import { isReversed, PeriodFields } from './period-fields.tsx';
+import { PraxisChoices } from './praxis/praxis-choices.tsx';
 
 /** What is taken from the export, for whom, and what happens to patients who are here already. */
-export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReviewed(): void }) {
+export function Choices({
+  loaded,
+  completion,
+  onReviewed,
+}: {
+  loaded: LoadedImport;
+  completion: Completion | undefined;
+  onReviewed(): void;
+}) {
   const { t } = useTranslation();
   const { doctor } = useInstallation();
-  const [request, setRequest] = useState(() => requestFor(loaded, doctor));
+  const [request, setRequest] = useState(() => completed(requestFor(loaded, doctor), completion));
   const change = (changes: Partial<ImportRequest>) => setRequest((before) => ({ ...before, ...changes }));
   const field = fieldsOf(request, change);
   const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
@@ -46,47 +56,54 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
   const takesInvoices = request.withInvoices && request.doctors.length === 1;
   return (
     <>
-      <Section title={isPractice ? t('imports.doctors', 'Médecins') : t('imports.owners', 'Dossiers de')}>
-        {isPractice ? (
-          <PracticeDoctors loaded={loaded} request={request} onChange={change} />
-        ) : (
-          <Owners loaded={loaded} request={request} onChange={change} />
-        )}
-      </Section>
+      {(!completion || completion.isOfOwners) && (
+        <Section title={isPractice ? t('imports.doctors', 'Médecins') : t('imports.owners', 'Dossiers de')}>
+          {isPractice ? (
+            <PracticeDoctors loaded={loaded} request={request} onChange={change} />
+          ) : (
+            <Owners loaded={loaded} request={request} onChange={change} />
+          )}
+        </Section>
+      )}
       <Section title={t('imports.what', 'Ce qui est importé')}>
         <PeriodFields period={request} onChange={change} />
-        <Stack gap="md">
-          <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
-          {Object.entries(loaded.ownChoices).map(([name, choice]) => {
-            const label = ownChoiceNames[name]
-              ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)
-              : name;
-            const set = (value: boolean | string) => change({ own: { ...own, [name]: value } });
-            return typeof choice === 'boolean' ? (
-              <Switch
-                key={name}
-                label={label}
-                checked={own[name] === true}
-                onChange={(event) => set(event.currentTarget.checked)}
-              />
-            ) : (
-              <Select
-                key={name}
-                allowDeselect={false}
-                label={label}
-                data={choice.map((value) => ({
-                  value,
-                  label: ownAnswerNames[value]
-                    ? t(ownAnswerNames[value].key, ownAnswerNames[value].french)
-                    : value,
-                }))}
-                value={String(own[name])}
-                onChange={(value) => set(value!)}
-              />
-            );
-          })}
-        </Stack>
-        {takesInvoices && (
+        {!completion && (
+          <Stack gap="md">
+            <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
+            {Object.entries(loaded.ownChoices).map(([name, choice]) => {
+              const label = ownChoiceNames[name]
+                ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)
+                : name;
+              const set = (value: boolean | string) => change({ own: { ...own, [name]: value } });
+              return typeof choice === 'boolean' ? (
+                <Switch
+                  key={name}
+                  label={label}
+                  checked={own[name] === true}
+                  onChange={(event) => set(event.currentTarget.checked)}
+                />
+              ) : (
+                <Select
+                  key={name}
+                  allowDeselect={false}
+                  label={label}
+                  data={choice.map((value) => ({
+                    value,
+                    label: ownAnswerNames[value]
+                      ? t(ownAnswerNames[value].key, ownAnswerNames[value].french)
+                      : value,
+                  }))}
+                  value={String(own[name])}
+                  onChange={(value) => set(value!)}
+                />
+              );
+            })}
+          </Stack>
+        )}
+        {!completion && loaded.source === 'praxis' && !isPractice && (
+          <PraxisChoices loaded={loaded} request={request} onChange={change} />
+        )}
+        {!completion && takesInvoices && (
           <NumberInput
             min={2}
             allowDecimal={false}
@@ -108,7 +125,7 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
           onChange={(documentsDisk) => change({ documentsDisk })}
         />
       </Section>
-      {!isPractice && (
+      {!isPractice && !completion && (
         <Section title={t('imports.existing', 'Patients déjà dans Vuzo')}>
           <SegmentedControl
             aria-label={t('imports.mode', 'Données déjà dans Vuzo')}
@@ -153,6 +170,20 @@ export function Choices({ loaded, onReviewed }: { loaded: LoadedImport; onReview
     </>
   );
 }
+
+/** Nothing that is here changes, and nobody's records come whom the completion isn't about. */
+const completed = (request: ImportRequest, completion: Completion | undefined): ImportRequest =>
+  completion
+    ? {
+        ...request,
+        mode: 'add',
+        cards: 'keep',
+        withInvoices: completion.withInvoices,
+        invoiceStartNumber: null,
+        doctors: request.doctors.map((each) => (completion.isOfOwners ? each : { ...each, ownerIds: [] })),
+        own: { ...request.own, scope: completion.scope },
+      }
+    : request;
 
 /** Begins with what was chosen last, unless that was for another account. */
 function requestFor(loaded: LoadedImport, doctor: string | null): ImportRequest {

@@ -5,6 +5,7 @@ import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { gecamedPages, gecamedRefusals } from './gecamed/pages.ts';
 import { listPages } from './lists/pages.ts';
+import { praxisPages } from './praxis/pages.ts';
 import { refusals } from './refusals.ts';
 
 const load = async () => (await import('./import-page.tsx')).ImportPage;
@@ -28,10 +29,12 @@ export const imports = defineFeature({
       '/settings/data-medipro-import',
       '/settings/data-gecamed-import',
       '/settings/data-medicus-import',
+      '/settings/data-praxis-import',
       '/settings/patients-gecamed-import',
     ].map((path) => ({ path, title, under: '/misc', needs: 'settings.access' as const, load })),
     ...gecamedPages,
     ...listPages,
+    ...praxisPages,
     {
       path: '/settings/practice-import',
       title: text('imports.practiceTitle', 'Importer depuis un autre programme'),

@@ -9,7 +9,7 @@ import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { CodePage } from './code-page.tsx';
-import { type LoadedImport, useSourceName } from './names.ts';
+import { type LoadedImport, toolPages, useSourceName } from './names.ts';
 import { TablesDialog } from './tables-dialog.tsx';
 
 /** What was loaded, and what of it the program's layout doesn't know. */
@@ -26,6 +26,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
     },
   });
   const { source, path, tables, problems } = loaded;
+  const tools = toolPages[source];
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
   const others = problems.filter(({ kind }) => kind !== 'missing-table');
   const textOf = ({ kind, table, column, rows }: (typeof problems)[number]) => {
@@ -93,9 +94,9 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
           {t('imports.chooseOther', 'Choisir un autre export')}
         </Button>
-        {source === 'gecamed' && doctor && (
-          <Button variant="default" component={Link} to="/misc/gecamed-tools">
-            {t('gecamedTools.title', 'Outils Gecamed')}
+        {tools && doctor && (
+          <Button variant="default" component={Link} to={tools.path}>
+            {t(tools.title.key, tools.title.french)}
           </Button>
         )}
       </Group>

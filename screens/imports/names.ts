@@ -14,6 +14,7 @@ export const exportForms: Readonly<Record<string, Text>> = {
   medipro: text('imports.forms.medipro', 'classeurs, CSV ou XML'),
   gecamed: text('imports.forms.gecamed', 'base de données ou dossier XML'),
   medicus: text('imports.forms.medicus', 'le dossier qui contient « comm » et « doc01 »'),
+  praxis: text('imports.forms.praxis', 'le dossier qui contient « Patients.DB »'),
 };
 
 /** From where a run came: another program, or a list of patients. */
@@ -23,6 +24,22 @@ export function useSourceName(): (source: string) => string {
     const list = listKinds[source as keyof typeof listKinds]?.title;
     return list ? t(list.key, list.french) : (programNames[source] ?? source);
   };
+}
+
+/** The tools beside a program's import. */
+export const toolPages: Readonly<Record<string, { path: string; title: Text }>> = {
+  gecamed: { path: '/misc/gecamed-tools', title: text('gecamedTools.title', 'Outils Gecamed') },
+  praxis: { path: '/misc/praxis-tools', title: text('praxisTools.title', 'Outils Praxis') },
+};
+
+/** An import that takes only what an earlier one has left out, and asks for no more than that needs. */
+export interface Completion {
+  source: string;
+  /** The program's own choice of what is taken. */
+  scope: string;
+  withInvoices: boolean;
+  /** False for what belongs to none of the export's doctors. */
+  isOfOwners: boolean;
 }
 
 export const categoryNames: Record<keyof Required<Review['survey']['counts']>, Text> = {
@@ -103,6 +120,7 @@ export const ownChoiceNames: Readonly<Record<string, Text>> = {
   fixedTexts: text('imports.own.fixedTexts', 'Données permanentes'),
   toothNumbers: text('imports.own.toothNumbers', 'Numéros des dents sur les factures'),
   templates: text('imports.own.templates', 'Modèles de textes et de factures'),
+  scope: text('imports.own.scope', 'De ces médecins'),
 };
 
 export const ownAnswerNames: Readonly<Record<string, Text>> = {
@@ -111,6 +129,10 @@ export const ownAnswerNames: Readonly<Record<string, Text>> = {
   patient: text('imports.own.patient', 'celui noté sur la fiche'),
   incident: text('imports.own.incident', 'celui de la première consultation'),
   lastIncident: text('imports.own.lastIncident', 'celui de la dernière consultation'),
+  patients: text('imports.own.patients', 'leurs patients, et leurs factures pour ceux de collègues'),
+  written: text('imports.own.written', 'tout ce qu’ils ont écrit, aussi chez les patients de collègues'),
+  withoutPhysician: text('imports.own.withoutPhysician', 'rien : les patients sans médecin'),
+  colleaguesInvoices: text('imports.own.colleaguesInvoices', 'leurs factures pour les patients de collègues'),
 };
 
 const fieldNames: Readonly<Record<string, Text>> = {

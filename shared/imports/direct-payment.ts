@@ -15,14 +15,22 @@ export function importedDirectPayment(
   lines: readonly SharedLine[],
   {
     day,
+    simulation = '',
     memoire = '',
     ...totals
-  }: { day: string; memoire?: string | undefined; cnsCents?: Cents; patientCents?: Cents },
+  }: {
+    day: string;
+    /** The identifiers of the CNS's answer and of the fee note. */
+    simulation?: string | undefined;
+    memoire?: string | undefined;
+    cnsCents?: Cents;
+    patientCents?: Cents;
+  },
 ): { data: string; shares: InvoiceShares } {
   const sumOf = (key: 'cnsCents' | 'patientCents') =>
     totals[key] ?? lines.reduce((total, line) => total + line[key], 0);
   const total = {
-    ...{ identifiantReponseSimulation: '', matricule: '', anomalies: [] },
+    ...{ identifiantReponseSimulation: simulation, matricule: '', anomalies: [] },
     idMemoireHonoraire: memoire,
     totalPartStatutaire: euros(sumOf('cnsCents'), '.'),
     totalParticipationPersonelle: euros(sumOf('patientCents'), '.'),

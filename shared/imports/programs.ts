@@ -3,4 +3,5 @@ export const programNames: Readonly<Record<string, string>> = {
   medipro: 'MediPro',
   gecamed: 'Gecamed',
   medicus: 'SIMS Medicus',
+  praxis: 'Praxis',
 };

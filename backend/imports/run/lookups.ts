@@ -56,7 +56,8 @@ export class Lookups {
 }
 
 /** Vaccinations have no place in every database, so the first import makes one. */
-export function fixedTypeOf(db: Database, type: FixedText): number {
+export function fixedTypeOf(db: Database, type: FixedText | number): number {
+  if (typeof type === 'number') return type;
   if (type !== 'vaccinations') return fixedTypes[type];
   const types = db.all<{ id: number; name: string }>`SELECT id, name FROM fixed_data_types ORDER BY id`;
   return (

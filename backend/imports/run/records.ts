@@ -134,10 +134,11 @@ export async function storeBytes(
     });
   }
   if (record.kind !== 'lab-result') return undefined;
-  const bytes =
-    typeof record.xml === 'string' ? Buffer.from(record.xml) : (await readImportFile(record.xml)).bytes;
+  const { name, at, xml, pdf } = record;
+  const bytes = typeof xml === 'string' ? Buffer.from(xml) : (await readImportFile(xml)).bytes;
   return prepareDelivery(here, {
-    xml: { name: record.name, bytes, arrivedAt: record.at },
+    xml: { name, bytes, arrivedAt: at },
+    ...(pdf && { document: { ...(await readImportFile(pdf)), type: 'pdf', arrivedAt: at } }),
     contentType: LAB_RESULT,
     silent: true,
     batchId,

@@ -14,7 +14,7 @@ export function writeTables(folder: string, form: 'xlsx' | 'csv' | 'xml', tables
     writeFileSync(join(folder, `${name}.${form}`), writers[form](columnsOf(rows), rows, name));
 }
 
-export const columnsOf = (rows: readonly SampleRow[]): string[] => [...new Set(rows.flatMap(Object.keys))];
+export const columnsOf = (rows: readonly object[]): string[] => [...new Set(rows.flatMap(Object.keys))];
 
 const writers = {
   csv: (columns: readonly string[], rows: readonly SampleRow[]): string =>

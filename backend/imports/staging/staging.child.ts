@@ -37,10 +37,11 @@ async function survey(
 ): Promise<Survey> {
   const db = new Database(file);
   registerFunctions(db);
-  const { source: key, found } = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
+  const staged = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
+  const [key, found]: [string, FoundExport] = [staged.source, JSON.parse(staged.found)];
   const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');
-  await indexDocuments(db, doctors[0]?.documentsFolder ?? JSON.parse(found).path);
-  return surveyExport({ db, found: JSON.parse(found) }, source, doctors, (people) => {
+  await indexDocuments(db, doctors[0]?.documentsFolder ?? found.documentsFolder ?? found.path);
+  return surveyExport({ db, found }, source, doctors, (people) => {
     reportAlive();
     if (people % 100 === 0) report('', people);
   });

@@ -1,0 +1,43 @@
+import { valueText } from '#shared/imports/values.ts';
+import type { Database } from '../../core/database.ts';
+import { findDocument } from '../documents.ts';
+import type { LeftOut } from '../source.ts';
+import { type DocumentContent, readDocument } from './contents.ts';
+import { filesOfDocument } from './layout.ts';
+
+/** The name of the file that a document's text stands for, in lower case, or null for a text to read. */
+export function referencedFile(text: string): string | null {
+  const [, name, extension] = /^(?:.*[\\/])?([^\s\\/]{1,120}?)(\.\w{2,4})?$/.exec(text.trim()) ?? [];
+  if (!name) return null;
+  if (!extension) return /^x[tp]\d/i.test(name) ? `${name}.dsf`.toLowerCase() : null;
+  return /^\.(dsf|pdf|jpe?g|png|tiff?|bmp|docx?|rtf|txt|xml)$/i.test(extension)
+    ? `${name}${extension}`.toLowerCase()
+    : null;
+}
+
+type Found = { name: string; content: DocumentContent };
+
+/** Reads the file of this name in the documents folder, or says why it stays behind. */
+export function openDocument(db: Database, name: string): Found | LeftOut {
+  const found = findDocument(db, [name]);
+  if (typeof found === 'string') return { kind: 'left-out', because: found, what: name };
+  try {
+    return { name: found.file.name, content: readDocument(found.file) };
+  } catch (error) {
+    // A drive that was pulled out stops the import.
+    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
+    return { kind: 'left-out', because: 'unreadable', what: name };
+  }
+}
+
+/** The file that is named after the document itself, unless another row names it. */
+export function ownFileOf(db: Database, uid: string | null | undefined): string | null {
+  const names = valueText(uid) ? filesOfDocument(valueText(uid)) : [];
+  return (
+    names.find(
+      (name) =>
+        typeof findDocument(db, [name]) !== 'string' &&
+        !db.value`SELECT 1 FROM own_files WHERE file = ${name.toLowerCase()}`,
+    ) ?? null
+  );
+}

@@ -1,0 +1,200 @@
+import { localDay } from '#shared/dates.ts';
+import { importDay, importTime, joinBlocks, valueText } from '#shared/imports/values.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
+import type { Database } from '../../core/database.ts';
+import { isInPeriod } from '../selection.ts';
+import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { blobText, type Content, documentPlainText, labXmlOf, looksLikeXml, pictureIn } from './contents.ts';
+import { openDocument, ownFileOf, referencedFile } from './document-files.ts';
+import { fixedTexts } from './fixed-data.ts';
+import { selectionOf } from './selection.ts';
+import { rowsOf } from './store.ts';
+
+type Converted = Generator<ImportRecord | LeftOut>;
+
+export function* praxisRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
+  const selection = selectionOf(db, choices);
+  const [patient] = rowsOf(db, 'Patients', 'PATCODE', person.reference);
+  if (!patient) return;
+  const context: Context = {
+    db,
+    patient,
+    lastDay: person.lastRecordAt,
+    takes: (row) => selection.takesRecord(patient.REFDOC ? row.REFDOC || patient.REFDOC : null, person),
+    refer: distinctReferences(),
+  };
+  for (const record of allRecords(context))
+    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
+      yield record;
+  if (person.isOwn) yield* permanentRecords(patient, choices);
+}
+
+interface Context {
+  db: Database;
+  patient: StagedRow;
+  lastDay: string | null;
+  takes(row: StagedRow): boolean;
+  refer(key: string): string;
+}
+
+/** Visits have no number of their own: two of the same moment are told apart by their order. */
+function distinctReferences(): (key: string) => string {
+  const seen = new Map<string, number>();
+  return (key) => {
+    const count = (seen.get(key) ?? 0) + 1;
+    seen.set(key, count);
+    return count === 1 ? key : `${key} ${count}`;
+  };
+}
+
+function* allRecords(context: Context): Converted {
+  const { db, patient, takes, refer } = context;
+  const code = patient.PATCODE!;
+  for (const row of rowsOf(db, 'Mds', 'REFPAT', code)) {
+    const reference = refer(`Mds:${valueText(row.MDSDATEE)} ${valueText(row.MDSTIMEE)}`);
+    if (takes(row)) yield* visit(row, { reference, ...momentOf(context, row.MDSDATEE, row.MDSTIMEE) });
+  }
+  for (const row of rowsOf(db, 'Dsf', 'REFPAT', code)) {
+    const reference = refer(`Dsf:${row.UID || `${valueText(row.DSFDATE)} ${valueText(row.DSFTIME)}`}`);
+    if (takes(row))
+      yield* documents(context, row, { reference, ...momentOf(context, row.DSFDATE, row.DSFTIME) });
+  }
+  const reports = db.all<StagedRow>`SELECT report.* FROM own_lab_patients JOIN own_Labo AS report ON row_number = row
+    WHERE patient = ${code} ORDER BY row`;
+  for (const row of reports) {
+    const [received, created] = [row.DATERECEIVED, row.DATECREATED];
+    const reference = refer(`Labo:${row.UID || received || created || ''}`);
+    if (!takes(row)) continue;
+    const head = { reference, ...momentOf(context, importDay(received) ? received : created) };
+    yield labResult(context, row, row.XML, head) ?? unreadable(labName(context, row));
+  }
+  // One at a time: pictures are large.
+  const scans = db.all<StagedRow>`SELECT row_number, UID, DATEDSF, REFDOC FROM own_Scan WHERE REFPAT = ${code}
+    ORDER BY row_number`;
+  for (const row of scans) {
+    const reference = refer(`Scan:${row.UID || valueText(row.DATEDSF)}`);
+    if (takes(row)) yield* scan(db, row, { reference, ...momentOf(context, row.DATEDSF) });
+  }
+}
+
+type Head = Pick<ImportRecord, 'reference' | 'at' | 'isUndated'>;
+
+/** Without a date, a record stands at the patient's last known one. */
+function momentOf(
+  { lastDay }: Context,
+  date: string | null | undefined,
+  time: string | null | undefined = date,
+): Pick<Head, 'at' | 'isUndated'> {
+  const day = importDay(date);
+  if (day) return { at: `${day} ${importTime(time) ?? '00:00:00'}` };
+  return { at: `${lastDay ?? localDay()} 00:00:00`, isUndated: true };
+}
+
+const unreadable = (what: string): LeftOut => ({ kind: 'left-out', because: 'unreadable', what });
+
+function* visit(row: StagedRow, head: Head): Converted {
+  const [code, note] = [valueText(row.ICD10E), documentPlainText(row.NOTABENE)];
+  const text = joinBlocks([documentPlainText(row.MDSDATA), note && `NB : ${note}`]);
+  const texts = [
+    ...(text ? [{ type: 'examination' as const, text }] : []),
+    ...(code ? [{ type: 'diagnosis' as const, text: `Diagnostic (CIM-10) : ${code}` }] : []),
+  ];
+  if (texts.length) yield { kind: 'visit', ...head, texts };
+}
+
+/** A row holds a text, a laboratory's report or the name of a file, and may have a file of its own beside it. */
+function* documents(context: Context, row: StagedRow, head: Head): Converted {
+  const { db } = context;
+  const text = blobText(row.DSFDATA);
+  const title = valueText(row.TITLE);
+  const isLab = valueText(row.CLASSDSF).toUpperCase() === 'LAB';
+  if (isLab || looksLikeXml(text)) {
+    const result = labResult(context, row, text, head);
+    if (result) yield result;
+    else if (isLab && text) yield unreadable(labName(context, row));
+    if (result || isLab) return;
+  }
+  // It comes with the report.
+  if (db.value`SELECT 1 FROM own_lab_files WHERE pdf = ${row.row_number}`) return;
+  const file = referencedFile(text);
+  if (file) {
+    const isFirst = db.value`SELECT 1 FROM own_files WHERE file = ${file} AND row = ${row.row_number}`;
+    if (isFirst) yield* externalDocument(context, row, file, title, head);
+    return;
+  }
+  const ownFile = ownFileOf(db, row.UID);
+  if (ownFile)
+    yield* externalDocument(context, row, ownFile, title, { ...head, reference: `${head.reference} file` });
+  const written = documentPlainText(text);
+  if (written) yield { kind: 'text', ...head, text: joinBlocks([title, written]) };
+}
+
+function* externalDocument(
+  context: Context,
+  row: StagedRow,
+  name: string,
+  title: string,
+  head: Head,
+): Converted {
+  const opened = openDocument(context.db, name);
+  if ('kind' in opened) {
+    yield opened;
+    return;
+  }
+  const { content } = opened;
+  if ('file' in content) yield { kind: 'file', ...head, file: content.file, title: title || null };
+  else if ('text' in content) yield { kind: 'text', ...head, text: joinBlocks([title, content.text]) };
+  else yield labResult(context, row, content.labXml, head) ?? unreadable(name);
+}
+
+const labName = ({ patient }: Context, row: StagedRow): string =>
+  `labo_praxis_${patient.PATCODE}_${row.UID ?? ''}.xml`;
+
+/** The report with its PDF, or null for anything else than a report. */
+function labResult(context: Context, row: StagedRow, content: Content, head: Head): ImportRecord | null {
+  const { db } = context;
+  const xml = labXmlOf(content);
+  if (!xml) return null;
+  const name = labName(context, row);
+  const pdf = db.value<string>`SELECT file FROM own_lab_files WHERE lab = ${row.row_number}`;
+  const opened = pdf && openDocument(db, pdf);
+  const file = opened && 'content' in opened && 'file' in opened.content ? opened.content.file : null;
+  const isPdf = file && /\.pdf$/i.test(file.name);
+  return {
+    kind: 'lab-result',
+    ...head,
+    name,
+    xml,
+    title: valueText(row.TITLE) || null,
+    ...(isPdf && { pdf: { ...file, name: name.replace(/xml$/, 'pdf') } }),
+  };
+}
+
+function* scan(db: Database, row: StagedRow, head: Head): Converted {
+  const bytes = db.value<Uint8Array | null>`SELECT IMG FROM own_Scan WHERE row_number = ${row.row_number}`;
+  if (!(bytes instanceof Uint8Array) || !bytes.length) return;
+  const picture = pictureIn(bytes);
+  const name = `scan_${row.UID || row.row_number}.${picture?.extension ?? 'bin'}`;
+  const file = { name, bytes: bytes.subarray(picture?.start ?? 0) };
+  yield { kind: 'file', ...head, file, title: 'Scan importé (Praxis)' };
+}
+
+/** The fixed texts of the card, each in the doctor's type that the user has chosen for it. */
+function* permanentRecords(patient: StagedRow, choices: ImportChoices): Converted {
+  const undated = { at: `${localDay()} 00:00:00`, isUndated: true };
+  for (const [type, text] of fixedTexts(patient, choices)) {
+    const reference = `patient:${patient.PATCODE}:${type}`;
+    if (type !== CHRONIC_TREATMENT_TYPE) yield { ...undated, kind: 'fixed-text', reference, type, text };
+    else {
+      const lines = text.split('\n').map((name) => ({ name, instructions: '', quantity: 1, cnsId: null }));
+      yield {
+        ...undated,
+        kind: 'chronic-list',
+        reference,
+        name: null,
+        versions: [{ date: localDay(), lines }],
+      };
+    }
+  }
+}

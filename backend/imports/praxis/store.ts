@@ -1,0 +1,136 @@
+import { importDay, valueText } from '#shared/imports/values.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
+import { refuse } from '../../core/refusal.ts';
+import type { SourceProblem, Staged } from '../source.ts';
+import {
+  createOwnView,
+  ownRows,
+  recordsOfNobody,
+  type StagedRow,
+  stagedTables,
+  unknownColumns,
+} from '../staged-rows.ts';
+import { blobText, labXmlOf } from './contents.ts';
+import { referencedFile } from './document-files.ts';
+import { type PraxisTable, praxisLayout, praxisTables } from './layout.ts';
+
+const words = (text: string) => text.split(/\s+/).filter(Boolean);
+
+/** Gives every table of the layout a view, finds which rows share a file, and counts what each physician wrote for whom. */
+export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
+  refuseIncomplete(db);
+  const staged = new Map(stagedTables(db).map((table) => [table.name.toLowerCase(), table]));
+  for (const name of praxisTables) {
+    const { keys, columns } = praxisLayout[name];
+    createOwnView(db, name, staged.get(name.toLowerCase()), { keys: words(keys), columns: words(columns) });
+    yield;
+  }
+  const register = (name: string, run: (value: unknown) => string | number | null) =>
+    db.connection.function(name, (value) => run(value), { deterministic: true });
+  register('import_day', (value) => importDay(value as string));
+  register('digits_of', (value) =>
+    valueText(value as string)
+      .replace(/\D/g, '')
+      .replace(/^0+$/, ''),
+  );
+  register('file_in', (value) => referencedFile(blobText(value as Uint8Array)));
+  register('is_lab', (value) => Number(labXmlOf(value as Uint8Array) !== null));
+  placeLabReports(db);
+  yield;
+  placeDocuments(db);
+  yield;
+  yield* countActivity(db);
+}
+
+function refuseIncomplete(db: Database): void {
+  const missing = stagedTables(db).flatMap(({ name, columns, rows }) => {
+    const table = tableCalled(name);
+    const there = new Set(columns.map((column) => column.toUpperCase()));
+    return words(table && rows ? praxisLayout[table].keys : '')
+      .filter((key) => !there.has(key))
+      .map((key) => `${name}.${key}`);
+  });
+  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
+}
+
+/** A report that names no patient belongs to the one who bears its number, if nobody else does. */
+function placeLabReports(db: Database): void {
+  db.script(`DROP TABLE IF EXISTS own_numbers; DROP TABLE IF EXISTS own_lab_patients;
+    CREATE TABLE own_numbers AS SELECT digits_of(MATRICULE) AS number, min(PATCODE) AS patient FROM own_Patients
+      WHERE digits_of(MATRICULE) <> '' GROUP BY 1 HAVING count(DISTINCT PATCODE) = 1;
+    CREATE INDEX own_numbers_number ON own_numbers (number);
+    CREATE TABLE own_lab_patients AS SELECT row_number AS row, coalesce(REFPAT,
+      (SELECT patient FROM own_numbers WHERE number = digits_of(MATRICULE))) AS patient FROM own_Labo;
+    CREATE INDEX own_lab_patients_patient ON own_lab_patients (patient)`);
+}
+
+/**
+ * A file belongs to the first row that names it. The PDF of a laboratory's report stands in a row of its own, beside the one
+ * with the XML.
+ */
+function placeDocuments(db: Database): void {
+  db.script(`DROP TABLE IF EXISTS own_files; DROP TABLE IF EXISTS own_lab_files;
+    CREATE TABLE own_files AS SELECT file_in(DSFDATA) AS file, min(row_number) AS row FROM own_Dsf
+      WHERE REFPAT IN (SELECT PATCODE FROM own_Patients) AND file_in(DSFDATA) IS NOT NULL GROUP BY 1;
+    CREATE INDEX own_files_file ON own_files (file);
+    CREATE TABLE own_lab_files AS SELECT lab.row AS lab, pdf.row_number AS pdf, file_in(pdf.DSFDATA) AS file
+      FROM (SELECT min(row_number) AS row, REFMDS, REFPAT FROM own_Dsf
+        WHERE upper(CLASSDSF) = 'LAB' AND REFMDS <> '' AND is_lab(DSFDATA) GROUP BY REFMDS, REFPAT) AS lab
+      JOIN own_Dsf AS pdf ON pdf.REFPAT = lab.REFPAT AND pdf.REFMDS = lab.REFMDS
+      WHERE upper(pdf.CLASSDSF) = 'PDF' AND CAST(pdf.SERIAL AS INTEGER) = 1 AND file_in(pdf.DSFDATA) IS NOT NULL;
+    CREATE INDEX own_lab_files_lab ON own_lab_files (lab); CREATE INDEX own_lab_files_pdf ON own_lab_files (pdf)`);
+}
+
+/** The tables whose rows belong to a patient and to a physician, with the columns of their day. */
+const recordTables = {
+  Mds: { kind: 'record', days: ['MDSDATEE'] },
+  Dsf: { kind: 'document', days: ['DSFDATE'] },
+  Labo: { kind: 'document', days: ['DATERECEIVED', 'DATECREATED'] },
+  Scan: { kind: 'document', days: ['DATEDSF'] },
+  Invoice: { kind: 'invoice', days: ['INVDATE'] },
+} as const;
+
+function* countActivity(db: Database): Generator<void> {
+  db.script(`DROP TABLE IF EXISTS own_activity;
+    CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, last TEXT)`);
+  for (const [table, { kind, days }] of Object.entries(recordTables)) {
+    const day = sql.join([...days.map((column) => sql`import_day(${sql.named(column)})`), sql`NULL`], ', ');
+    const patient =
+      table === 'Labo' ? sql`(SELECT patient FROM own_lab_patients WHERE row = row_number)` : sql`REFPAT`;
+    db.run`INSERT INTO own_activity SELECT patient, ${ownerOf(kind === 'invoice')}, ${table}, ${kind}, count(*), max(day)
+      FROM (SELECT ${patient} AS patient, REFDOC AS author, coalesce(${day}) AS day FROM ${sql.named(`own_${table}`)})
+      GROUP BY 1, 2`;
+    yield;
+  }
+  db.script('CREATE INDEX own_activity_patient ON own_activity (patient)');
+}
+
+/**
+ * For whom a record counts: its author, else the patient's physician. What was written for somebody without a physician
+ * belongs to him alone, but an invoice always to its issuer.
+ */
+function ownerOf(isInvoice: boolean): Sql {
+  const physician = sql`(SELECT REFDOC FROM own_Patients WHERE PATCODE = patient)`;
+  return isInvoice ? sql`author` : sql`iif(${physician} IS NULL, NULL, coalesce(author, ${physician}))`;
+}
+
+export const rowsOf: (db: Database, table: PraxisTable, key: string, value: string | null) => StagedRow[] =
+  ownRows;
+
+/** What the layout doesn't know, tables that are missing, and the records of people whom the export lacks. */
+export function praxisProblems({ db }: Staged): SourceProblem[] {
+  const tables = stagedTables(db);
+  const unknown = tables.flatMap((staged): SourceProblem[] => {
+    const table = tableCalled(staged.name);
+    if (!table) return staged.rows ? [{ kind: 'unknown-table', table: staged.name, rows: staged.rows }] : [];
+    const known = words(`${praxisLayout[table].keys} ${praxisLayout[table].columns}`);
+    return unknownColumns(db, staged, (column) => known.includes(column.toUpperCase()));
+  });
+  const missing = praxisTables
+    .filter((table) => !tables.some(({ name }) => tableCalled(name) === table))
+    .map((table): SourceProblem => ({ kind: 'missing-table', table, rows: 0 }));
+  return [...missing, ...unknown, ...recordsOfNobody(db, 'Patients', 'PATCODE')];
+}
+
+const tableCalled = (name: string): PraxisTable | undefined =>
+  praxisTables.find((table) => table.toLowerCase() === name.toLowerCase());
