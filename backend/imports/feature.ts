@@ -10,6 +10,7 @@ import { praxisOperations } from './praxis/operations.ts';
 import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
+import { tableOperations } from './tables/operations.ts';
 import { uploadOperations } from './upload.ts';
 
 export const imports = defineFeature({
@@ -20,6 +21,7 @@ export const imports = defineFeature({
     ...gecamedOperations,
     ...personListOperations,
     ...praxisOperations,
+    ...tableOperations,
   },
   changes: ['imports'],
   start() {
@@ -53,6 +55,7 @@ declare module '../core/events.ts' {
 declare module '../core/refusal.ts' {
   interface Refusals {
     imports:
+      | 'import_copy_too_long'
       | 'import_custom_dump'
       | 'import_damaged'
       | 'import_databases_disk_short'

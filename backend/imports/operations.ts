@@ -77,7 +77,7 @@ export const importOperations = {
 
   'load-import': operation('computer', {
     needs,
-    input: { path: filled, codePage: count(65_535).optional() },
+    input: { path: filled, codePage: z.number().int().min(1).max(65_535).optional() },
     async run({ path, codePage }) {
       requireDatabases();
       requireNoRun();

@@ -7,6 +7,7 @@ import { gecamedPages, gecamedRefusals } from './gecamed/pages.ts';
 import { listPages } from './lists/pages.ts';
 import { praxisPages } from './praxis/pages.ts';
 import { refusals } from './refusals.ts';
+import { tablePages } from './tables/pages.ts';
 
 const load = async () => (await import('./import-page.tsx')).ImportPage;
 const title = text('miscPage.import', 'Import');
@@ -35,6 +36,7 @@ export const imports = defineFeature({
     ...gecamedPages,
     ...listPages,
     ...praxisPages,
+    ...tablePages,
     {
       path: '/settings/practice-import',
       title: text('imports.practiceTitle', 'Importer depuis un autre programme'),

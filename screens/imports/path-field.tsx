@@ -6,15 +6,17 @@ import { useAction } from '../data/operations.ts';
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   value: string;
   onChange(path: string): void;
+  /** Called with a path from the dialog, which is complete, unlike one that is being typed. */
+  onChosen?(path: string): void;
   /** Also offers to choose a single file. */
   orFile?: boolean;
   children?: ReactNode;
 }
 
 /** A folder of this computer: typed, pasted, or chosen in the system's dialog. */
-export function PathField({ value, onChange, orFile, ...input }: Props) {
+export function PathField({ value, onChange, onChosen = onChange, orFile, ...input }: Props) {
   const { t } = useTranslation();
-  const choose = useAction('choose-import-path', { onSuccess: (path) => path && onChange(path) });
+  const choose = useAction('choose-import-path', { onSuccess: (path) => path && onChosen(path) });
   return (
     <div>
       <TextInput

@@ -1,6 +1,10 @@
 import { text } from '../data/text.ts';
 
 export const refusals = {
+  import_copy_too_long: text(
+    'imports.copyTooLong',
+    'C’est trop pour le presse-papiers. Choisissez moins de lignes.',
+  ),
   import_custom_dump: text(
     'imports.customDump',
     '« {{file}} » est dans le format propre à PostgreSQL. Convertissez-le d’abord, avec « pg_restore -f gecamed.sql {{file}} », puis chargez gecamed.sql.',

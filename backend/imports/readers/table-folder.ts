@@ -6,12 +6,14 @@ import { asSourceTable, openRecordTable, type RecordTableOptions } from './recor
 /** The files of a folder with one of these endings, by their names in lower case and without the ending. */
 export async function listTableFiles(folder: string, ending: '.dbf' | '.db'): Promise<Map<string, string>> {
   const entries = await readdir(folder, { withFileTypes: true });
-  const files = entries
-    .filter((entry) => entry.isFile() && extname(entry.name).toLowerCase() === ending)
-    .map(({ name }): [string, string] => [name.slice(0, -ending.length).toLowerCase(), join(folder, name)])
-    .sort(([one], [other]) => (one < other ? -1 : 1));
-  // The first of two files whose names differ only in their case counts.
-  return new Map(files.toReversed());
+  const files = new Map<string, string>();
+  for (const { name } of entries.filter((entry) => entry.isFile())) {
+    if (extname(name).toLowerCase() !== ending) continue;
+    const table = name.slice(0, -ending.length).toLowerCase();
+    // The first of two files whose names differ only in their case counts.
+    if (!files.has(table)) files.set(table, join(folder, name));
+  }
+  return new Map([...files].sort(([one], [other]) => (one < other ? -1 : 1)));
 }
 
 /**
