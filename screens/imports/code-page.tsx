@@ -5,8 +5,8 @@ import { text } from '../data/text.ts';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import type { LoadedImport } from './names.ts';
 
-const AS_WRITTEN = 'written';
-const codePages = {
+export const AS_WRITTEN = 'written';
+export const codePages = {
   [AS_WRITTEN]: text('imports.codePages.written', 'Comme l’export l’indique'),
   850: text('imports.codePages.dos', 'DOS (850)'),
   437: text('imports.codePages.usDos', 'DOS américain (437)'),

@@ -44,6 +44,10 @@ export const refusals = {
     'imports.onServer',
     'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
   ),
+  import_other_list: text(
+    'imports.otherList',
+    '« {{file}} » n’est pas la liste de patients de ce programme.',
+  ),
   import_running: text('imports.running', 'Un import est déjà en cours sur cet ordinateur.'),
   import_source_gone: text(
     'imports.sourceGone',

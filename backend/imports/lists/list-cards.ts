@@ -2,6 +2,7 @@ import type { ListedCard } from '#shared/imports/lists/person.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
+import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { Database } from '../../core/database.ts';
 import {
   listActivePatientIdentities,
@@ -13,16 +14,31 @@ import { CardIndex } from '../review/card-index.ts';
 /** A doctor's cards, to find the persons of a list among them. */
 export interface ListCards {
   byId: ReadonlyMap<number, PatientRow>;
-  index: CardIndex<Person & { id: number; isRemoved: boolean }>;
+  index: CardIndex<IndexedCard>;
+  byPhone: ReadonlyMap<string, readonly IndexedCard[]>;
 }
+export type IndexedCard = Person & { id: number; isRemoved: boolean };
 
 export function readListCards(db: Database): ListCards {
   const rows = listActivePatientIdentities(db);
   const index: ListCards['index'] = new CardIndex();
-  for (const row of rows) index.add({ ...personOf(row), id: row.id, isRemoved: false });
+  const byPhone = new Map<string, IndexedCard[]>();
+  for (const row of rows) {
+    const card = { ...personOf(row), id: row.id, isRemoved: false };
+    index.add(card);
+    for (const phone of phoneKeysOf(row.phone, row.additional_phone)) {
+      const known = byPhone.get(phone);
+      if (known) known.push(card);
+      else byPhone.set(phone, [card]);
+    }
+  }
   for (const row of listDeletedPatients(db)) index.add({ ...personOf(row), id: row.id, isRemoved: true });
-  return { byId: new Map(rows.map((row) => [row.id, row])), index };
+  return { byId: new Map(rows.map((row) => [row.id, row])), index, byPhone };
 }
+
+/** The numbers of these texts, as two of them are compared. */
+export const phoneKeysOf = (...texts: (string | null | undefined)[]): Set<string> =>
+  new Set(texts.flatMap(splitPhoneDigits).map(stripLuxPhonePrefix).filter(Boolean));
 
 export const shownCard = (row: PatientRow): ListedCard => ({
   id: row.id,

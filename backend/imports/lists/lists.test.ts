@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { guessColumns, spreadsheetFields } from '#shared/imports/lists/columns.ts';
+import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
 import {
   emptyPerson,
   type ListChoices,
@@ -54,7 +54,7 @@ test('a spreadsheet with its columns in any order updates telephones, adds who i
 691333333,Jos,${born},jos@pt.lu,Weber\n691333333,Jos,${born},,Weber\n,Nobody,,,\n`,
   );
   const { columns, rows } = await readListTable({ name: 'list.csv', path });
-  const options = { columns: guessColumns(spreadsheetFields, columns), flags: {} };
+  const options = { columns: guessColumns(listColumns.spreadsheet.fields, columns), flags: {} };
   const persons: ListPerson[] = [];
   for await (const row of rows) persons.push(personOfRow(row, options));
   const list = persons.filter(({ matricule }) => matricule);

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { basename, extname, join } from 'node:path';
 import { z } from 'zod';
 import {
   type ListChoice,
   type ListRow,
+  type ListRules,
   listFieldGroups,
   personListKinds,
 } from '#shared/imports/lists/person.ts';
@@ -15,7 +16,7 @@ import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../cor
 import { type Call, operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
 import { askProcess } from '../../core/process.ts';
-import { refuse } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import { work } from '../../core/work.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { findRun } from '../run/books.ts';
@@ -31,6 +32,7 @@ const upload = { maxBytes: 200 * 1024 ** 2 };
 /** The back end may be busy with a list of a hundred thousand persons. */
 const seconds = 1800;
 
+const kind = oneOf(...personListKinds);
 const files = listOf(z.object({ name: shortText, size: whole }), 1000);
 const rules = record({
   known: oneOf('replace', 'skip', 'update', 'complete'),
@@ -53,19 +55,26 @@ async function withFiles<Result>(
   read: (stored: ListFile[]) => Promise<Result>,
 ): Promise<Result> {
   const folder = join(listsFolder(), randomUUID());
+  const stored: ListFile[] = [];
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const contents = await splitUpload(
       call.upload,
       given.map(({ size }) => size),
     );
-    const stored: ListFile[] = [];
     for (const [index, { name }] of given.entries()) {
       const path = join(folder, `${index}${/^\.\w+$/.exec(extname(name)) ?? ''}`);
       await writeFile(path, contents[index]!, { mode: 0o600 });
       stored.push({ name, path });
     }
     return await read(stored);
+  } catch (error) {
+    // The user knows the file by its own name.
+    const known =
+      error instanceof Refusal && stored.find(({ path }) => basename(path) === error.detail?.file);
+    throw known
+      ? new Refusal((error as Refusal).code, { ...(error as Refusal).detail, file: known.name })
+      : error;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
@@ -83,8 +92,9 @@ export const personListOperations = {
     needs,
     upload,
     seconds,
-    input: { files },
-    run: (input, call) => withFiles(call, input.files, ([file]) => reader(call.signal).columns(file!)),
+    input: { kind, files },
+    run: (input, call) =>
+      withFiles(call, input.files, ([file]) => reader(call.signal).columns(input.kind, file!)),
   }),
 
   /** Reads a list and keeps it for the review, in place of an earlier one. Returns the number of persons. */
@@ -93,10 +103,11 @@ export const personListOperations = {
     upload,
     seconds,
     input: {
-      kind: oneOf(...personListKinds),
+      kind,
       files,
       columns: z.record(shortText, whole).default({}),
       flags: z.record(shortText, flag).default({}),
+      codePage: whole.optional(),
     },
     async run({ kind, files: given, ...options }, call) {
       requirePermission(call, 'patients.profile');
@@ -113,12 +124,12 @@ export const personListOperations = {
     needs,
     reads: 'imports',
     seconds,
-    input: { rules },
+    input: { rules: rules.optional() },
     async run(input, call) {
       requirePermission(call, 'patients.profile');
       if (!readStagedHead(call.doctor)) return null;
       const review = await compare.review(call.db.file, stagedListFile(call.doctor), input.rules);
-      return rawJsonAnswer<Omit<StagedList, 'persons'> & { rows: ListRow[] }>(review);
+      return rawJsonAnswer<Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[] }>(review);
     },
   }),
 

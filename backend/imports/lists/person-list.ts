@@ -11,6 +11,8 @@ export interface ListOptions {
   /** Which column holds what, where the user has a say. */
   columns: ColumnMapping;
   flags: Readonly<Record<string, boolean>>;
+  /** Of a dBase or Paradox table, where the accents come out wrong. */
+  codePage?: number;
 }
 
 export interface ReadList {

@@ -1,4 +1,5 @@
-import { guessColumns, spreadsheetFields } from '#shared/imports/lists/columns.ts';
+import { columnsOfList, guessColumns } from '#shared/imports/lists/columns.ts';
+import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { serveProcess } from '../../core/process.ts';
 import { personLists } from './kinds.ts';
@@ -21,7 +22,7 @@ export const readTasks = serveProcess({
   },
 
   /** The headings, each with the first value below it, and what the columns seem to hold. */
-  async columns(file: ListFile) {
+  async columns(kind: PersonListKind, file: ListFile) {
     const { columns, rows } = await readListTable(file);
     const samples: string[] = [];
     let seen = 0;
@@ -33,6 +34,6 @@ export const readTasks = serveProcess({
       heading: columns[column] ?? '',
       sample: samples[column] ?? '',
     }));
-    return { columns: shown, mapping: guessColumns(spreadsheetFields, columns) };
+    return { columns: shown, mapping: guessColumns(columnsOfList(kind)?.fields ?? {}, columns) };
   },
 });

@@ -1,23 +1,33 @@
 import type { ListCandidate, ListPerson, ListRow, ListRules } from '#shared/imports/lists/person.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
-import type { Person } from '#shared/patients/same-person.ts';
+import { birthDateOf, type Person } from '#shared/patients/same-person.ts';
 import { CardIndex } from '../review/card-index.ts';
 import { listChanges } from './changes.ts';
 import { joinPersons } from './join-persons.ts';
-import { type ListCards, shownCard } from './list-cards.ts';
+import { type IndexedCard, type ListCards, phoneKeysOf, shownCard } from './list-cards.ts';
+
+interface Options {
+  /** Also asks about patients who have the person's telephone. */
+  asksByPhone?: boolean;
+}
 
 /** Says for each person of a list whose card he has, and what the import would change there. */
-export function reviewList(cards: ListCards, persons: readonly ListPerson[], rules: ListRules): ListRow[] {
+export function reviewList(
+  cards: ListCards,
+  persons: readonly ListPerson[],
+  rules: ListRules,
+  options: Options = {},
+): ListRow[] {
   const rows: ListRow[] = [];
   const byCard = new Map<number, ListRow>();
   const newcomers = new CardIndex<Person & { row: ListRow }>();
   for (const [index, person] of persons.entries()) {
-    const found = findCard(cards, person);
+    const found = findCard(cards, person, options);
     if (found !== null && typeof found === 'object') {
       rows.push({ index, person, ...found });
       continue;
     }
-    const [twin] = newcomers.matchesOf(asCard(person)).filter(({ verdict }) => verdict === 'same');
+    const twin = newcomers.matchesOf(asCard(person)).find(({ verdict }) => verdict === 'same');
     const known = found === null ? twin?.card.row : byCard.get(found);
     // The list names him twice.
     if (known) {
@@ -41,33 +51,40 @@ export function reviewList(cards: ListCards, persons: readonly ListPerson[], rul
   return rows;
 }
 
+type Question = { status: 'removed' } | { status: 'conflict'; candidates: readonly ListCandidate[] };
+
 /** The id of his card, null for somebody without one, or the question who he is. */
-function findCard({ index, byId }: ListCards, person: ListPerson): number | null | Question {
+function findCard(
+  { index, byId, byPhone }: ListCards,
+  person: ListPerson,
+  { asksByPhone }: Options,
+): number | null | Question {
   const card = asCard(person);
   const matches = index.matchesOf(card);
   const certain = matches.filter(({ verdict }) => verdict === 'same').map((match) => match.card);
   const living = certain.filter(({ isRemoved }) => !isRemoved);
   if (living.length === 1) return living[0]!.id;
   if (certain.length && !living.length) return { status: 'removed' };
-  // Whoever holds his number is asked about, also under another name: the number may be mistyped here or there.
-  const holders = person.matricule ? index.holdersOf(person.matricule) : [];
-  const possible = new Map(
-    [...matches.map((match) => match.card), ...holders].map((each) => [each.id, each]),
-  );
-  const candidates = [...possible.values()].flatMap((each): ListCandidate[] => {
-    const row = byId.get(each.id);
-    if (!row || each.isRemoved) return [];
-    const matchedBy = isSamePerson(each, card)
-      ? 'name'
-      : holders.includes(each)
-        ? 'matricule'
-        : 'similarName';
-    return [{ ...shownCard(row), matchedBy }];
-  });
+
+  const possible = new Map<IndexedCard, string>();
+  const add = (found: IndexedCard, matchedBy: string) => {
+    if (!found.isRemoved && !possible.has(found)) possible.set(found, matchedBy);
+  };
+  for (const match of matches) add(match.card, isSamePerson(match.card, card) ? 'name' : 'similarName');
+  // Also under another name: the number may be mistyped here or there.
+  if (person.matricule) for (const holder of index.holdersOf(person.matricule)) add(holder, 'matricule');
+  if (asksByPhone)
+    // A family often has one telephone.
+    for (const key of phoneKeysOf(...person.phones))
+      for (const each of byPhone.get(key) ?? []) if (haveOneBirthDate(each, card)) add(each, 'phone');
+  const candidates = [...possible].map(([{ id }, matchedBy]) => ({ ...shownCard(byId.get(id)!), matchedBy }));
   return candidates.length ? { status: 'conflict', candidates } : null;
 }
 
-type Question = { status: 'removed' } | { status: 'conflict'; candidates: readonly ListCandidate[] };
+const haveOneBirthDate = (one: Person, other: Person): boolean => {
+  const [born, otherBorn] = [birthDateOf(one), birthDateOf(other)];
+  return !born || !otherBorn || born === otherBorn;
+};
 
 const asCard = ({ matricule, name, surname, maidenName, birthDate }: ListPerson): Person => ({
   matricule,

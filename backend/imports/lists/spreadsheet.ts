@@ -1,20 +1,17 @@
-import { findCountry } from '#shared/countries.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
+import { personsOf } from './record-list.ts';
 import { readListTable } from './tables.ts';
+import { countryOf, filled, titleOf } from './values.ts';
 
 /** Any spreadsheet, whose columns the user names. */
 export const spreadsheet: PersonList = {
   async read([file], options) {
     const { rows } = await readListTable(file!);
-    const persons: ListPerson[] = [];
-    let withoutNumber = 0;
-    for await (const row of rows) {
+    return personsOf(rows, (row) => {
       const person = personOfRow(row, options);
-      if (person.matricule) persons.push(person);
-      else withoutNumber++;
-    }
-    return { persons, leftOut: { 'without-number': withoutNumber } };
+      return person.matricule ? person : 'without-number';
+    });
   },
 };
 
@@ -24,8 +21,6 @@ export function personOfRow(row: readonly string[], { columns, flags }: ListOpti
     return text === '0' ? '' : text;
   };
   const value = (field: string) => cell(columns[field]) || cell(columns[`${field}Alt`]);
-  const phone = value('phoneNumber');
-  const email = value('email');
   return {
     ...emptyPerson,
     ...namesOf(value, flags),
@@ -34,10 +29,10 @@ export function personOfRow(row: readonly string[], { columns, flags }: ListOpti
     matricule: value('socialSecurityNumber').replace(/\D/g, '').replace(/^0+$/, ''),
     address: value('streetname'),
     houseNumber: value('streetNumber'),
-    title: titleOf(value('title')),
+    title: spreadsheetTitle(value('title')),
     insurance: value('insurance') || (flags.defaultCNSInsurance ? 'CNS' : ''),
-    phones: phone ? [phone] : [],
-    emails: email ? [email] : [],
+    phones: filled(value('phoneNumber')),
+    emails: filled(value('email')),
   };
 }
 
@@ -75,10 +70,6 @@ const countriesOfPrefixes: Readonly<Record<string, string>> = {
   L: 'Luxembourg',
 };
 
-/** "LU", "Luxemburg" and "luxembourg" are one country; what isn't known stays as it is written. */
-const countryOf = (written: string): string => findCountry(written)?.nameFr ?? written;
-
-export function titleOf(written: string): string {
-  if (/^(monsieur|mr?|2)\.?$/i.test(written)) return 'Monsieur';
-  return /^(mme|madame|mademoiselle|mlle|1)\.?$/i.test(written) ? 'Madame' : '';
-}
+/** Here "1" is a woman, and "2" a man. */
+const spreadsheetTitle = (written: string): string =>
+  ({ 1: 'Madame', 2: 'Monsieur' })[written] ?? titleOf(written);

@@ -17,6 +17,7 @@ import { Answered, Empty } from '../../ui/states.tsx';
 import { WorkProgress } from '../../ui/work-progress.tsx';
 import { runSteps } from '../names.ts';
 import { Conflicts } from './conflicts.tsx';
+import { LeftOut } from './left-out.tsx';
 import { PersonsTable } from './persons-table.tsx';
 import { ListResult } from './result.tsx';
 import { RulesControl } from './rules-control.tsx';
@@ -27,7 +28,7 @@ type Status = ListRow['status'];
 /** The list that was read last: who is here already and what changes, who is new, and who must be asked about. */
 export function ListReviewPage() {
   const { t } = useTranslation();
-  const [rules, setRules] = useState<ListRules>({ known: 'replace', groups: [], creates: true });
+  const [rules, setRules] = useState<ListRules>();
   const [result, setResult] = useState<Result | null>(null);
   const review = useAnswer('review-person-list', { rules }, { placeholderData: (before) => before });
   if (result) return <ListResult result={result} onClose={() => setResult(null)} />;
@@ -48,7 +49,7 @@ export function ListReviewPage() {
         </ListPage>
       }
     >
-      {(list) => <Review key={list.id} list={list} rules={rules} onRules={setRules} onDone={setResult} />}
+      {(list) => <Review key={list.id} list={list} onRules={setRules} onDone={setResult} />}
     </Answered>
   );
 }
@@ -63,12 +64,12 @@ const statusNames: Record<Status, Text> = {
 
 interface Props {
   list: NonNullable<AnswerOf<'review-person-list'>>;
-  rules: ListRules;
   onRules(rules: ListRules): void;
   onDone(result: Result): void;
 }
 
-function Review({ list, rules, onRules, onDone }: Props) {
+function Review({ list, onRules, onDone }: Props) {
+  const { rules } = list;
   const { t } = useTranslation();
   const statuses = (Object.keys(statusNames) as Status[]).filter((status) =>
     list.rows.some((row) => row.status === status),
@@ -124,7 +125,8 @@ function Review({ list, rules, onRules, onDone }: Props) {
         </Tabs>
       }
     >
-      <RulesControl rules={rules} onChange={onRules} />
+      {rules.known !== 'complete' && <RulesControl rules={rules} onChange={onRules} />}
+      <LeftOut of={list} />
       {write.isPending && <WorkProgress work="person-list" steps={runSteps} />}
       {!tab && <Empty>{t('personLists.nobody', 'Cette liste ne contient personne à importer.')}</Empty>}
       {tab === 'conflict' && (

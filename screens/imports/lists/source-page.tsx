@@ -1,7 +1,8 @@
-import { Button } from '@mantine/core';
+import { Button, Checkbox, Select } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
+import { columnsOfList } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { upload, useAction } from '../../data/operations.ts';
 import { FileDrop } from '../../ui/file-drop.tsx';
@@ -9,32 +10,42 @@ import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Failed } from '../../ui/states.tsx';
+import { AS_WRITTEN, codePages } from '../code-page.tsx';
 import { ColumnsForm, useColumns } from './columns-form.tsx';
 import { listKinds, reviewPath } from './kinds.ts';
 
 const MOST_MEBIBYTES = 200;
 
-/** Reads a list of patients from another program. Nothing is written before the review. */
 export function ListSourcePage() {
+  const { pathname } = useLocation();
+  const kind = (Object.keys(listKinds) as PersonListKind[]).find(
+    (each) => listKinds[each].path === pathname,
+  )!;
+  return <ListSource key={kind} kind={kind} />;
+}
+
+/** Reads a list of patients from another program. Nothing is written before the review. */
+function ListSource({ kind }: { kind: PersonListKind }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { pathname } = useLocation();
-  const [kind, { file: label, ending, hasColumns }] = Object.entries(listKinds).find(
-    ([, { path }]) => path === pathname,
-  )!;
+  const { file: label, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
   const [file, setFile] = useState<File | null>(null);
-  const columns = useColumns(hasColumns ? file : null);
+  const [codePage, setCodePage] = useState<string>(AS_WRITTEN);
+  const columns = useColumns(kind, file);
+  const { flags, mapping, change } = columns;
   const read = useAction('read-person-list', {
     mutationFn: (input) => upload('read-person-list', input, file!),
     onSuccess: () => navigate(reviewPath),
   });
-  const isReady = file && (!hasColumns || columns.isReady);
   const start = () =>
     read.mutate({
-      kind: kind as PersonListKind,
+      kind,
       files: [{ name: file!.name, size: file!.size }],
-      ...(hasColumns && { columns: columns.mapping, flags: columns.flags }),
+      columns: mapping,
+      flags,
+      ...(codePage !== AS_WRITTEN && { codePage: Number(codePage) }),
     });
+  const hasFlags = Object.keys(flagNames).length > 0;
   return (
     <SettingsPage>
       <Section title={t('personLists.file', 'Liste')}>
@@ -47,14 +58,42 @@ export function ListSourcePage() {
           onChange={setFile}
         />
         {columns.error && <Failed error={columns.error} retry={columns.retry} />}
+        {hasCodePage && (
+          <Select
+            label={t('imports.codePage', 'Caractères accentués')}
+            description={t(
+              'personLists.codePageHint',
+              'Changez-les si les noms de la liste lue sont mal écrits.',
+            )}
+            allowDeselect={false}
+            data={Object.entries(codePages).map(([value, { key, french }]) => ({
+              value,
+              label: t(key, french),
+            }))}
+            value={codePage}
+            onChange={(value) => value && setCodePage(value)}
+          />
+        )}
       </Section>
-      {hasColumns && columns.found && (
+      {file && columns.found && columnsOfList(kind) && (
         <Section title={t('personLists.columns', 'Colonnes')}>
-          <ColumnsForm {...columns} found={columns.found} />
+          <ColumnsForm kind={kind} mapping={mapping} found={columns.found} change={change} />
+        </Section>
+      )}
+      {hasFlags && (
+        <Section title={t('personLists.options', 'Options')}>
+          {Object.entries(flagNames).map(([flag, name]) => (
+            <Checkbox
+              key={flag}
+              label={t(name.key, name.french)}
+              checked={flags[flag] ?? false}
+              onChange={(event) => change({ flags: { ...flags, [flag]: event.currentTarget.checked } })}
+            />
+          ))}
         </Section>
       )}
       <MainAction>
-        <Button disabled={!isReady} loading={read.isPending} onClick={start}>
+        <Button disabled={!file || !columns.isReady} loading={read.isPending} onClick={start}>
           {t('personLists.read', 'Lire la liste')}
         </Button>
       </MainAction>

@@ -1,7 +1,8 @@
 import { fold } from '../../text.ts';
+import type { PersonListKind } from './person.ts';
 
 /** What a column of a spreadsheet may hold, in the order of the page, each with the headings that programs give it. */
-export const spreadsheetFields = {
+const spreadsheetFields = {
   surName: ['nom', 'nom de famille', 'surname', 'last name', 'nachname', 'name'],
   maidenName: ['nom de naissance', 'nom de jeune fille', 'maiden name', 'geburtsname'],
   firstName: ['prénom', 'prénoms', 'first name', 'vorname'],
@@ -16,10 +17,37 @@ export const spreadsheetFields = {
   insurance: ['caisse', 'caisse de maladie', 'assurance', 'insurance', 'kasse', 'krankenkasse'],
   email: ['e-mail', 'email', 'courriel', 'mail'],
 } as const;
-export type SpreadsheetField = keyof typeof spreadsheetFields;
 
-export const spreadsheetFlags = ['zipFormat1', 'nameFormat', 'nameFormat2', 'defaultCNSInsurance'] as const;
-export type SpreadsheetFlag = (typeof spreadsheetFlags)[number];
+/** The same for a list that Perfactive exports. */
+const perfactiveFields = {
+  surname: ['nom', 'nom de famille', 'surname', 'last name'],
+  name: ['prénom', 'first name'],
+  genre: ['genre', 'sexe', 'civilité'],
+  birthDate: ['date de naissance', 'né le', 'birth date', 'birthdate'],
+  phone: ['téléphone', 'téléphone mobile', 'gsm', 'mobile', 'téléphone privé', 'tél'],
+  phone2: ['téléphone professionnel', 'téléphone fixe', 'téléphone 2', 'téléphone bureau'],
+  email: ['e-mail', 'email', 'courriel', 'mail'],
+  email2: ['e-mail 2', 'email 2', 'e-mail professionnel'],
+  address: ['adresse', 'rue', 'address'],
+  postalCode: ['code postal', 'cp', 'postal code'],
+  city: ['ville', 'localité', 'city'],
+  country: ['pays', 'country'],
+  comment: ['provenance commentaire', 'commentaire provenance', 'commentaire'],
+} as const;
+
+/** The lists in which the user can say what each column holds, and what they can't do without. */
+export const listColumns = {
+  spreadsheet: { fields: spreadsheetFields, needed: ['socialSecurityNumber'] },
+  perfactive: { fields: perfactiveFields, needed: ['surname', 'name'] },
+} satisfies Partial<Record<PersonListKind, ListColumns>>;
+
+interface ListColumns {
+  fields: Readonly<Record<string, readonly string[]>>;
+  needed: readonly string[];
+}
+
+export const columnsOfList = (kind: PersonListKind): ListColumns | undefined =>
+  (listColumns as Partial<Record<PersonListKind, ListColumns>>)[kind];
 
 /** For each field the column to read, counted from 0. Under the field followed by "Alt", the one for empty cells. */
 export type ColumnMapping = Readonly<Record<string, number>>;

@@ -96,5 +96,12 @@ export type ListChoice = 'create' | 'skip' | 'all' | `patient:${number}`;
 export type ListChoices = Readonly<Record<number, ListChoice>>;
 
 /** The kinds of lists, each with a reader of its own. */
-export const personListKinds = ['spreadsheet'] as const;
+export const personListKinds = ['spreadsheet', 'perfactive', 'euro2002', 'gestomed', 'praxis'] as const;
 export type PersonListKind = (typeof personListKinds)[number];
+
+/** Perfactive and the like know little of a card: they only fill in what is missing. */
+export const rulesOf = (kind: PersonListKind): ListRules => ({
+  known: kind === 'perfactive' ? 'complete' : 'replace',
+  groups: [],
+  creates: true,
+});

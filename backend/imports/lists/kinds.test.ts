@@ -1,0 +1,108 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { DBFFile } from 'dbffile';
+import { expect, test } from 'vitest';
+import { localDay } from '#shared/dates.ts';
+import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
+import type { PersonListKind } from '#shared/imports/lists/person.ts';
+import { personLists } from './kinds.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vuzo-list-kinds-'));
+const options = { columns: {}, flags: {} };
+
+async function dbf(name: string, records: readonly Record<string, string>[]): Promise<string> {
+  const path = join(folder, name);
+  const fields = Object.keys(records[0]!).map((column) => ({ name: column, type: 'C' as const, size: 40 }));
+  const table = await DBFFile.create(path, fields, { encoding: 'cp850' });
+  await table.appendRecords(records as Record<string, unknown>[]);
+  return path;
+}
+
+const read = (kind: PersonListKind, path: string, flags: Record<string, boolean> = {}) =>
+  personLists[kind].read([{ name: path, path }], { ...options, flags });
+
+test('Euro2002: children only, unless the adults are wanted too', async () => {
+  const [year, month, day] = localDay().split('-') as [string, string, string];
+  const born = (years: number, shift = 0) =>
+    localDay(new Date(Number(year) - years, Number(month) - 1, Number(day) + shift)).replaceAll('-', '');
+  const person = {
+    MATRIC: '20100101123',
+    CAIS: '45',
+    PNOMP: 'Zoé',
+    NOMP: 'Müller',
+    PAYS: 'LUXEMBOURG',
+    SEXE: '2',
+  };
+  const records = [born(18), born(18, -1), born(18, 1), ''].map((DNAIS) => ({ ...person, DNAIS }));
+  const path = await dbf('euro.dbf', [...records, { ...person, MATRIC: '', DNAIS: '' }]);
+  const { persons, leftOut } = await read('euro2002', path);
+  expect([persons.length, leftOut]).toEqual([3, { adult: 1, 'without-number': 1 }]);
+  expect(persons[0]).toMatchObject({
+    ...{ name: 'Zoé', surname: 'Müller', matricule: '2010010112345' },
+    ...{ insurance: 'CNS', country: 'Luxembourg', title: 'Madame' },
+  });
+  expect((await read('euro2002', path, { withAdults: true })).persons).toHaveLength(4);
+});
+
+test('Gestomed: the postal code names the country, and zeros are no number', async () => {
+  const records = [
+    {
+      MATRICULE: '1980 0101 12345',
+      NOM: 'Weber',
+      CODE_POST: 'L-1234',
+      TITRE: 'Mlle',
+      TEL: '26',
+      TELBUREAU: '621',
+    },
+    { MATRICULE: '0000000000000', NOM: 'Ries', CODE_POST: 'D-54290', TITRE: 'Dr', TEL: '', TELBUREAU: '' },
+    { MATRICULE: '', NOM: 'Nobody', CODE_POST: '', TITRE: '', TEL: '', TELBUREAU: '' },
+  ];
+  const { persons, leftOut } = await read('gestomed', await dbf('clients.dbf', records));
+  expect(persons).toMatchObject([
+    {
+      matricule: '1980010112345',
+      postalCode: '1234',
+      country: 'Luxembourg',
+      title: 'Madame',
+      phones: ['26', '621'],
+    },
+    { matricule: '', postalCode: '54290', country: 'Allemagne', title: '', phones: [] },
+  ]);
+  expect(leftOut).toEqual({ 'without-number': 1 });
+  await expect(read('euro2002', join(folder, 'clients.dbf'))).rejects.toThrow('import_other_list');
+});
+
+test('Praxis: a datapacket of one or several rows', async () => {
+  const path = join(folder, 'praxis.xml');
+  const field = (name: string, value: string) => `<field name="${name}" value="${value}"/>`;
+  const row = (matricule: string) =>
+    `<row>${field('NOM', 'Weber')}${field('MATRICULE', matricule)}${field('PAYS', 'd')}<field name="EMAIL"/></row>`;
+  writeFileSync(
+    path,
+    `<datapacket><recorddata>${row('1980 0101 12345')}${row('')}<row/></recorddata></datapacket>`,
+  );
+  expect(await read('praxis', path)).toMatchObject({
+    persons: [{ surname: 'Weber', matricule: '1980010112345', country: 'Allemagne', emails: [] }],
+    leftOut: { 'without-number': 1 },
+  });
+  writeFileSync(path, '<datapacket><recorddata><row>');
+  await expect(read('praxis', path)).rejects.toThrow('import_damaged');
+});
+
+test('Perfactive: several telephones, and the matricule in a comment', async () => {
+  const path = join(folder, 'perfactive.csv');
+  const header = 'Prénom;Nom;Genre;Date de naissance;GSM;Téléphone fixe;Pays;Commentaire';
+  writeFileSync(
+    path,
+    `\uFEFF${header}\nAnna;Muller;F;07/03/1985;621111111;26111111;FR;"né; matr. 1985 03 07 12345\nok"`,
+  );
+  const columns = guessColumns(listColumns.perfactive.fields, header.split(';'));
+  const { persons } = await personLists.perfactive.read([{ name: path, path }], { columns, flags: {} });
+  expect(persons).toMatchObject([
+    {
+      ...{ surname: 'Muller', name: 'Anna', title: 'Madame', birthDate: '1985-03-07' },
+      ...{ phones: ['621111111', '26111111'], country: 'France', matricule: '1985030712345' },
+    },
+  ]);
+});

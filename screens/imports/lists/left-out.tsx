@@ -1,0 +1,29 @@
+import { Anchor, Text } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
+import type { AnswerOf } from '../../data/operations.ts';
+import { text } from '../../data/text.ts';
+import { listKinds } from './kinds.ts';
+
+const reasons = {
+  'without-number': text('personLists.withoutNumber', 'Sans matricule, donc laissés de côté : {{count}}.'),
+  'without-name': text('personLists.withoutName', 'Sans nom, donc laissés de côté : {{count}}.'),
+  adult: text('personLists.adults', 'Adultes laissés de côté : {{count}}.'),
+};
+
+/** How many entries of the list aren't in the review, and why. */
+export function LeftOut({ of: { leftOut, kind } }: { of: NonNullable<AnswerOf<'review-person-list'>> }) {
+  const { t } = useTranslation();
+  const entries = Object.entries(reasons).filter(([reason]) => leftOut[reason]);
+  if (!entries.length) return null;
+  return (
+    <Text c="dimmed" mb="md">
+      {entries.map(([reason, { key, french }]) => `${t(key, french, { count: leftOut[reason] })} `)}
+      {leftOut.adult && (
+        <Anchor component={Link} to={listKinds[kind].path} underline="always">
+          {t('personLists.withAdults', 'Les reprendre aussi')}
+        </Anchor>
+      )}
+    </Text>
+  );
+}
