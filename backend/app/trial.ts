@@ -4,7 +4,7 @@ import { showsFirstPage } from '#desktop/first-page.ts';
 import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { installFeatures } from '../core/feature.ts';
-import { getDbPath, getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath, heldDoctors, setUserDataFolder } from '../core/installation.ts';
 import { endWithParent } from '../core/process.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { features } from '../features.ts';
@@ -34,7 +34,7 @@ export async function runTrial(dataFolder: string): Promise<void> {
     });
     setDesktop(desktop);
     installFeatures(features);
-    for (const doctor of getIsClient() ? [] : heldDoctors()) {
+    for (const doctor of heldDoctors()) {
       // The version in use can't open it either, and left it out.
       if (!existsSync(join(getDbPath(doctor), 'db.db'))) continue;
       databaseOf(doctor);

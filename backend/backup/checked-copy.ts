@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { foldersIn } from '../core/files.ts';
+import { freeBytesAt } from '../core/free-space.ts';
 import { getBackupsPath } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -54,8 +55,7 @@ export const stageCheckedCopy = ({ doctor, file }: CheckedCopy): Promise<void> =
 
 /** Refuses to copy a database into a folder whose disk that would fill. */
 export function requireRoomForCopy(file: string, folder: string): void {
-  const { bavail, bsize } = statfsSync(folder);
-  if (bavail * bsize < sizeOf(file) + sizeOf(`${file}-wal`) + RESERVE_BYTES) refuse('disk_full');
+  if (freeBytesAt(folder) < sizeOf(file) + sizeOf(`${file}-wal`) + RESERVE_BYTES) refuse('disk_full');
 }
 
 function copyOf(doctor: DoctorCode, id: string): CheckedCopy {

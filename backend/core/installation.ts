@@ -181,8 +181,9 @@ const [getStoredMachineHash, setMachineHash] = defineSetting('machineHash', z.st
 export const getMachineHash = (): string =>
   getStoredMachineHash() ?? setMachineHash(randomBytes(16).toString('hex'))!;
 
-/** Returns the doctors whose databases are on this computer. */
+/** Returns the doctors whose databases are on this computer: none on a client workstation. */
 export function heldDoctors(): DoctorCode[] {
+  if (getIsClient()) return [];
   if (!getIsMulti()) return knownDoctors().slice(0, 1);
   const folders = foldersIn(userDataFile('multi-corvan-tide')).flatMap(
     (name) => DoctorCode.parse(name) ?? [],

@@ -1,9 +1,10 @@
-import { existsSync, statfsSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { areColleagues } from '#backend/core/demo-practice.ts';
 import { DoctorCode } from '#backend/core/doctor-code.ts';
 import { announce } from '#backend/core/events.ts';
 import { writeFileAtomic } from '#backend/core/files.ts';
+import { freeBytesAt } from '#backend/core/free-space.ts';
 import { getDbPath, getIsMulti, heldDoctors } from '#backend/core/installation.ts';
 import { Refusal, refuse } from '#backend/core/refusal.ts';
 import { reportError } from '#backend/core/reports.ts';
@@ -80,10 +81,7 @@ const canWriteAgain = (db: Database): boolean =>
   (db.readOnly?.code === 'disk_full' && hasRoom(db.file)) ||
   (db.readOnly?.code === 'database_replaced' && isInPlace(db));
 
-function hasRoom(file: string): boolean {
-  const { bavail, bsize } = statfsSync(file);
-  return bavail * bsize > ENOUGH_ROOM;
-}
+const hasRoom = (file: string): boolean => freeBytesAt(file) > ENOUGH_ROOM;
 
 export function getDatabase(doctor: string): Database | undefined {
   return open.get(doctor);

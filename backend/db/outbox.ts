@@ -4,7 +4,7 @@ import type { Database, DoctorData } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
-import { getIsClient, heldDoctors } from '../core/installation.ts';
+import { heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
@@ -71,7 +71,7 @@ export function retryOutbox(owner: DoctorData): void {
 
 /** Picks up what the last run of the application left undone. */
 export function resumeOutboxes(): void {
-  for (const doctor of getIsClient() ? [] : heldDoctors()) withDatabase(doctor, retryOutbox);
+  for (const doctor of heldDoctors()) withDatabase(doctor, retryOutbox);
 }
 
 export function stopOutboxes(): void {

@@ -1,6 +1,7 @@
-import { closeSync, mkdirSync, openSync, statfsSync, writeSync } from 'node:fs';
+import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Writable } from 'node:stream';
+import { freeBytesAt } from '../core/free-space.ts';
 
 export interface ListedEntry {
   name: string;
@@ -133,8 +134,7 @@ export class ExchangePackageReader extends Writable {
   /** A package can hold a thousand times its own size, whatever it says of it. */
   #checkRoom(): void {
     this.#unchecked = 0;
-    const { bavail, bsize } = statfsSync(this.targetFolder);
-    if (bavail * bsize < RESERVE)
+    if (freeBytesAt(this.targetFolder) < RESERVE)
       throw Object.assign(new Error('no room to open the package'), { code: 'ENOSPC', syscall: 'write' });
   }
 

@@ -1,8 +1,8 @@
-import { statfs } from 'node:fs/promises';
 import { version as osVersion } from 'node:os';
 import { extensionPoint } from '#shared/extension-point.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
+import { freeBytesAt } from '../core/free-space.ts';
 import {
   getDbPath,
   getIsClient,
@@ -65,7 +65,7 @@ export async function sendDebugSnapshot(doctor: DoctorCode, ask: Call['ask'], pa
         multiDoctorsData: getMultiPorts()
           .filter(({ codePrestataire }) => isSendReports(codePrestataire))
           .map(describeDoctor),
-        diskFreeSpaceGb: await getSystemDiskFreeGb(),
+        diskFreeSpaceGb: getSystemDiskFreeGb(),
       },
       machine_hash: getMachineHash(),
       version,
@@ -87,11 +87,10 @@ function describeDoctor({ codePrestataire, port }: PracticeServerPort) {
   }
 }
 
-async function getSystemDiskFreeGb(): Promise<number | null> {
+function getSystemDiskFreeGb(): number | null {
   const disk = process.platform === 'win32' ? `${process.env.SystemDrive ?? 'C:'}\\` : '/';
   try {
-    const { bavail, bsize } = await statfs(disk);
-    return Math.round((bavail * bsize) / 1024 ** 3);
+    return Math.round(freeBytesAt(disk) / 1024 ** 3);
   } catch (error) {
     console.error('The free space of the disk could not be read:', (error as Error).message);
     return null;

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { programFolder, readCurrentVersion } from '#desktop/program.ts';
 import { foldersIn } from '../core/files.ts';
-import { getIsClient, heldDoctors } from '../core/installation.ts';
+import { heldDoctors } from '../core/installation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -17,7 +17,7 @@ const FLUSHED_MS = 60_000;
  */
 export function checkFirstStart(): void {
   if (!earlierVersion()) return;
-  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+  for (const doctor of heldDoctors()) {
     try {
       databaseOf(doctor);
     } catch (error) {

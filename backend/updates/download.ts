@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createWriteStream, rmSync, statfsSync } from 'node:fs';
+import { createWriteStream, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { freeBytesAt } from '../core/free-space.ts';
 import { streamService } from '../network/service-stream.ts';
 import { feedPath, type Release, UpdateError } from './release.ts';
 
@@ -16,8 +17,7 @@ export async function download(
   onProgress: (progress: number) => void,
   signal: AbortSignal,
 ): Promise<void> {
-  const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize < ROOM * release.size)
+  if (freeBytesAt(dirname(file)) < ROOM * release.size)
     throw new UpdateError('disk_full', 'there is no room for the update');
   const answer = await streamService('fileHost', {
     path: feedPath() + release.file,

@@ -3,7 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_HELD, ownEnvironment, programFolder, startAgain } from '#desktop/program.ts';
 import { writeFileAtomic } from '../core/files.ts';
-import { getDbPath, getIsClient, heldDoctors, setUserDataFolder } from '../core/installation.ts';
+import { getDbPath, heldDoctors, setUserDataFolder } from '../core/installation.ts';
 import { version as ownVersion } from '../core/version.ts';
 import { openToRead } from '../db/database-file.ts';
 import { recordedStep } from '../db/migrations.ts';
@@ -109,7 +109,7 @@ function outcomeOf(child: ChildProcess, silenceMs: number): Promise<string | nul
 
 /** Whether this version can still open every database, after a newer one may have migrated some. */
 function knowsAllData(): boolean {
-  return (getIsClient() ? [] : heldDoctors()).every((doctor) => {
+  return heldDoctors().every((doctor) => {
     try {
       const db = openToRead(join(getDbPath(doctor), 'db.db'));
       const step = recordedStep(db);

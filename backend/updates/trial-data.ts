@@ -1,7 +1,8 @@
-import { copyFileSync, mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getIsClient, getIsMulti, heldDoctors, knownDoctors, userDataFile } from '../core/installation.ts';
+import { freeBytesAt } from '../core/free-space.ts';
+import { getIsMulti, heldDoctors, knownDoctors, userDataFile } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { UpdateError } from './release.ts';
 
@@ -21,11 +22,10 @@ export async function copyTrialData(
   removeTrialData();
   const folder = trialFolder();
   mkdirSync(folder, { mode: 0o700 });
-  const databases = getIsClient() ? [] : heldDoctors().flatMap(databaseToTry);
+  const databases = heldDoctors().flatMap(databaseToTry);
   // The migration may write each page once more, and its log a third time.
   const needed = 3 * databases.reduce((sum, { file }) => sum + statSync(file).size, 0);
-  const { bavail, bsize } = statfsSync(folder);
-  if (bavail * bsize < needed) throw new UpdateError('disk_full', 'there is no room to try the update');
+  if (freeBytesAt(folder) < needed) throw new UpdateError('disk_full', 'there is no room to try the update');
   for (const place of ['.', ...knownDoctors().map((doctor) => join('doctors', doctor))])
     copySmallFiles(userDataFile(place), join(folder, place));
   for (const { file, place } of databases) await copyDatabase(file, join(folder, place, 'db.db'));

@@ -1,7 +1,7 @@
 import { practiceOf } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
-import { getIsClient, heldDoctors } from '../core/installation.ts';
+import { heldDoctors } from '../core/installation.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { seedDemo } from './demo.ts';
 import { linkPeople } from './link-people.ts';
@@ -17,7 +17,7 @@ export const users = defineFeature({
   demo: { step: 'users', weight: 2, seed: seedDemo },
   changes: ['users'],
   start() {
-    const doctors = getIsClient() ? [] : practiceOf(heldDoctors());
+    const doctors = practiceOf(heldDoctors());
     takeOverPersonWrites(doctors);
     linkPeople(doctors);
   },

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { utcMoment } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { listOf, shortText } from '../../core/fields.ts';
-import { getIsClient, getIsServer, heldDoctors, setPractice } from '../../core/installation.ts';
+import { getIsServer, heldDoctors, setPractice } from '../../core/installation.ts';
 import { operation } from '../../core/operation.ts';
 import { type Pieces, work } from '../../core/work.ts';
 import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
@@ -161,7 +161,7 @@ function endTransferring(here: DoctorData): 'offline' | 'transferred' | null {
 
 /** Called at start: the last run of the application may have ended during a transfer. */
 export function recoverInterruptedCalendarTransfer(): void {
-  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+  for (const doctor of heldDoctors()) {
     try {
       if (endTransferring({ doctor, db: databaseOf(doctor) }) === 'offline')
         setCalendarTransferStatus({ state: 'interrupted', done: 0, total: 0 });

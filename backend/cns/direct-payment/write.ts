@@ -19,7 +19,7 @@ import {
 import { logActivity } from '../../core/activity-log.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import type { Hooks } from '../../core/hooks.ts';
-import { getIsClient, heldDoctors } from '../../core/installation.ts';
+import { heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse, refuses } from '../../core/refusal.ts';
 import { reportError } from '../../core/reports.ts';
@@ -145,7 +145,7 @@ export async function settleDirectPayment(
 
 /** At start: writes the invoices of payments that the CNS accepted just before a crash. */
 export async function resumeDirectPayments(): Promise<void> {
-  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+  for (const doctor of heldDoctors()) {
     try {
       const here = { doctor, db: databaseOf(doctor), user: null };
       for (const { requestKey, isAccepted } of listOpenDirectPayments(here)) {

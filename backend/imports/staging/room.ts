@@ -1,12 +1,11 @@
-import { statfsSync } from 'node:fs';
+import { freeBytesAt } from '../../core/free-space.ts';
 import { refuse } from '../../core/refusal.ts';
 
 /** What must stay free on the disk of the databases, however much an export unpacks to. */
 const FREE_BYTES = 2 * 1024 ** 3;
 
 export function requireRoom(folder: string, bytes = 0): void {
-  const { bavail, bsize } = statfsSync(folder);
-  const [needed, free] = [bytes + FREE_BYTES, bavail * bsize];
+  const [needed, free] = [bytes + FREE_BYTES, freeBytesAt(folder)];
   if (free < needed) refuse('import_disk_short', { disk: folder, ...inGigabytes(needed, free) });
 }
 

@@ -3,7 +3,7 @@ import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
 import { afterCommit } from '../../core/after-commit.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { getIsClient, heldDoctors } from '../../core/installation.ts';
+import { heldDoctors } from '../../core/installation.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
@@ -46,7 +46,7 @@ export function receiveSoon(data: DoctorData): void {
 
 /** Catches up with what arrived while nobody took it. */
 export function resumeArrivals(): void {
-  for (const doctor of getIsClient() ? [] : heldDoctors()) {
+  for (const doctor of heldDoctors()) {
     try {
       const data = { doctor, db: databaseOf(doctor) };
       settleOldJournal(data);
