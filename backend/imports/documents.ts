@@ -23,10 +23,10 @@ interface Document {
 }
 
 /**
- * Lists the files of a folder and everything below it, also those in ZIP files, in the staging file. An export's records
+ * Lists the files of the folders and everything below them, also those in ZIP files, in the staging file. An export's records
  * find their documents there by name alone. Links aren't followed.
  */
-export async function indexDocuments(db: Database, folder: string): Promise<void> {
+export async function indexDocuments(db: Database, ...folders: string[]): Promise<void> {
   db.script(`DROP TABLE IF EXISTS own_documents;
     CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER, crc32 INTEGER)`);
   let batch: Document[] = [];
@@ -37,8 +37,9 @@ export async function indexDocuments(db: Database, folder: string): Promise<void
     });
     batch = [];
   };
-  for await (const document of listDocuments(await documentsBeside(folder)))
-    if (batch.push(document) === 1000) write();
+  for (const folder of folders)
+    for await (const document of listDocuments(await documentsBeside(folder)))
+      if (batch.push(document) === 1000) write();
   write();
   db.script('CREATE INDEX own_documents_name ON own_documents (lower_name)');
 }

@@ -82,6 +82,8 @@ export interface FoundExport {
   form: string;
   /** Where the scanned documents are, if not below the path. */
   documentsFolder?: string;
+  /** Documents lie there even if the user names another folder, which has only some of them. */
+  hasDocuments?: boolean;
   /** Tables and columns that the layout requires and the export lacks. With any, the import refuses to run. */
   missing: string[];
   /** In which the tables' texts are decoded, where the user has chosen another than their files name. */

@@ -30,6 +30,7 @@ export const imports = defineFeature({
       '/settings/data-medipro-import',
       '/settings/data-gecamed-import',
       '/settings/data-medicus-import',
+      '/settings/data-gestomed-import',
       '/settings/data-praxis-import',
       '/settings/patients-gecamed-import',
     ].map((path) => ({ path, title, under: '/misc', needs: 'settings.access' as const, load })),

@@ -15,6 +15,7 @@ export const exportForms: Readonly<Record<string, Text>> = {
   gecamed: text('imports.forms.gecamed', 'base de données ou dossier XML'),
   medicus: text('imports.forms.medicus', 'le dossier qui contient « comm » et « doc01 »'),
   praxis: text('imports.forms.praxis', 'le dossier qui contient « Patients.DB »'),
+  gestomed: text('imports.forms.gestomed', 'le dossier qui contient « clients.dbf »'),
 };
 
 /** From where a run came: another program, or a list of patients. */
@@ -30,6 +31,7 @@ export function useSourceName(): (source: string) => string {
 export const toolPages: Readonly<Record<string, { path: string; title: Text }>> = {
   gecamed: { path: '/misc/gecamed-tools', title: text('gecamedTools.title', 'Outils Gecamed') },
   praxis: { path: '/misc/praxis-tools', title: text('praxisTools.title', 'Outils Praxis') },
+  gestomed: { path: '/misc/gestomed-tools', title: text('gestomedTools.title', 'Outils Gestomed') },
 };
 
 /** An import that takes only what an earlier one has left out, and asks for no more than that needs. */

@@ -1,3 +1,4 @@
+import { countries } from '../countries.ts';
 import { isPlaceholder } from '../patients/matricule.ts';
 import { type Cell, valueText } from './values.ts';
 
@@ -23,6 +24,13 @@ export function importTitle(written: Cell, sex: string): string {
 
 /** Without "L-", which some write before it. */
 export const importPostalCode = (value: Cell): string => valueText(value).replace(/^[A-Z]{1,3}-(?=\d)/i, '');
+
+/** The country whose letters stand before the postal code: "D-54290". Without any, it is Luxembourg. */
+export function importCountry(postalCode: Cell): string {
+  const [, prefix] = /^([A-Z]{1,3})-(?=\d)/i.exec(valueText(postalCode)) ?? [];
+  const country = countries.find(({ postalPrefix }) => postalPrefix === prefix?.toUpperCase());
+  return country?.nameFr ?? 'Luxembourg';
+}
 
 /** "LUXEMBOURG" as "Luxembourg". */
 export const capitalised = (text: string): string =>

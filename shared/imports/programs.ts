@@ -4,4 +4,5 @@ export const programNames: Readonly<Record<string, string>> = {
   gecamed: 'Gecamed',
   medicus: 'SIMS Medicus',
   praxis: 'Praxis',
+  gestomed: 'Gestomed',
 };

@@ -40,7 +40,9 @@ async function survey(
   const staged = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
   const [key, found]: [string, FoundExport] = [staged.source, JSON.parse(staged.found)];
   const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');
-  await indexDocuments(db, doctors[0]?.documentsFolder ?? found.documentsFolder ?? found.path);
+  const chosen = doctors[0]?.documentsFolder;
+  const own = found.documentsFolder ?? found.path;
+  await indexDocuments(db, ...(chosen ? [chosen] : []), ...(!chosen || found.hasDocuments ? [own] : []));
   return surveyExport({ db, found }, source, doctors, (people) => {
     reportAlive();
     if (people % 100 === 0) report('', people);

@@ -1,0 +1,60 @@
+import {
+  importAddress,
+  importCountry,
+  importNumber,
+  importPhones,
+  importPostalCode,
+  importTitle,
+} from '#shared/imports/card.ts';
+import { birthDateOfCard, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
+import { compactMatricule, isPlaceholder, withCheckDigits } from '#shared/patients/matricule.ts';
+import type { PatientCard } from '../../patients/patients.ts';
+import type { StagedRow } from '../staged-rows.ts';
+
+export function gestomedCard(row: StagedRow): PatientCard {
+  const { matricule, noMatricule } = numberOf(row);
+  const address = [valueText(row.RUE), valueText(row.BP) && `B.P. ${valueText(row.BP)}`];
+  return {
+    name: valueText(row.PRENOM),
+    surname: valueText(row.NOM),
+    maidenName: valueText(row.NOM2),
+    matricule,
+    noMatricule,
+    title: importTitle(row.TITRE, ''),
+    birthDate: birthDateOfCard(matricule ?? '', row.DATE_NAISS),
+    ...importAddress(address.filter(Boolean).join(', '), valueText(row.NO)),
+    postalCode: importPostalCode(row.CODE_POST),
+    city: valueText(row.LIEU),
+    country: importCountry(row.CODE_POST),
+    phone: importPhones([row.TEL, row.TELBUREAU]),
+    email: valueText(row.EMAIL),
+    insurance: valueText(row.CAISSE_MAL),
+  };
+}
+
+/** Until 2014, numbers had eleven digits. The two check digits follow from them. */
+function numberOf({ MATRICULE }: StagedRow) {
+  const written = compactMatricule(valueText(MATRICULE));
+  const isOld = /^(19|20)\d{9}$/.test(written);
+  return importNumber(isOld ? withCheckDigits(written) : written);
+}
+
+/** What the program keeps of a patient beyond the fields of a card here. */
+export function gestomedMemo(row: StagedRow, supplement: StagedRow | undefined): string {
+  const insured = [row.ASSTITRE, row.ASSPRENOM, row.ASSNOM].map(valueText).filter(Boolean).join(' ');
+  const insuredNumber = valueText(supplement?.ASS_MATR);
+  const urgent = valueText(row.URGENTTXT);
+  const secondInsurer = valueText(row.CAISSE_SUP);
+  const written = valueText(row.MATRICULE);
+  const isLost = numberOf(row).noMatricule && !isPlaceholder(compactMatricule(written));
+  const labelled = (label: string, text: string) => text && `${label}: ${text}`;
+  return joinLines([
+    labelled('Médecin traitant', valueText(supplement?.MEDTRAIT)),
+    labelled('Assuré', `${insured}${insuredNumber && ` (${insuredNumber})`}`.trim()),
+    labelled('Urgent', urgent === '[X]' ? '' : urgent),
+    labelled('Caisse supplémentaire', /^non$/i.test(secondInsurer) ? '' : secondInsurer),
+    textOrRtf(row.REMARQUES),
+    textOrRtf(supplement?.TEXTMESS),
+    labelled('Matricule noté dans Gestomed', isLost ? written : ''),
+  ]);
+}

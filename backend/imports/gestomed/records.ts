@@ -1,0 +1,138 @@
+import { localDay, printedDay } from '#shared/dates.ts';
+import { importDay, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
+import type { Database } from '../../core/database.ts';
+import { fileRecord } from '../documents.ts';
+import { isInPeriod } from '../selection.ts';
+import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { gestomedMemo } from './card.ts';
+import { CHRONIC_TREATMENTS, type GestomedTable, noteTables, UNDESCRIBED } from './layout.ts';
+import { splitNotes } from './notes.ts';
+import { lastKnownDay, registerName, rowsOf } from './store.ts';
+
+type Converted = Generator<ImportRecord | LeftOut>;
+
+export function* gestomedRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
+  const dates = new Dates(lastKnownDay(db, person.reference));
+  for (const record of allRecords(db, person.reference, dates))
+    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
+      yield record;
+}
+
+function* allRecords(db: Database, patient: string, dates: Dates): Converted {
+  yield* fixedData(db, patient, dates);
+  yield* notes(db, patient, dates);
+  yield* prescriptions(db, patient, dates);
+  yield* documents(db, patient, dates);
+}
+
+/** Gives a record without a date the last one that is known of its patient. */
+class Dates {
+  readonly #last: string | null;
+
+  constructor(last: string | null) {
+    this.#last = last;
+  }
+
+  of(day: string | null): { at: string; isUndated?: true } {
+    const known = day ?? this.#last;
+    return known ? { at: `${known} 00:00:00` } : { at: `${localDay()} 00:00:00`, isUndated: true };
+  }
+
+  /** Says in the text that its date is none of its own. */
+  explain(day: string | null, text: string): string {
+    if (day) return text;
+    const last = this.#last && ` : classé à la dernière date connue, le ${printedDay(this.#last)}`;
+    return `(Sans date dans Gestomed${last ?? ''})\n${text}`;
+  }
+}
+
+function* fixedData(db: Database, patient: string, dates: Dates): Converted {
+  const [row] = rowsOf(db, 'clients', patient);
+  const text = gestomedMemo(row!, rowsOf(db, 'cltsuppl', patient).at(-1));
+  const fixed = { kind: 'fixed-text' as const, at: dates.of(null).at, isUndated: true };
+  if (text) yield { ...fixed, type: 'antecedents', reference: `memo:${patient}`, text };
+  const treatments = rowsOf(db, 'medicam', patient)
+    .map(({ TXT }) => textOrRtf(TXT))
+    .findLast(Boolean);
+  if (treatments)
+    yield { ...fixed, type: CHRONIC_TREATMENTS, reference: `medicam:${patient}`, text: treatments };
+}
+
+function* notes(db: Database, patient: string, dates: Dates): Converted {
+  const naming = new Naming();
+  for (const table of noteTables) {
+    const register = registerName(db, table);
+    for (const row of rowsOf(db, table, patient))
+      for (const { day, text } of splitNotes(textOrRtf(row.TXT)))
+        yield {
+          kind: 'visit',
+          reference: naming.next(`${table}:${patient}:${day ?? 'undated'}`),
+          ...dates.of(day),
+          texts: [
+            ...(register ? [{ type: 'reason' as const, text: register }] : []),
+            { type: 'examination', text: dates.explain(day, text) },
+          ],
+        };
+  }
+}
+
+/** What was prescribed on one day is one prescription. */
+function* prescriptions(db: Database, patient: string, dates: Dates): Converted {
+  const days = Map.groupBy(rowsOf(db, 'ordonn', patient), ({ ORD_DT }) => importDay(ORD_DT));
+  for (const [day, rows] of days) {
+    const text = joinLines(rows.flatMap(({ ORDTXT, ORDFREE }) => [textOrRtf(ORDTXT), textOrRtf(ORDFREE)]));
+    if (text)
+      yield {
+        kind: 'text',
+        reference: `prescription:${patient}:${day ?? 'undated'}`,
+        ...dates.of(day),
+        text: dates.explain(day, text),
+      };
+  }
+}
+
+/** Where each table of documents has a file's name, its date, and what it is. */
+const documentTables: readonly {
+  table: GestomedTable;
+  name: string;
+  day: string;
+  about(row: StagedRow): (string | null | undefined)[];
+}[] = [
+  { table: 'cltimage', name: 'IMAGE', day: 'IMG_DT', about: ({ REMARQUES }) => [REMARQUES] },
+  {
+    table: 'document',
+    name: 'DOC_NO',
+    day: 'DOC_DT',
+    about: ({ CONCERNE, REMARQUES }) => [valueText(CONCERNE) === UNDESCRIBED ? '' : CONCERNE, REMARQUES],
+  },
+  { table: 'patdoc', name: 'DOC', day: 'DDATE', about: ({ EXP, SUITES, REM }) => [EXP, SUITES, REM] },
+];
+
+function* documents(db: Database, patient: string, dates: Dates): Converted {
+  const known = new Set<string>();
+  for (const { table, name: column, day, about } of documentTables)
+    for (const row of rowsOf(db, table, patient)) {
+      const name = valueText(row[column]).split(/[\\/]/).at(-1)!;
+      const key = name.toLowerCase();
+      if (!key || known.has(key)) continue;
+      known.add(key);
+      const title = about(row).map(textOrRtf).filter(Boolean).join(', ');
+      yield fileRecord(
+        db,
+        { names: [name], what: [name, title].filter(Boolean).join(' — ') },
+        { reference: `document:${patient}:${key}`, ...dates.of(importDay(row[day])), title: title || null },
+      );
+    }
+}
+
+/** Tells the records of one day apart: they have no numbers of their own. */
+class Naming {
+  readonly #counts = new Map<string, number>();
+
+  next(name: string): string {
+    const count = (this.#counts.get(name) ?? 0) + 1;
+    this.#counts.set(name, count);
+    return count === 1 ? name : `${name}:${count}`;
+  }
+}
