@@ -3,7 +3,7 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { Link, useLocation } from 'react-router';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -26,6 +26,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
     },
   });
   const { source, path, tables, problems } = loaded;
+  const { pathname } = useLocation();
   const tools = toolPages[source];
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
   const others = problems.filter(({ kind }) => kind !== 'missing-table');
@@ -94,7 +95,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
           {t('imports.chooseOther', 'Choisir un autre export')}
         </Button>
-        {tools && doctor && (
+        {tools && doctor && pathname !== tools.path && (
           <Button variant="default" component={Link} to={tools.path}>
             {t(tools.title.key, tools.title.french)}
           </Button>

@@ -27,7 +27,7 @@ export function* takeBack(
 ): Generator<undefined, void> {
   const { db } = here;
   const all = yield* readChanges(db, sql`person_id = ${personId}`);
-  const own = all.filter(({ table }) => !isShared(table.name));
+  const own = all.filter(({ table, before }) => before !== null || !isShared(table.name));
   const changes = period ? recordsOfPeriod(db, own, period) : own;
   const staying = yield* searchStaying(db, changes);
   keepReferences(changes, staying);
@@ -101,7 +101,7 @@ const shownRows = (db: Database, staying: Staying): StayingRow[] =>
     return { table: table.name, date: dateOf(db, change), because };
   });
 
-/** Their entries serve everybody, and may be in use already. */
+/** What an import adds to them serves everybody, and may be in use already. */
 const sharedLists = new Set([
   'medications',
   'medications_extra_registry',

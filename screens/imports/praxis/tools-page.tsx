@@ -35,11 +35,13 @@ export function PraxisToolsPage() {
         </Tabs>
       }
     >
-      <Stack gap="xs" mb="lg">
-        <Title order={2}>{t(title.key, title.french)}</Title>
-        <Text c="dimmed">{t(about.key, about.french)}</Text>
+      <Stack gap="xl">
+        <div>
+          <Title order={2}>{t(title.key, title.french)}</Title>
+          <Text c="dimmed">{t(about.key, about.french)}</Text>
+        </div>
+        <ImportSteps key={`${doctor} ${tab}`} completion={completion} />
       </Stack>
-      <ImportSteps key={`${doctor} ${tab}`} completion={completion} />
     </ListPage>
   );
 }
