@@ -1,18 +1,26 @@
 import { Stack, Tabs, Text, Title } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { text } from '../../data/text.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { ImportSteps } from '../import-steps.tsx';
+import { TableExplorer } from '../tables/table-explorer.tsx';
 import { type CompletionKey, completions } from './completions.ts';
 
-/** What completes an import from Praxis: each tab is an import that takes only what the first one has left out. */
+type Tab = 'viewer' | CompletionKey;
+
+const labels = Object.entries({
+  viewer: text('praxisTools.viewer', 'Explorateur de tables'),
+  ...Object.fromEntries(Object.entries(completions).map(([key, { label }]) => [key, label])),
+});
+
+/** The tables of Praxis as they are, and what completes an import from it. */
 export function PraxisToolsPage() {
   const { t } = useTranslation();
   const { isClient, doctor } = useInstallation();
-  const [tab, setTab] = useState<CompletionKey>('physician');
-  const { label, title = label, about, completion } = completions[tab];
+  const [tab, setTab] = useState<Tab>('viewer');
   if (isClient)
     return (
       <ListPage>
@@ -24,24 +32,33 @@ export function PraxisToolsPage() {
   return (
     <ListPage
       toolbar={
-        <Tabs value={tab} onChange={(value) => setTab(value as CompletionKey)} flex={1}>
+        <Tabs value={tab} onChange={(value) => setTab(value as Tab)} flex={1}>
           <Tabs.List>
-            {Object.entries(completions).map(([key, { label: name }]) => (
+            {labels.map(([key, label]) => (
               <Tabs.Tab key={key} value={key}>
-                {t(name.key, name.french)}
+                {t(label.key, label.french)}
               </Tabs.Tab>
             ))}
           </Tabs.List>
         </Tabs>
       }
     >
-      <Stack gap="xl">
-        <div>
-          <Title order={2}>{t(title.key, title.french)}</Title>
-          <Text c="dimmed">{t(about.key, about.french)}</Text>
-        </div>
-        <ImportSteps key={`${doctor} ${tab}`} completion={completion} />
-      </Stack>
+      {tab === 'viewer' ? <TableExplorer format=".db" /> : <Completing key={`${doctor} ${tab}`} tab={tab} />}
     </ListPage>
+  );
+}
+
+/** An import that takes only what the first one has left out. */
+function Completing({ tab }: { tab: CompletionKey }) {
+  const { t } = useTranslation();
+  const { label, title = label, about, completion } = completions[tab];
+  return (
+    <Stack gap="xl">
+      <div>
+        <Title order={2}>{t(title.key, title.french)}</Title>
+        <Text c="dimmed">{t(about.key, about.french)}</Text>
+      </div>
+      <ImportSteps completion={completion} />
+    </Stack>
   );
 }
