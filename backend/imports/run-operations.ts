@@ -1,6 +1,7 @@
+import { rmSync } from 'node:fs';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { day, filled, record } from '../core/fields.ts';
-import { heldDoctors } from '../core/installation.ts';
+import { heldDoctors, userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { work } from '../core/work.ts';
@@ -111,9 +112,11 @@ export const importRunOperations = {
   }),
 };
 
+/** The exports that another program has sent. */
+export const uploadsFolder = (): string => userDataFile('imports', 'uploads');
+
 /** An export holds medical data: it stays only while a run that was cut off still needs it. */
 export function discardLeftExport(): void {
-  if (!hasStagedExport()) return;
   const isWaiting = (doctor: DoctorCode) => {
     try {
       return listRuns(databaseOf(doctor)).some(({ state }) => state === 'running');
@@ -122,5 +125,7 @@ export function discardLeftExport(): void {
       return true;
     }
   };
-  if (!heldDoctors().some(isWaiting)) discardStagedExport();
+  if (hasStagedExport() && heldDoctors().some(isWaiting)) return;
+  discardStagedExport();
+  rmSync(uploadsFolder(), { recursive: true, force: true });
 }

@@ -1,10 +1,11 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { installFeatures } from '../core/feature.ts';
 import { features } from '../features.ts';
 import { startTestServer } from '../server/testing.ts';
+import { uploadsFolder } from './run-operations.ts';
 import { writeGecamedSample } from './sample/gecamed.ts';
 
 test.each([
@@ -35,6 +36,7 @@ test.each([
   const response = await send({});
   expect(await response.json()).toMatchObject({ run: { state: 'done' }, doctors: [{ people: { new: 1 } }] });
   expect(db.all`SELECT surname, name FROM patients`).toEqual([{ surname: 'Ries', name: 'Pol' }]);
+  expect(existsSync(uploadsFolder())).toBe(false);
 });
 
 const zipOf = (folder: string) =>

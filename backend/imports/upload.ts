@@ -1,16 +1,15 @@
-import { createWriteStream, rmSync } from 'node:fs';
+import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { announce } from '../core/events.ts';
 import { flag, listOf, oneOf, shortText } from '../core/fields.ts';
-import { userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { wholeExport } from './review/request.ts';
 import { reviewImport } from './review/review-import.ts';
 import { requireImportRights } from './rights.ts';
 import { readImportReport, requireNoRun } from './run/report.ts';
-import { discardLeftExport, runReviewedImport } from './run-operations.ts';
+import { discardLeftExport, runReviewedImport, uploadsFolder } from './run-operations.ts';
 import { stageExport, withExportAlone } from './staging/staging.ts';
 
 /** No export of a practice comes near it. */
@@ -46,13 +45,13 @@ const uploadedExport = (route: 'POST files/gecamed' | 'POST files/gecamed/pgdump
       await requireImportRights(call, [call.doctor]);
       requireNoRun();
       return withExportAlone(async () => {
-        const file = join(userDataFile('imports'), fileName);
+        // A run that is cut off goes on with it later.
+        const file = join(uploadsFolder(), fileName);
         try {
-          await mkdir(userDataFile('imports'), { recursive: true });
+          await mkdir(uploadsFolder(), { recursive: true });
           await pipeline(call.upload, createWriteStream(file, { mode: 0o600 }));
           return await importFile(file, choices, call);
         } finally {
-          rmSync(file, { force: true });
           discardLeftExport();
           announce('imports', null);
         }
