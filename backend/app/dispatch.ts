@@ -16,6 +16,7 @@ import {
 } from '../core/operation.ts';
 import { asColleaguesRefusal, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
+import { isServiceClient } from '../core/service-mode.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { refusalDuringCall } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -24,7 +25,7 @@ import { askPracticeServer } from '../network/client.ts';
 import { authorise } from './authorise.ts';
 import { checkInputSize } from './input-size.ts';
 import { ofPractice } from './of-practice.ts';
-import { operations } from './operations.ts';
+import { operations, routeInService } from './operations.ts';
 
 const byName: Operations = operations;
 
@@ -64,6 +65,8 @@ function reportFailure(error: Error, name: string, { route }: Operation, doctor:
 export async function runCall(operation: Operation, input: unknown, caller: Caller): Promise<unknown> {
   if (!isLocal(operation.route) && getIsClient())
     return askPracticeServer(operation, declaredInput(operation, input), caller);
+  const route = isServiceClient() && routeInService(operation);
+  if (route) return askPracticeServer({ ...operation, route }, declaredInput(operation, input), caller);
   return runOperation(operation, input, caller);
 }
 

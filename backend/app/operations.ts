@@ -1,6 +1,6 @@
 import type { ChangeKind } from '../core/events.ts';
 import type { Feature } from '../core/feature.ts';
-import { isLocal, type Operations, operation } from '../core/operation.ts';
+import { type HttpRoute, isLocal, type Operation, type Operations, operation } from '../core/operation.ts';
 import { features } from '../features.ts';
 
 type Merged<Manifests> = Manifests extends readonly [infer First, ...infer Rest]
@@ -14,6 +14,23 @@ export const operations = {
   ...(ofFeatures as Merged<typeof features>),
   /** For each kind of change, the operations whose answers it invalidates. */
   'get-readers-of-changes': operation('desktop', { needs: 'nothing', run: readersOfChanges }),
+};
+
+const computerRoutes = new Map(
+  Object.entries(ofFeatures).flatMap(([name, each]): [Operation, HttpRoute][] =>
+    each.route === 'computer' ? [[each, `POST computer/${name}`]] : [],
+  ),
+);
+
+/** Where the practice server, run as a service, lets its own computer's windows call an operation of the computer. */
+export const routeInService = (operation: Operation): HttpRoute | undefined => computerRoutes.get(operation);
+
+/** What the windows of the service's computer can call without a doctor. */
+export const operationsForWindows: Operations = {
+  ...ofFeatures,
+  ...Object.fromEntries(
+    [...computerRoutes].map(([operation, route]) => [route, { ...operation, route }]),
+  ),
 };
 
 function readersOfChanges() {

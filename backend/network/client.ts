@@ -13,12 +13,21 @@ import {
 } from '#desktop/file-answer.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken, getStoredUserPassword } from '../core/installation.ts';
+import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/installation.ts';
 import type { Operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { doctorsOnHostOf } from './discovery.ts';
+import { isServiceClient } from '../core/service-mode.ts';
+import { doctorsOnHostOf, isAtThisComputer } from './discovery.ts';
 import { endProof, provenServer } from './proven-server.ts';
 import { EXECUTOR_HEADER, type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
+import {
+  AT_SERVER_HEADER,
+  atServerProof,
+  DOCTOR_HEADER,
+  provenWindowChannel,
+  readWindowChannel,
+  WINDOW_CHANNEL,
+} from './window-channel.ts';
 
 export interface Asking {
   doctor: DoctorCode | null;
@@ -41,8 +50,11 @@ async function forward(
   asking: Asking,
   upload?: Readable,
 ): Promise<unknown> {
-  const doctor = asking.doctor ?? refuse('no_doctor');
-  const { token, ...server } = await provenServer(doctor);
+  const { doctor } = asking;
+  const isForComputer = isServiceClient() && (!doctor || operation.route.includes(' computer/'));
+  const { token, ...server } = await (isForComputer
+    ? provenWindowChannel()
+    : provenServer(doctor ?? refuse('no_doctor')));
   const { method, path, body } = requestOf(operation, input);
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   const content = upload ? withInput(upload, body ?? '{}', headers) : body;
@@ -57,8 +69,11 @@ async function forward(
   if (asking.executor) headers[EXECUTOR_HEADER] = asking.executor;
   if (asking.session) headers['x-session'] = asking.session;
   if (asking.key && operation.once) headers[KEY_HEADER] = asking.key;
-  if (path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
-  if (operation.others) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
+  if (isForComputer && doctor) headers[DOCTOR_HEADER] = doctor;
+  if (doctor && path.startsWith('mail/')) headers['x-mail-doctor'] = doctor;
+  if (operation.others || isForComputer) headers['x-other-doctors'] = othersHeader(doctorsBeside(doctor));
+  const channel = isServiceClient() && server.host === '127.0.0.1' && readWindowChannel();
+  if (channel) headers[AT_SERVER_HEADER] = atServerProof(channel.token, server.port);
   const options = { ...server, method, path: `/api/${path}`, headers };
   // Anything else may be a change, which must arrive although its window has closed.
   const signal = operation.isStoppable && asking.signal;
@@ -67,7 +82,7 @@ async function forward(
     // The upload was too large or broke off: the server is not to blame.
     if (error instanceof Refusal) throw error;
     const timedOut = error.name === 'AbortError';
-    if (!timedOut) endProof(doctor);
+    if (!timedOut) endProof(isForComputer ? WINDOW_CHANNEL : doctor!);
     console.error(`[client] ${operation.route} was not answered:`, error.message);
     throw new Refusal('server_unreachable', { timedOut });
   });
@@ -161,9 +176,10 @@ async function textOf(response: IncomingMessage): Promise<string> {
 /**
  * Returns this workstation's credentials for the doctors on the same server. Those for other servers are never sent.
  */
-function doctorsBeside(doctor: DoctorCode): OtherDoctors {
+function doctorsBeside(doctor: DoctorCode | null): OtherDoctors {
+  const beside = doctor ? doctorsOnHostOf(doctor) : knownDoctors().filter(isAtThisComputer);
   return Object.fromEntries(
-    doctorsOnHostOf(doctor).map((each) => [
+    beside.map((each) => [
       each,
       { token: getDoctorClientToken(each), password: getStoredUserPassword(each) },
     ]),

@@ -37,6 +37,9 @@ const nameAnswer = z.object({
 export const addressOfDoctor = (doctor: DoctorCode): string =>
   getDoctorServerIpAndPort(doctor) || getServerIpAndPort();
 
+export const isAtThisComputer = (doctor: DoctorCode): boolean =>
+  addressOfDoctor(doctor).startsWith('127.0.0.1:');
+
 /** Returns the doctors on the same server as this one, including him. */
 export function doctorsOnHostOf(doctor: DoctorCode): DoctorCode[] {
   const hostOf = (each: DoctorCode) => addressOfDoctor(each).split(':')[0];

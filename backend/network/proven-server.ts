@@ -9,15 +9,15 @@ import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
  * the server may be another machine, which must prove the token again.
  */
 class ServerAgent extends Agent {
-  readonly #doctor: DoctorCode;
+  readonly #name: string;
 
-  constructor(doctor: DoctorCode) {
+  constructor(name: string) {
     super({ keepAlive: true, timeout: 30_000 });
-    this.#doctor = doctor;
+    this.#name = name;
   }
 
   override createConnection(...options: Parameters<Agent['createConnection']>) {
-    return super.createConnection(...options)?.once('close', () => endProof(this.#doctor));
+    return super.createConnection(...options)?.once('close', () => endProof(this.#name));
   }
 }
 
@@ -35,7 +35,8 @@ interface Proof {
   server: Promise<ProvenServer>;
   isOver: boolean;
 }
-const proofs = new Map<DoctorCode, Proof>();
+/** By doctor code, or by the server's own name. */
+const proofs = new Map<string, Proof>();
 
 /**
  * Returns the doctor's verified server, to which the token and passwords may be sent. After a lost connection it is
@@ -44,10 +45,21 @@ const proofs = new Map<DoctorCode, Proof>();
 export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
   const token = getDoctorClientToken(doctor) || refuse('missing_token');
   const address = addressOfDoctor(doctor) || refuse('server_address_missing');
-  const known = proofs.get(doctor);
+  const isHis = async () => (await doctorAt(address))?.codePrestataire === doctor;
+  return provenServerAt(doctor, address, token, isHis);
+}
+
+/** The same for any server that can prove a token. `isThere` tells a wrong token from a missing server. */
+export function provenServerAt(
+  name: string,
+  address: string,
+  token: string,
+  isThere: () => Promise<boolean> = async () => false,
+): Promise<ProvenServer> {
+  const known = proofs.get(name);
   if (known && !known.isOver && known.address === address && known.token === token) return known.server;
-  const proof: Proof = { address, token, server: prove(doctor, address, token), isOver: false };
-  proofs.set(doctor, proof);
+  const proof: Proof = { address, token, server: prove(name, address, token, isThere), isOver: false };
+  proofs.set(name, proof);
   proof.server.catch(() => {
     proof.isOver = true;
     // Abort the requests that still wait for the old server.
@@ -56,17 +68,22 @@ export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
   return proof.server;
 }
 
-export function endProof(doctor: DoctorCode): void {
-  const proof = proofs.get(doctor);
+export function endProof(name: string): void {
+  const proof = proofs.get(name);
   if (proof) proof.isOver = true;
 }
 
-async function prove(doctor: DoctorCode, address: string, token: string): Promise<ProvenServer> {
+async function prove(
+  name: string,
+  address: string,
+  token: string,
+  isThere: () => Promise<boolean>,
+): Promise<ProvenServer> {
   // Two tries, because a server that is just starting may miss the first.
   for (let tries = 1; tries <= 2; tries++) {
     const [host, port] = (await provesToken(address, token))?.split(':') ?? [];
-    if (host && port) return { host, port, token, agent: new ServerAgent(doctor) };
-    if ((await doctorAt(address))?.codePrestataire !== doctor) refuse('server_unreachable');
+    if (host && port) return { host, port, token, agent: new ServerAgent(name) };
+    if (!(await isThere())) refuse('server_unreachable');
   }
   return refuse('invalid_token');
 }

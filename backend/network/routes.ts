@@ -50,6 +50,9 @@ export function readPasswordHeader(header: string | undefined): string | null {
   }
 }
 
+/** Where a server proves that it knows a token. Open to anybody, as whoever asks sends none before. */
+export const PROOF_ROUTE = 'GET doctor/proof';
+
 /** Names the AI executor that makes a request. It takes rights away, and never stands for a password. */
 export const EXECUTOR_HEADER = 'x-executor';
 

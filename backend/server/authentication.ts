@@ -10,10 +10,12 @@ import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import {
   EXECUTOR_HEADER,
+  PROOF_ROUTE,
   readOthersHeader,
   readOthersInBody,
   readPasswordHeader,
 } from '../network/routes.ts';
+import { AT_SERVER_HEADER, atServerProof, DOCTOR_HEADER } from '../network/window-channel.ts';
 import { attempts, findCallingUser, hasUsers, passwordDigest } from '../users/users.ts';
 
 /** The reasons for refusing a workstation, which then asks its user for what is missing. */
@@ -26,15 +28,35 @@ const authErrors = [
 ];
 export const isAuthError = (code: string): boolean => authErrors.includes(code);
 
-const ports = new WeakMap<IncomingMessage, PracticeServerPort>();
-/** Records at which doctor's port a request arrived. */
-export const cameTo = (request: IncomingMessage, port: PracticeServerPort): unknown =>
-  ports.set(request, port);
-export const portOf = (request: FastifyRequest): PracticeServerPort => ports.get(request.raw)!;
+/** A doctor's port or, without a doctor, the one for this computer's windows when the server runs as a service. */
+export type EntryPort = Omit<PracticeServerPort, 'codePrestataire'> & { codePrestataire: DoctorCode | null };
+
+const ports = new WeakMap<IncomingMessage, EntryPort>();
+/** Records at which port a request arrived. */
+export const cameTo = (request: IncomingMessage, port: EntryPort): unknown => ports.set(request, port);
+const portOf = (request: FastifyRequest): EntryPort => ports.get(request.raw)!;
+
+/** The doctor of a request. The port for this computer's windows takes him from a header. */
+export const doctorOf = (request: FastifyRequest): DoctorCode | null =>
+  portOf(request).codePrestataire ?? DoctorCode.parse(request.headers[DOCTOR_HEADER]);
+
+let windowToken: string | null = null;
+/** Makes known the token of this computer's windows. Null admits none. */
+export function admitWindows(token: string | null): void {
+  windowToken = token;
+}
+
+function isFromThisComputer(request: FastifyRequest): boolean {
+  const { codePrestataire, port } = portOf(request);
+  const shown = request.raw.headersDistinct[AT_SERVER_HEADER]?.[0];
+  return !codePrestataire || (windowToken !== null && sameSecret(shown, atServerProof(windowToken, port)));
+}
 
 /** Checks the doctor's token before anything else of the request is read. */
 export async function requireToken(request: FastifyRequest): Promise<void> {
-  if (request.routeOptions.config?.operation?.needs === 'nothing') return;
+  const { operation } = request.routeOptions.config ?? {};
+  const isForWindows = !portOf(request).codePrestataire;
+  if (operation?.needs === 'nothing' && (!isForWindows || operation.route === PROOF_ROUTE)) return;
   const { authorization } = request.headers;
   if (!authorization) refuse('missing_token');
   if (!sameSecret(authorization, portOf(request).serverToken)) refuse('invalid_token');
@@ -52,7 +74,8 @@ export function callerOf(request: FastifyRequest): Caller {
   return {
     window: null,
     address: request.ip,
-    doctor: portOf(request).codePrestataire,
+    isAtServer: isFromThisComputer(request),
+    doctor: doctorOf(request),
     password: passwordOf(request),
     session: sessionKeyOf(request),
     executor: request.raw.headersDistinct[EXECUTOR_HEADER]?.[0] || undefined,
@@ -82,8 +105,8 @@ export async function refuseRequest(
 ): Promise<FastifyReply> {
   const { authorization, 'user-agent': userAgent = null } = request.headers;
   const password = passwordOf(request);
-  const doctor = portOf(request).codePrestataire;
-  await logRefusedAccess(doctor, userId, {
+  const doctor = doctorOf(request);
+  const access = {
     authError: code,
     method: request.method,
     path: request.originalUrl,
@@ -94,7 +117,8 @@ export async function refuseRequest(
     ...details,
     ...(code === 'invalid_token' && authorization && { authorizationHash: sha256Hex(authorization) }),
     ...(code === 'invalid_user_password' && password && { userPasswordHash: passwordDigest(password) }),
-  });
+  };
+  if (doctor) await logRefusedAccess(doctor, userId, access);
   return reply.code(403).header('x-auth-error', code).send({ authError: code });
 }
 
@@ -111,7 +135,8 @@ export async function authorizeTargetDoctor(
   if (!target) return { ok: false, code: 'target_doctor_not_on_server' };
 
   const deny = async (authError: string): Promise<TargetOutcome> => {
-    const { codePrestataire: doctor, port: sourcePort } = portOf(request);
+    const doctor = doctorOf(request);
+    const sourcePort = portOf(request).port;
     const details = {
       authError,
       method: request.method,
@@ -120,7 +145,7 @@ export async function authorizeTargetDoctor(
       remoteAddress: request.ip,
       targetAuthorizationHash: authError === 'invalid_target_token' ? sha256Hex(token!) : null,
     };
-    await logRefusedAccess(doctor, null, details);
+    if (doctor) await logRefusedAccess(doctor, null, details);
     if (target.port !== sourcePort) await logRefusedAccess(targetDoctor, null, { ...details, sourcePort });
     return { ok: false, code: 'target_doctor_unauthorized' };
   };

@@ -14,6 +14,7 @@ import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { version } from '../core/version.ts';
 import { getMultiPorts, servedPorts } from '../network/ports.ts';
+import { PROOF_ROUTE } from '../network/routes.ts';
 import { serverStartFailures } from './practice-server.ts';
 
 /** The operations by which workstations discover and verify a practice server, and those that configure it. */
@@ -27,7 +28,7 @@ export const serverOperations = {
     run: (_, { doctor }) => ({ doctorArveloExternalId: getConfigDoctorArveloExternalId(doctor) }),
   }),
   /** Proves to a workstation that this is the doctor's server, before it sends a token or a password. */
-  'prove-server': operation('GET doctor/proof', {
+  'prove-server': operation(PROOF_ROUTE, {
     needs: 'nothing',
     input: { challenge: filled, address: filled },
     run: ({ challenge, address }, { doctor }) => {

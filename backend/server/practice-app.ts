@@ -8,9 +8,16 @@ import { RawJson } from '#desktop/raw-json.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
-import type { PracticeServerPort } from '../network/ports.ts';
 import { inputOfQuery } from '../network/routes.ts';
-import { callerOf, cameTo, isAuthError, portOf, refuseRequest, requireToken } from './authentication.ts';
+import {
+  callerOf,
+  cameTo,
+  doctorOf,
+  type EntryPort,
+  isAuthError,
+  refuseRequest,
+  requireToken,
+} from './authentication.ts';
 import { BODY_LIMIT, readBodies } from './bodies.ts';
 import { acceptMultipart, readMultipart } from './multipart.ts';
 
@@ -27,7 +34,7 @@ declare module 'fastify' {
 export async function createPracticeApp(
   operations: Operations,
   run: RunOperation,
-): Promise<(port: PracticeServerPort) => RequestListener> {
+): Promise<(port: EntryPort) => RequestListener> {
   const app = fastify({
     bodyLimit: BODY_LIMIT,
     exposeHeadRoutes: false,
@@ -130,7 +137,7 @@ function refuseOrFail(
     return reply.code(error.statusCode).send(failure(new Refusal(code)));
   }
   console.error(`[server] ${request.method} ${request.routeOptions.url} failed:`, error);
-  reportError(error, 'server', portOf(request).codePrestataire);
+  reportError(error, 'server', doctorOf(request));
   return reply.code(500).send({ message: 'Internal Server Error' });
 }
 
