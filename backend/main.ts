@@ -11,12 +11,13 @@ try {
       headless: { type: 'boolean' },
       demo: { type: 'boolean' },
       patient: { type: 'string' },
+      service: { type: 'boolean' },
       // The next two are the application's own, for its updates.
       trial: { type: 'boolean' },
       'after-update': { type: 'string' },
     },
   });
-  isHeadless = values.headless ?? false;
+  isHeadless = (values.headless || values.service) ?? false;
   const { trial, 'after-update': newVersion } = values;
   if (trial) {
     const { runTrial } = await import('./app/trial.ts');

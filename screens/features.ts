@@ -31,6 +31,7 @@ import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
 import { scanning } from './scanning/feature.ts';
+import { service } from './service/feature.ts';
 import { settings } from './settings/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { start } from './start/feature.ts';
@@ -44,6 +45,7 @@ import { video } from './video/feature.ts';
 export const features = [
   users,
   updates,
+  service,
   start,
   settings,
   help,

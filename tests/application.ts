@@ -22,6 +22,8 @@ export interface Application {
   openPage(path: string, doctorName?: string): Promise<Page>;
   /** The id of the back end's process. */
   pid(): number;
+  /** Resolves once the application has ended by itself. */
+  ended(): Promise<void>;
   /** Kills the application as a power cut would. `start` restarts it on the same data. */
   kill(): Promise<void>;
   start(): Promise<void>;
@@ -82,6 +84,9 @@ export async function startApplication(
     open,
     start,
     pid: () => backEnd.pid!,
+    async ended() {
+      if (backEnd.exitCode === null) await once(backEnd, 'exit');
+    },
     kill: () => end('SIGKILL'),
     async openPage(path, doctorName = 'Dr Anna Weber') {
       const page = await open();

@@ -23,7 +23,7 @@ export async function start(page: Page): Promise<void> {
   Object.assign(process.env, cns.settings);
   const desktop = toolkit(page);
   setDesktop(desktop);
-  await run(desktop, { leave() {}, release() {} }, false);
+  await run(desktop, { folder: '/data', leave() {}, release() {} }, false);
   await answerWindow(WINDOW, 'open-doctor', { doctor: demoDoctors[0] });
 }
 

@@ -8,6 +8,7 @@ import { getIsClient, getIsMulti, getLang, getSingleDbPath } from '../core/insta
 import { schedule, stopJobs } from '../core/jobs.ts';
 import { asColleaguesRefusal } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import { isService } from '../core/service-mode.ts';
 import { stopWorks } from '../core/work.ts';
 import { detectAndSetDbUsbDrive } from '../db/data-folder.ts';
 import { closeAllDatabases } from '../db/doctor-databases.ts';
@@ -15,7 +16,10 @@ import { resumeOutboxes, stopOutboxes } from '../db/outbox.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
-import { practiceServer } from '../server/practice-server.ts';
+import { practiceServer, startPracticeServer } from '../server/practice-server.ts';
+import { windowChannel } from '../server/window-channel.ts';
+import { leaveToService } from '../service/hand-over/leave.ts';
+import { changeHandOver } from '../service/hand-over/record.ts';
 import { passwordsSettled, sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 import { checkFirstStart, confirmFirstStart } from '../updates/updates.ts';
 import { saveAllWindows } from '../workstation/save-before-close.ts';
@@ -24,7 +28,7 @@ import { dispatch, findPasswordAt, runCall, runOperation } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 import { showAgain, showMainWindow } from './main-window.ts';
 import type { InstanceLock } from './one-instance.ts';
-import { operations } from './operations.ts';
+import { operations, operationsForWindows } from './operations.ts';
 
 /** Starts the features, shows the first window, and stops them all in order at the end. */
 export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boolean): Promise<void> {
@@ -35,6 +39,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     { start: resumeOutboxes, stop: stopOutboxes },
     practiceServer(operations, runOperation),
     practiceClient(),
+    ...(isService() ? [windowChannel(operationsForWindows, runOperation)] : []),
   ];
   onChange((change) => desktop.send('all', 'change', change));
 
@@ -46,9 +51,10 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
     await attempt('close the windows', () => desktop.close());
     await attempt('close the databases', closeAllDatabases);
+    leaveToService();
     only.release();
   });
-  const quit = () => void stop().finally(() => process.exit(0));
+  const quit = () => void stop().finally(() => process.exit(isService() ? process.exitCode : 0));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, quit);
   }
@@ -75,6 +81,11 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   if (isNewDemo) answerFirstQuestions();
   // With a window, the first page creates the demo practice and shows the progress.
   if (isNewDemo && !desktop.hasDisplay) await attempt('create the demo practice', createDemoPractice);
+  if (isService()) {
+    await startPracticeServer();
+    changeHandOver({ phase: 'complete' });
+    return confirmFirstStart();
+  }
   if (!desktop.hasDisplay) {
     // Not through `console`, which is copied to the log file: this address grants access to whoever has it.
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);

@@ -10,13 +10,16 @@ test('a second start shows the running window; one that meets the end of the fir
   symlinkSync(folder, otherName, 'junction');
   const show = vi.fn(() => 'its window is shown');
   // Two clicks on the icon.
-  const starts = await Promise.all([acquireInstanceLock(folder, show), acquireInstanceLock(otherName, show)]);
+  const starts = await Promise.all([
+    acquireInstanceLock(() => folder, show),
+    acquireInstanceLock(() => otherName, show),
+  ]);
   const [first, ...others] = starts.filter((one) => one !== null);
   expect(others).toEqual([]);
   expect(show).toHaveBeenCalledTimes(1);
 
   first!.leave();
-  const next = acquireInstanceLock(folder, show);
+  const next = acquireInstanceLock(() => folder, show);
   await new Promise((settle) => setTimeout(settle, 300));
   first!.release();
   expect(await next).not.toBe(null);

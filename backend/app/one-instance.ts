@@ -1,4 +1,4 @@
-import { realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, realpathSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,6 +8,8 @@ import { sha256Hex } from '../core/sha256.ts';
 import { Connection } from '../core/sqlite.ts';
 
 export interface InstanceLock {
+  /** The data folder that it holds. */
+  folder: string;
   /** Marks this back end as shutting down: a new start waits for it to exit, then takes over. */
   leave(): void;
   release(): void;
@@ -18,21 +20,25 @@ const PATIENCE = 20_000;
 
 /**
  * Allows one back end per data folder. The first holds a lock, which the system releases if the process is killed. A
- * second start asks the first to show its window, prints the outcome, and gets no lock.
+ * second start asks the first to show its window, prints the outcome, and gets no lock. Which folder is due can change
+ * until the lock is held.
  */
 export async function acquireInstanceLock(
-  dataFolder: string,
+  dueFolder: () => string,
   show: () => string,
 ): Promise<InstanceLock | null> {
-  const folder = realpathSync.native(dataFolder);
-  const address = addressOf(folder);
   for (const end = Date.now() + PATIENCE; Date.now() < end; await wait(200)) {
+    const dataFolder = dueFolder();
+    mkdirSync(dataFolder, { recursive: true });
+    const folder = realpathSync.native(dataFolder);
+    const address = addressOf(folder);
     const lock = takeLock(join(folder, 'running.lock'));
-    if (lock) {
+    if (lock && dueFolder() !== dataFolder) lock.close();
+    else if (lock) {
       // Remove the socket file that a killed process left behind.
       if (process.platform !== 'win32') rmSync(address, { force: true });
       const server = await listen(address, show);
-      return { leave: () => server.close(), release: () => lock.close() };
+      return { folder: dataFolder, leave: () => server.close(), release: () => lock.close() };
     }
     const outcome = await askToShow(address);
     if (outcome) {
@@ -40,8 +46,21 @@ export async function acquireInstanceLock(
       return null;
     }
   }
-  const message = `The data folder ${dataFolder} is held by a program that does not answer.`;
+  const message = `The data folder ${dueFolder()} is held by a program that does not answer.`;
   throw Object.assign(new Error(message), { exitCode: DATA_HELD });
+}
+
+/** For the service, which has no window to show. Waits while its turn may still come, and returns null if it won't. */
+export async function waitForInstanceLock(
+  folder: string,
+  turn: () => 'now' | 'later' | 'never',
+): Promise<InstanceLock | null> {
+  for (; turn() !== 'never'; await wait(25)) {
+    const lock = turn() === 'now' ? takeLock(join(folder, 'running.lock')) : null;
+    if (lock && turn() === 'now') return { folder, leave: () => {}, release: () => lock.close() };
+    lock?.close();
+  }
+  return null;
 }
 
 /** Locks an empty SQLite file: such a lock is portable, and a killed process never leaves it behind. */

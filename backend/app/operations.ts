@@ -28,9 +28,7 @@ export const routeInService = (operation: Operation): HttpRoute | undefined => c
 /** What the windows of the service's computer can call without a doctor. */
 export const operationsForWindows: Operations = {
   ...ofFeatures,
-  ...Object.fromEntries(
-    [...computerRoutes].map(([operation, route]) => [route, { ...operation, route }]),
-  ),
+  ...Object.fromEntries([...computerRoutes].map(([operation, route]) => [route, { ...operation, route }])),
 };
 
 function readersOfChanges() {

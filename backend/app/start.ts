@@ -5,23 +5,29 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { openDesktop } from '#desktop/open.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { setUserDataFolder } from '../core/installation.ts';
+import { dueDataFolder, openDataFolder } from './data-folder.ts';
 import { startLog } from './log.ts';
 import { mainWindowBounds, showAgain } from './main-window.ts';
-import { acquireInstanceLock } from './one-instance.ts';
 
 export interface StartOptions {
   data?: string;
   headless?: boolean;
   demo?: boolean;
+  /** Started by the Windows service, to serve the practice without a window. */
+  service?: boolean;
   /** The file in which a dental program hands a patient over. */
   patient?: string;
 }
 
 /** Starts the one process that owns the databases, and opens the first window. */
 export async function startBackEnd(options: StartOptions): Promise<void> {
-  const dataFolder = dataFolderOf(options);
-  mkdirSync(dataFolder, { recursive: true });
-  setUserDataFolder(dataFolder);
+  const server = dataFolderOf(options);
+  mkdirSync(server, { recursive: true });
+  if (options.service) {
+    const { startService } = await import('./service-start.ts');
+    return startService(server, screensFolder());
+  }
+  setUserDataFolder(dueDataFolder(server));
 
   if (options.patient) {
     const { answerTransferFile } = await import('../imaging/imaging.ts');
@@ -31,12 +37,14 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   }
 
   let running: Desktop | undefined;
-  const only = await acquireInstanceLock(dataFolder, () => {
+  const only = await openDataFolder(server, () => {
     // The second start may have brought a patient.
     running?.send('all', 'started-again', null);
     return showAgain();
   });
   if (!only) return;
+  const dataFolder = only.folder;
+  setUserDataFolder(dataFolder);
   startLog();
 
   const desktop = await openDesktop({

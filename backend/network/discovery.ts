@@ -11,6 +11,7 @@ import {
   knownDoctors,
   setDoctorServerIpAndPort,
 } from '../core/installation.ts';
+import { isServiceClient } from '../core/service-mode.ts';
 import { lanAddresses } from './lan.ts';
 import { alternativeServerPort, MULTI_SERVER_PORT_MIN } from './ports.ts';
 
@@ -93,7 +94,8 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
  */
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
   if (await isAtKnownAddress(doctor)) return true;
-  if (!everywhere || !getDoctorClientToken(doctor)) return false;
+  // The service of this computer can't have moved.
+  if (!everywhere || isServiceClient() || !getDoctorClientToken(doctor)) return false;
   searching ??= findMovedDoctors().finally(() => {
     searching = null;
   });

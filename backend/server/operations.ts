@@ -12,6 +12,7 @@ import {
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { isService } from '../core/service-mode.ts';
 import { version } from '../core/version.ts';
 import { getMultiPorts, servedPorts } from '../network/ports.ts';
 import { PROOF_ROUTE } from '../network/routes.ts';
@@ -46,7 +47,10 @@ export const serverOperations = {
   'set-is-server': operation('computer', {
     needs: 'settings.access',
     input: { value: flag },
-    run: ({ value }) => setIsServer(value),
+    run: ({ value }) => {
+      if (isService() && !value) refuse('runs_as_service');
+      return setIsServer(value);
+    },
   }),
   /** The port and token of each served doctor. Empty unless this is a practice server. */
   'get-multi-ports': operation('computer', {

@@ -11,6 +11,7 @@ import {
   knownDoctors,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
+import { isServiceClient } from '../core/service-mode.ts';
 import { version } from '../core/version.ts';
 import { isDutyDriveMissing } from '../db/data-folder.ts';
 import { practicePeopleOperations } from './practice-people.ts';
@@ -38,6 +39,8 @@ export const sessionOperations = {
         /** Null until the user has chosen this computer's role. */
         isClient: getIsClientWithNullForSetuppingProcess(),
         isServer: getIsServer(),
+        /** This computer's practice server runs as a service, and the window is its client. */
+        isServiceClient: isServiceClient(),
         isMulti: getIsMulti(),
         isFull: getIsFullWithNullForSetuppingProcess() ?? true,
         isDemo: getIsDemo(),

@@ -25,6 +25,7 @@ declare module '../core/refusal.ts' {
       | 'duty_drive_missing'
       | 'folder_missing'
       | 'no_window'
+      | 'runs_as_service'
       | 'open_at_login_refused'
       | 'server_not_found';
   }

@@ -10,6 +10,7 @@ import { writeFileAtomic } from '../core/files.ts';
 import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { isService } from '../core/service-mode.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { lanAddresses } from '../network/lan.ts';
 import { describeExternalSystem, setExternalSystem } from './external-systems.ts';
@@ -30,6 +31,7 @@ export const workstationOperations = {
     needs: 'first-start',
     input: { isClient: flag },
     run: ({ isClient }) => {
+      if (isService()) refuse('runs_as_service');
       setIsMulti(true);
       setIsClient(isClient);
     },
@@ -130,18 +132,26 @@ export const workstationOperations = {
     needs: 'nothing',
     run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),
   }),
-  'restart-application': operation('desktop', {
+  /** Restarts the practice server, where that is a service. */
+  'restart-application': operation('computer', {
     needs: 'nothing',
     run: () => {
-      // A headless restart would print its new address where nobody sees it.
-      if (!desktop().hasDisplay) refuse('no_window');
+      if (!canRestart()) refuse('no_window');
       restartApplication();
     },
   }),
 };
 
+/** A headless restart would print its new address where nobody sees it. The service has a host that starts it again. */
+export const canRestart = (): boolean => desktop().hasDisplay || isService();
+
+/** With this exit code, the service's host starts the back end again at once. */
+const RESTART = 76;
+
+/** Without a window it only quits, for whoever has started it to start it again. */
 export function restartApplication(): void {
-  process.once('exit', startAgain);
+  if (isService()) process.exitCode = RESTART;
+  else if (desktop().hasDisplay) process.once('exit', startAgain);
   quitApplication();
 }
 

@@ -1,3 +1,3 @@
 /** The feature's public API for other back-end features. */
-export { restartApplication } from './operations.ts';
+export { canRestart, restartApplication } from './operations.ts';
 export { keepWindowsOpen, saveAllWindows } from './save-before-close.ts';

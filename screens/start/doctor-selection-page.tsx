@@ -19,6 +19,9 @@ import { ServerStatus } from './server-status.tsx';
 // Most starts need none of them, so the entry script goes without them.
 const clientDoctors = { load: async () => (await import('./client-doctors.tsx')).ClientDoctors };
 const updatePanel = { load: async () => (await import('../updates/update-panel.tsx')).UpdatePanel };
+const serviceStep = {
+  load: async () => (await import('../service/service-step.tsx')).ServiceHandOverStep,
+};
 const otherWorkstations = {
   load: async () => (await import('./other-workstations.tsx')).OtherWorkstationsDialog,
 };
@@ -27,7 +30,7 @@ const otherWorkstations = {
 export function DoctorSelectionPage() {
   const { t } = useTranslation();
   const installation = useInstallation();
-  const { doctors, isClient, isMulti } = installation;
+  const { doctors, isClient, isMulti, isServiceClient } = installation;
   const navigate = useNavigate();
   const [isConnecting, connectOthers] = useState(false);
   const active = doctors.filter((doctor) => !doctor.archived);
@@ -89,6 +92,7 @@ export function DoctorSelectionPage() {
           ? t('multiDb.title', 'Quel compte ouvrir ?')
           : t('multiDb.none', 'Pour quel médecin travaillez-vous ?')}
       </Title>
+      {isServiceClient && <SlotContent slot={serviceStep} props={{ inClientBanner: true }} />}
       {doctors.length > 0 && (
         <ChoiceCards>
           {[...active, ...(withArchived ? archived : [])].map((doctor, index) => (
@@ -100,7 +104,7 @@ export function DoctorSelectionPage() {
               autoFocus={index === 0}
               busy={open.isPending && open.variables.doctor === doctor.codePrestataire}
               onClick={() => openDoctor(doctor.codePrestataire)}
-              onForget={isClient ? () => forgetDoctor(doctor) : undefined}
+              onForget={isClient && !isServiceClient ? () => forgetDoctor(doctor) : undefined}
             />
           ))}
         </ChoiceCards>
@@ -111,7 +115,9 @@ export function DoctorSelectionPage() {
         </Anchor>
       )}
       <SlotContent slot={updatePanel} props={{ isDoctorListOpen: true }} />
-      {isClient && <SlotContent slot={clientDoctors} props={{ onConnected: openDoctor }} />}
+      {isClient && !isServiceClient && (
+        <SlotContent slot={clientDoctors} props={{ onConnected: openDoctor }} />
+      )}
       {offers.length > 0 && (
         <ChoiceCards>
           {offers.map(({ path, title, atStart }, index) => {

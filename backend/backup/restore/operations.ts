@@ -10,7 +10,7 @@ import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { isServiceSetUp } from '../../network/services.ts';
-import { workstationOperations } from '../../workstation/operations.ts';
+import { canRestart, restartApplication } from '../../workstation/workstation.ts';
 import { openSpace } from '../destinations/destinations.ts';
 import { findBackupRoot } from '../destinations/folder.ts';
 import { isBackupId } from '../destinations/space.ts';
@@ -105,10 +105,9 @@ async function restore(call: Call, action: string, order: Omit<RestoreOrder, 'ke
     backupId: id,
     doctorCode: doctor,
   });
-  const isRestarting = desktop().hasDisplay;
+  const isRestarting = canRestart();
   // Once this answer has reached the window.
-  if (isRestarting)
-    setTimeout(() => call.ask(workstationOperations['restart-application'], {}, doctor), 1000);
+  if (isRestarting) setTimeout(restartApplication, 1000);
   return { success: true, isRestarting };
 }
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
 import { DECLINED, startCompanion } from '../../core/companion.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { serverFolder } from '../../core/service-mode.ts';
 import { applicationOption, HELPER_MISSING, objectIn } from './companion.ts';
 import { codeOf, filled } from './fields.ts';
 
@@ -27,7 +27,7 @@ export async function runElevatedStep(
   const status = `${result}.status`;
   console.log('[vuzo-service] launching elevated step:', step);
   const files = ['--result', result, '--status', status, ...(marker ? ['--return-marker', marker] : [])];
-  const child = startCompanion([step, ...files, ...applicationOption(), '--data', userDataFile()]);
+  const child = startCompanion([step, ...files, ...applicationOption(), '--data', serverFolder()]);
   if (!child) return failure('helper_missing', HELPER_MISSING);
 
   let isGivenUp = false;

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { ServiceHandOverStep } from '../../service/service-step.tsx';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -22,6 +23,7 @@ export function EconnectorSaasSettingsPage() {
     {},
     { refetchInterval: ({ state }) => !!state.data && isNativeChanging(state.data) && POLL_MS },
   );
+  const service = useAnswer('get-service-state', { whenOffline: false });
   const [isSettingUp, setSettingUp] = useState(false);
   const close = () => setSettingUp(false);
   return (
@@ -41,6 +43,13 @@ export function EconnectorSaasSettingsPage() {
           </>
         )}
       </Answered>
+      {service.data?.available && (
+        <Section
+          title={t('econnectorSaasDockerModal.checklist.steps.vuzo.label', 'Cabinet ouvert en permanence')}
+        >
+          <ServiceHandOverStep />
+        </Section>
+      )}
       {isSettingUp && <EconnectorSaasDockerModal onReady={close} onClose={close} />}
     </SettingsPage>
   );

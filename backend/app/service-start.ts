@@ -1,0 +1,49 @@
+import { openDesktop } from '#desktop/open.ts';
+import { setDesktop } from '../core/desktop.ts';
+import { setUserDataFolder } from '../core/installation.ts';
+import { setServiceMode } from '../core/service-mode.ts';
+import { proveFolders } from '../service/hand-over/folder-check.ts';
+import { applyPathChanges } from '../service/hand-over/path-changes.ts';
+import { readHandOver } from '../service/hand-over/record.ts';
+import { forgetRememberedPasswords } from '../service/profile/person.ts';
+import { watchServiceInput } from '../service/start/service-input.ts';
+import { decideServiceServing, turnOfService } from '../service/start/turn.ts';
+import { startLog } from './log.ts';
+import { waitForInstanceLock } from './one-instance.ts';
+
+/** Starts the practice server as a service, without a window, once it is its turn. */
+export async function startService(server: string, screens: string): Promise<void> {
+  setUserDataFolder(server);
+  setServiceMode({ runsAs: 'service', serverFolder: server });
+  watchServiceInput((reason) => {
+    console.log('[service] quitting:', reason);
+    // Until the application runs, there is nothing to end in good order.
+    if (!process.emit('SIGTERM')) process.exit(0);
+  });
+
+  const decision = decideServiceServing(server);
+  console.log('[service] the practice:', decision);
+  // The host tries again later.
+  if (decision === 'unreadable') process.exit(1);
+  if (decision === 'notServer' || turnOfService(server) === 'never') process.exit(0);
+  // The practice waits: the features load while the application still serves.
+  const loading = import('./app.ts');
+  await proveFolders(server);
+  const only = await waitForInstanceLock(server, () => turnOfService(server));
+  if (!only) process.exit(0);
+
+  forgetRememberedPasswords(server);
+  applyPathChanges(server, readHandOver(server).paths, 'forward');
+  // Forgets what was read before.
+  setUserDataFolder(server);
+  startLog();
+  const app = await loading;
+  const desktop = await openDesktop({
+    screens,
+    dataFolder: server,
+    headless: true,
+    answer: (...call) => app.answerWindow(...call),
+  });
+  setDesktop(desktop);
+  await app.run(desktop, only, false);
+}

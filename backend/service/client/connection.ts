@@ -1,0 +1,58 @@
+import { WebSocket } from 'ws';
+import { z } from 'zod';
+import { parseJson } from '#shared/json.ts';
+import { desktop } from '../../core/desktop.ts';
+import { announce, type ChangeKind } from '../../core/events.ts';
+import { endProof } from '../../network/proven-server.ts';
+import { openReconnectingSocket, type ReconnectingSocket } from '../../network/reconnecting-socket.ts';
+import { provenWindowChannel, WINDOW_CHANNEL } from '../../network/window-channel.ts';
+import { followServedDoctors } from './served-doctors.ts';
+
+let socket: ReconnectingSocket | undefined;
+let isAnswering = false;
+
+/** Whether the service answers this computer's windows. */
+export const isServing = (): boolean => isAnswering;
+
+/** In the back end of the service's own windows: hears what the service tells, and when it no longer answers. */
+export function connectToService(): void {
+  followServedDoctors();
+  socket = openReconnectingSocket({
+    async dial() {
+      const { host, port, token } = await provenWindowChannel();
+      const options = { headers: { authorization: token }, handshakeTimeout: 5000, perMessageDeflate: false };
+      return new WebSocket(`ws://${host}:${port}/ws`, options);
+    },
+    opened() {
+      setAnswering(true);
+      // Changes may have been missed.
+      followServedDoctors();
+      desktop().send('all', 'reconnected', null);
+    },
+    received,
+    lost() {
+      endProof(WINDOW_CHANNEL);
+      setAnswering(false);
+    },
+    // Nobody else uses this port, and everything at this computer waits for it.
+    pause: () => 500,
+  });
+}
+
+export function disconnectFromService(): void {
+  socket?.close();
+  socket = undefined;
+}
+
+function setAnswering(next: boolean): void {
+  isAnswering = next;
+  announce('service', null);
+}
+
+const frame = z.object({ event: z.string() });
+
+function received(text: string): void {
+  const kind = frame.safeParse(parseJson(text)).data?.event as ChangeKind | undefined;
+  if (kind === 'installation' || kind === 'doctors' || kind === 'server') followServedDoctors();
+  if (kind) announce(kind, null);
+}

@@ -1,0 +1,72 @@
+import { flag, shortText } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
+import { isServiceClient } from '../core/service-mode.ts';
+import { workstationOperations } from '../workstation/operations.ts';
+import { readServiceClientState } from './client/state.ts';
+import { handOverToService } from './hand-over/hand-over.ts';
+import { oneAtATime } from './hand-over/one-at-a-time.ts';
+import { changeHandOver } from './hand-over/record.ts';
+import { removeService, returnToServer } from './hand-over/return.ts';
+import type { ServiceResult } from './results.ts';
+import { controlService } from './status/control.ts';
+import { runElevatedStep } from './status/elevated-step.ts';
+
+/** Longer than an administrator prompt and a slow disk take together. */
+const acts = { needs: 'first-start', seconds: 1200 } as const;
+
+/** The actions must work while the service is dead and no password can be checked: "first-start" allows that. */
+export const serviceOperations = {
+  'get-service-state': operation('desktop', {
+    needs: 'start-page',
+    reads: 'service',
+    input: { whenOffline: flag.default(false) },
+    run: ({ whenOffline }) => readServiceClientState(whenOffline),
+  }),
+  /** Without a password, for a service that is registered already. */
+  'hand-over-to-service': operation('desktop', {
+    ...acts,
+    input: { password: shortText.nullable() },
+    run: ({ password }) => oneAtATime(() => handOverToService(password)),
+  }),
+  /** At a client of the service: registers it again, with the account's present password. */
+  'repair-service': operation('desktop', {
+    ...acts,
+    input: { password: shortText },
+    run: ({ password }) =>
+      oneAtATime(async () => {
+        const result = await runElevatedStep('register', password);
+        return result.success ? startService() : { ...result, step: 'register' };
+      }),
+  }),
+  'start-service': operation('desktop', { ...acts, run: () => oneAtATime(startService) }),
+  'restart-service': operation('desktop', {
+    ...acts,
+    run: (_, { ask, doctorIfAny }) =>
+      oneAtATime(async () => {
+        if (!isServiceClient()) return { success: false, step: 'start', errorCode: 'unsupported' };
+        const isRestarting = await ask(workstationOperations['restart-application'], {}, doctorIfAny!).then(
+          () => true,
+          () => false,
+        );
+        if (isRestarting) return { success: true };
+        // It runs, and doesn't answer.
+        const stopped = await controlService('stop');
+        return stopped.success ? startService() : { ...stopped, step: 'start' };
+      }),
+  }),
+  'return-to-server': operation('desktop', { ...acts, run: () => oneAtATime(returnToServer) }),
+  'remove-service': operation('desktop', {
+    ...acts,
+    run: () =>
+      oneAtATime(async () => {
+        const removed = await removeService();
+        if (removed.success) changeHandOver({ createdService: false, failure: null });
+        return removed;
+      }),
+  }),
+};
+
+async function startService(): Promise<ServiceResult> {
+  const started = await controlService('start');
+  return started.success ? started : { ...started, step: 'start' };
+}
