@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { companion } from '#backend/core/companion.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
 import { startServer, startWorkstation } from './practice.ts';
@@ -20,6 +21,7 @@ beforeAll(async () => {
   workstation = await startWorkstation(port);
 });
 afterAll(async () => {
+  await companion(['service-control', 'stop'], null, 30_000);
   await workstation?.stop();
   await server?.stop();
   for (const folder of [state, `${server.data}-windows`]) rmSync(folder, { recursive: true, force: true });

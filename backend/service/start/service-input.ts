@@ -1,5 +1,3 @@
-import { createReadStream } from 'node:fs';
-
 /** A line can't be longer than the one that is understood, with some blanks. */
 const LONGEST_REST = 64;
 
@@ -8,8 +6,9 @@ export function watchServiceInput(quit: (reason: string) => void): void {
   // Nobody may be reading it.
   process.stdout.on('error', () => {});
   let rest = '';
-  createReadStream('', { fd: 0, encoding: 'utf8', autoClose: false })
-    .on('data', (text) => {
+  process.stdin
+    .setEncoding('utf8')
+    .on('data', (text: string) => {
       const lines = (rest + text).split('\n');
       rest = lines.pop()!;
       if (rest.length > LONGEST_REST) rest = '';
