@@ -37,7 +37,7 @@ export {
   pidInvoiceFields,
 } from './invoices/write-direct-payment.ts';
 export { findInvoiceWriteRequest, refuseBilledVisit } from './invoices/write-once.ts';
-export { slotOfImportedAccount } from './payers/imported-accounts.ts';
+export { nameCnsAccount, slotOfImportedAccount } from './payers/imported-accounts.ts';
 export {
   addressInvoice,
   getInvoiceAddressees,

@@ -1,4 +1,4 @@
-import { Table, Text, TextInput } from '@mantine/core';
+import { Anchor, Table, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -8,6 +8,7 @@ import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Review, type ShownPerson, useFieldName } from './names.ts';
+import { PersonRecordsDialog } from './records-dialogs.tsx';
 
 const MOST = 200;
 
@@ -21,6 +22,7 @@ interface Props {
 export function PeopleDialog({ group, title, onClose }: Props) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState('');
+  const [shown, setShown] = useState<Pick<ShownPerson, 'id' | 'name'> | null>(null);
   const [q] = useDebouncedValue(typed, 200);
   const people = useAnswer(
     'list-import-people',
@@ -46,6 +48,7 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                     <Table.Th>{t('addOrUpdatePatient.birthDate', 'Date de naissance')}</Table.Th>
                     <Table.Th>{t('patientsPage.table.matricule', 'Matricule')}</Table.Th>
                     <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>
+                    <Table.Th>{t('imports.brings', 'Dossier')}</Table.Th>
                   </Table.Tr>
                 </Table.Thead>
                 <Table.Tbody>
@@ -59,6 +62,15 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                       </Table.Td>
                       <Table.Td>
                         <Changes of={person} />
+                      </Table.Td>
+                      <Table.Td>
+                        <Anchor component="button" type="button" onClick={() => setShown(person)}>
+                          {t(
+                            'imports.counts',
+                            'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
+                            person.counts,
+                          )}
+                        </Anchor>
                       </Table.Td>
                     </Table.Tr>
                   ))}
@@ -75,6 +87,7 @@ export function PeopleDialog({ group, title, onClose }: Props) {
           </>
         )}
       </Answered>
+      {shown && <PersonRecordsDialog {...shown} onClose={() => setShown(null)} />}
     </Dialog>
   );
 }

@@ -1,7 +1,8 @@
 import { Divider, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { useAnswer } from '../data/operations.ts';
+import { shownAmount } from '../billing/history/amounts.ts';
+import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 
@@ -9,6 +10,13 @@ interface Props {
   id: number;
   name: string;
   onClose(): void;
+}
+
+type Invoice = NonNullable<AnswerOf<'get-import-person-records'>[0]['invoice']>;
+interface ShownRecord {
+  at: string;
+  text: string;
+  invoice?: Invoice;
 }
 
 /** What the export has of a person. */
@@ -28,27 +36,47 @@ export function PatientRecordsDialog({ id, ...props }: Props) {
   return <Records {...props} records={{ ...visits!, data: records }} />;
 }
 
-function Records({
-  name,
-  records,
-  onClose,
-}: Omit<Props, 'id'> & { records: QueryState<{ at: string; text: string }[]> }) {
+function Records({ name, records, onClose }: Omit<Props, 'id'> & { records: QueryState<ShownRecord[]> }) {
   const { t } = useTranslation();
   return (
     <Dialog size="form" title={name} onClose={onClose} closeOnClickOutside>
       <Answered by={records} empty={<Empty>{t('imports.nothingFound', 'Rien trouvé.')}</Empty>}>
         {(all) => (
           <Stack mah="65vh" style={{ overflowY: 'auto' }}>
-            {all.map(({ at, text }, index) => (
+            {all.map(({ at, text, invoice }, index) => (
               <div key={index}>
                 {index > 0 && <Divider mb="md" />}
                 <Text c="dimmed">{printedDay(at)}</Text>
-                <Text style={{ whiteSpace: 'pre-wrap' }}>{text}</Text>
+                {invoice ? (
+                  <InvoiceLine of={invoice} />
+                ) : (
+                  <Text style={{ whiteSpace: 'pre-wrap' }}>{text}</Text>
+                )}
               </div>
             ))}
           </Stack>
         )}
       </Answered>
     </Dialog>
+  );
+}
+
+function InvoiceLine({ of: { number, total, kind, paidAt, reminders } }: { of: Invoice }) {
+  const { t } = useTranslation();
+  const kinds = { direct: 'PID', accident: 'AAA', classic: t('imports.classic', 'Classique') };
+  return (
+    <Text>
+      {[
+        t('imports.invoiceNumber', 'Facture {{number}}', { number: number ?? '' }).trim(),
+        `${shownAmount(total)} €`,
+        kinds[kind],
+        reminders > 0 && `R${reminders}`,
+        paidAt
+          ? t('imports.paidOn', 'payée le {{day}}', { day: printedDay(paidAt) })
+          : t('imports.unpaid', 'impayée'),
+      ]
+        .filter(Boolean)
+        .join(' · ')}
+    </Text>
   );
 }

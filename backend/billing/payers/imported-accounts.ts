@@ -36,6 +36,18 @@ export function slotOfImportedAccount(here: DoctorData, account: OtherProgramsAc
   return free.id;
 }
 
+/** Names the account that the CNS pays to, unless the doctor has done so. */
+export function nameCnsAccount(here: DoctorData, name: string): void {
+  const accounts = bankAccountsOf(here.db);
+  const ofCns = accounts.filter(({ id }) => id < FIRST_SLOT);
+  const place = ofCns.find(({ is_cns }) => is_cns) ?? ofCns[0];
+  if (!place || accounts.some(({ is_cns, details }) => is_cns && details?.trim())) return;
+  saveBankAccounts(
+    here,
+    accounts.map((each) => (each === place ? { ...each, is_cns: 1, details: name } : each)),
+  );
+}
+
 const compact = (text: string | null | undefined): string => (text ?? '').replace(/\W/g, '').toUpperCase();
 
 /** The name on the payment buttons: the first letters of the bank, or of its code in the BIC, with a digit if need be. */

@@ -57,7 +57,8 @@ export type DocumentContent = { text: string } | { labXml: string } | { file: Im
 export function readDocument(found: ImportFile): DocumentContent {
   const stem = found.name.replace(/\.\w+$/, '');
   if ('bytes' in found || found.entry !== undefined) return { file: found };
-  const picture = pictureIn(firstBytes(found.path));
+  const start = firstBytes(found.path);
+  const picture = pictureIn(start);
   if (picture)
     return {
       file: {
@@ -66,17 +67,19 @@ export function readDocument(found: ImportFile): DocumentContent {
         ...(picture.start && { start: picture.start }),
       },
     };
-  const bytes = found.size > LONGEST_TEXT ? new Uint8Array() : readFileSync(found.path);
+  if (found.size > LONGEST_TEXT)
+    return { file: start.includes('{\\rtf') ? { ...found, name: `${stem}.rtf` } : found };
+  const bytes = readFileSync(found.path);
   const labXml = labXmlOf(bytes);
   if (labXml) return { labXml };
   const text = documentPlainText(bytes);
   return text ? { text } : { file: found };
 }
 
-/** Letters with pictures in them are long. Anything longer than this is no text. */
-const LONGEST_TEXT = 20_000_000;
+/** Reading a longer one would hold up everybody. It has pictures in it, and is kept as a file. */
+const LONGEST_TEXT = 2_000_000;
 
-function firstBytes(path: string): Uint8Array {
+function firstBytes(path: string): Buffer {
   const file = openSync(path, 'r');
   try {
     const bytes = Buffer.alloc(SIGNATURE_BYTES);

@@ -7,6 +7,7 @@ import { filesOfDocument } from './layout.ts';
 
 /** The name of the file that a document's text stands for, in lower case, or null for a text to read. */
 export function referencedFile(text: string): string | null {
+  if (text.length > LONGEST_PATH) return null;
   const [, name, extension] = /^(?:.*[\\/])?([^\s\\/]{1,120}?)(\.\w{2,4})?$/.exec(text.trim()) ?? [];
   if (!name) return null;
   if (!extension) return /^x[tp]\d/i.test(name) ? `${name}.dsf`.toLowerCase() : null;
@@ -14,6 +15,8 @@ export function referencedFile(text: string): string | null {
     ? `${name}${extension}`.toLowerCase()
     : null;
 }
+
+const LONGEST_PATH = 260;
 
 type Found = { name: string; content: DocumentContent };
 

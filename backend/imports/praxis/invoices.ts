@@ -3,7 +3,7 @@ import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { importedDirectPayment, type SharedLine } from '#shared/imports/direct-payment.ts';
 import { importDay, numberValue, valueText } from '#shared/imports/values.ts';
 import { type Cents, cents, euros } from '#shared/money.ts';
-import type { Database } from '../../core/database.ts';
+import { type Database, sql } from '../../core/database.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { cnsIdColumns, paymentMethods } from './layout.ts';
@@ -85,6 +85,14 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
     },
   };
 }
+
+/** Where the CNS has paid these physicians most often. */
+export const bankOfCns = (db: Database, physicians: readonly string[]): string | undefined =>
+  db.value<string>`SELECT upper(trim(PAYBANK)) AS bank FROM own_Payment AS payment JOIN own_Invoice AS invoice
+      ON invoice.INVNUMBER = payment.INVNUMBER
+    WHERE upper(trim(REL)) = 'PID' AND trim(PAYBANK) <> ''
+      AND ${physicians.length ? sql`REFDOC IN ${sql.list(physicians)}` : sql`1`}
+    GROUP BY bank ORDER BY count(*) DESC LIMIT 1`;
 
 const sumOf = (amounts: readonly { cents: Cents }[]): Cents =>
   amounts.reduce((sum, each) => sum + each.cents, 0);

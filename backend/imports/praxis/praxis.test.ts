@@ -140,6 +140,7 @@ test('documents come as what they hold, whatever their names say', async () => {
         { ...row, UID: '6' },
         { ...row, UID: '7', DSFDATA: 'xP7.pdf' },
         { ...row, UID: '8', CLASSDSF: 'LAB', DSFDATA: 'illisible' },
+        { REFPAT: 'P1', UID: '10', DSFDATA: 'Note' },
       ],
       Scan: [
         {
@@ -160,6 +161,7 @@ test('documents come as what they hold, whatever their names say', async () => {
     { kind: 'file', file: { name: '6.jpg', start: 15 } },
     { kind: 'left-out', because: 'file-missing', what: 'xp7.pdf' },
     { kind: 'left-out', because: 'unreadable', what: 'labo_praxis_P1_8.xml' },
+    { kind: 'text', at: '2024-03-06 00:00:00', isUndated: true, text: '(Sans date dans Praxis)\nNote' },
     { kind: 'file', at: '2024-03-06 00:00:00', file: { name: 'scan_9.bmp', bytes: Buffer.from('BM') } },
   ]);
 });

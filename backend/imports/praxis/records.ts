@@ -1,9 +1,9 @@
 import { localDay } from '#shared/dates.ts';
-import { importDay, importTime, joinBlocks, valueText } from '#shared/imports/values.ts';
+import { importDay, importTime, joinBlocks, joinLines, valueText } from '#shared/imports/values.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
 import { isInPeriod } from '../selection.ts';
-import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
+import type { ImportChoices, ImportFile, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { blobText, type Content, documentPlainText, labXmlOf, looksLikeXml, pictureIn } from './contents.ts';
 import { openDocument, ownFileOf, referencedFile } from './document-files.ts';
@@ -91,13 +91,16 @@ function momentOf(
   return { at: `${lastDay ?? localDay()} 00:00:00`, isUndated: true };
 }
 
+/** Says in a text that its date is none of its own. */
+const remarkOn = ({ isUndated }: Head): string => (isUndated ? '(Sans date dans Praxis)' : '');
+
 const unreadable = (what: string): LeftOut => ({ kind: 'left-out', because: 'unreadable', what });
 
 function* visit(row: StagedRow, head: Head): Converted {
   const [code, note] = [valueText(row.ICD10E), documentPlainText(row.NOTABENE)];
   const text = joinBlocks([documentPlainText(row.MDSDATA), note && `NB : ${note}`]);
   const texts = [
-    ...(text ? [{ type: 'examination' as const, text }] : []),
+    ...(text ? [{ type: 'examination' as const, text: joinLines([remarkOn(head), text]) }] : []),
     ...(code ? [{ type: 'diagnosis' as const, text: `Diagnostic (CIM-10) : ${code}` }] : []),
   ];
   if (texts.length) yield { kind: 'visit', ...head, texts };
@@ -115,10 +118,11 @@ function* documents(context: Context, row: StagedRow, head: Head): Converted {
     else if (isLab && text) yield unreadable(labName(context, row));
     if (result || isLab) return;
   }
-  // It comes with the report.
-  if (db.value`SELECT 1 FROM own_lab_files WHERE pdf = ${row.row_number}`) return;
+  const isOfReport = db.value`SELECT 1 FROM own_lab_files WHERE pdf = ${row.row_number}`;
   const file = referencedFile(text);
   if (file) {
+    // It comes with the report.
+    if (isOfReport && pdfNamed(db, file)) return;
     const isFirst = db.value`SELECT 1 FROM own_files WHERE file = ${file} AND row = ${row.row_number}`;
     if (isFirst) yield* externalDocument(context, row, file, title, head);
     return;
@@ -126,8 +130,11 @@ function* documents(context: Context, row: StagedRow, head: Head): Converted {
   const ownFile = ownFileOf(db, row.UID);
   if (ownFile)
     yield* externalDocument(context, row, ownFile, title, { ...head, reference: `${head.reference} file` });
+  const picture = text ? null : pictureFile(row.DSFDATA, `document_${row.UID || row.row_number}`);
+  if (picture) yield { kind: 'file', ...head, file: picture, title: title || null };
   const written = documentPlainText(text);
-  if (written) yield { kind: 'text', ...head, text: joinBlocks([title, written]) };
+  if (written)
+    yield { kind: 'text', ...head, text: joinLines([remarkOn(head), joinBlocks([title, written])]) };
 }
 
 function* externalDocument(
@@ -144,7 +151,8 @@ function* externalDocument(
   }
   const { content } = opened;
   if ('file' in content) yield { kind: 'file', ...head, file: content.file, title: title || null };
-  else if ('text' in content) yield { kind: 'text', ...head, text: joinBlocks([title, content.text]) };
+  else if ('text' in content)
+    yield { kind: 'text', ...head, text: joinLines([remarkOn(head), joinBlocks([title, content.text])]) };
   else yield labResult(context, row, content.labXml, head) ?? unreadable(name);
 }
 
@@ -157,27 +165,35 @@ function labResult(context: Context, row: StagedRow, content: Content, head: Hea
   const xml = labXmlOf(content);
   if (!xml) return null;
   const name = labName(context, row);
-  const pdf = db.value<string>`SELECT file FROM own_lab_files WHERE lab = ${row.row_number}`;
-  const opened = pdf && openDocument(db, pdf);
-  const file = opened && 'content' in opened && 'file' in opened.content ? opened.content.file : null;
-  const isPdf = file && /\.pdf$/i.test(file.name);
+  const named = db.value<string>`SELECT file FROM own_lab_files WHERE lab = ${row.row_number}`;
+  const pdf = named && pdfNamed(db, named);
   return {
     kind: 'lab-result',
     ...head,
     name,
     xml,
     title: valueText(row.TITLE) || null,
-    ...(isPdf && { pdf: { ...file, name: name.replace(/xml$/, 'pdf') } }),
+    ...(pdf && { pdf: { ...pdf, name: name.replace(/xml$/, 'pdf') } }),
   };
 }
 
+function pdfNamed(db: Database, name: string): ImportFile | null {
+  const opened = openDocument(db, name);
+  const file = 'content' in opened && 'file' in opened.content ? opened.content.file : null;
+  return file && /\.pdf$/i.test(file.name) ? file : null;
+}
+
 function* scan(db: Database, row: StagedRow, head: Head): Converted {
-  const bytes = db.value<Uint8Array | null>`SELECT IMG FROM own_Scan WHERE row_number = ${row.row_number}`;
-  if (!(bytes instanceof Uint8Array) || !bytes.length) return;
-  const picture = pictureIn(bytes);
-  const name = `scan_${row.UID || row.row_number}.${picture?.extension ?? 'bin'}`;
-  const file = { name, bytes: bytes.subarray(picture?.start ?? 0) };
-  yield { kind: 'file', ...head, file, title: 'Scan importé (Praxis)' };
+  const image = db.value<Content>`SELECT IMG FROM own_Scan WHERE row_number = ${row.row_number}`;
+  const file = pictureFile(image, `scan_${row.UID || row.row_number}`);
+  if (file) yield { kind: 'file', ...head, file, title: 'Scan importé (Praxis)' };
+}
+
+/** The picture in a cell, under a name that says its kind. */
+function pictureFile(content: Content, stem: string): ImportFile | null {
+  if (!(content instanceof Uint8Array) || !content.length) return null;
+  const { extension, start } = pictureIn(content) ?? { extension: 'bin', start: 0 };
+  return { name: `${stem}.${extension}`, bytes: content.subarray(start) };
 }
 
 /** The fixed texts of the card, each in the doctor's type that the user has chosen for it. */

@@ -1,11 +1,12 @@
 import { importDay, isTrueCell, valueText } from '#shared/imports/values.ts';
+import { nameCnsAccount } from '../../billing/billing.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { activityByPatient, countsOfOwner, isInPeriod, type OwnerCounts, ownerCounts } from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { praxisCard } from './card.ts';
 import { renameFixedDataTypes } from './fixed-data.ts';
-import { praxisInvoice } from './invoices.ts';
+import { bankOfCns, praxisInvoice } from './invoices.ts';
 import { praxisRecords } from './records.ts';
 import { scopes, selectionOf } from './selection.ts';
 import { praxisProblems, preparePraxis, rowsOf } from './store.ts';
@@ -34,8 +35,10 @@ export const praxis: ImportSource = {
       )
         yield praxisInvoice(db, row);
   },
-  ofDoctor: (_, choices, here) => {
+  ofDoctor: ({ db }, choices, here) => {
     if (choices.own.scope === 'patients') renameFixedDataTypes(here, choices);
+    const bank = choices.withInvoices && bankOfCns(db, choices.ownerIds);
+    if (bank) nameCnsAccount(here, bank);
   },
 };
 

@@ -17,12 +17,16 @@ export class EarlierRows {
       if (!referenced.has(`${table} ${id}`)) this.#known.set(key, id);
     };
     for (const { id, at, data } of db.all<{ id: number; at: string; data: string }>`
-      SELECT id, created_at AS at, data FROM consultation_data
-      WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
-      add('consultation_data', keyOf('visit', at, Object.values(asObject(parseJson(data))).join(' ')), id);
+      SELECT id, created_at AS at, data FROM consultation_data WHERE patient_id = ${patientId}`)
+      for (const when of [at, ANY_DATE])
+        add(
+          'consultation_data',
+          keyOf('visit', when, Object.values(asObject(parseJson(data))).join(' ')),
+          id,
+        );
     for (const { id, at, text } of db.all<{ id: number; at: string; text: string }>`
-      SELECT id, created_at AS at, text FROM texts WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
-      add('texts', keyOf('text', at, text), id);
+      SELECT id, created_at AS at, text FROM texts WHERE patient_id = ${patientId}`)
+      for (const when of [at, ANY_DATE]) add('texts', keyOf('text', when, text), id);
     for (const { id, at, name } of db.all<{ id: number; at: string; name: string }>`
       SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
       add('files', keyOf('file', at.slice(0, 10), name), id);
@@ -43,35 +47,47 @@ export class EarlierRows {
       SELECT id, created_at AS at, total_amount AS total FROM invoices
       WHERE patient_id = ${patientId} AND json_valid(details) AND details ->> 'source' IS NOT NULL`)
       add('invoices', keyOf('invoice', at.slice(0, 10), String(total)), id);
+    for (const { id, at, number } of db.all<{ id: number; at: string; number: string }>`
+      SELECT id, created_at AS at, custom_invoice_number AS number FROM invoices
+      WHERE patient_id = ${patientId} AND custom_invoice_number <> ''`)
+      add('invoices', keyOf('number', at.slice(0, 10), number), id);
   }
 
   /** Returns the row's id. */
   find(record: ImportRecord | ImportInvoice, lookups: Lookups): number | undefined {
+    const at = record.isUndated ? ANY_DATE : record.at;
     switch (record.kind) {
       case 'visit':
-        return this.#known.get(
-          keyOf('visit', record.at, Object.values(lookups.visitData(record.texts)).join(' ')),
-        );
+        return this.#known.get(keyOf('visit', at, Object.values(lookups.visitData(record.texts)).join(' ')));
       case 'text':
-        return this.#known.get(keyOf('text', record.at, record.text));
+        return this.#known.get(keyOf('text', at, record.text));
       case 'medicines':
         return this.#known.get(keyOf('medicines', record.at, record.lines.map(({ name }) => name).join(' ')));
       case 'file':
         return this.#known.get(keyOf('file', record.at.slice(0, 10), record.file.name));
       case 'lab-result':
-        return this.#known.get(keyOf('file', record.at.slice(0, 10), record.name));
-      case 'invoice':
-        return this.#known.get(
-          keyOf('invoice', record.invoice.createdAt.slice(0, 10), String(record.invoice.totalAmount)),
+        // Its PDF may be missing here. The store of deliveries knows the report by its content.
+        return record.pdf ? undefined : this.#known.get(keyOf('file', record.at.slice(0, 10), record.name));
+      case 'invoice': {
+        const day = record.invoice.createdAt.slice(0, 10);
+        return (
+          this.#known.get(keyOf('number', day, record.number ?? '')) ??
+          this.#known.get(keyOf('invoice', day, String(record.invoice.totalAmount)))
         );
+      }
       default:
         return undefined;
     }
   }
 }
 
+/** An export's record without a date was dated when it came. */
+const ANY_DATE = '';
+
 const keyOf = (kind: string, at: string, content: string): string =>
-  `${kind} ${at} ${content.replace(/\s+/g, ' ').trim().toLowerCase()}`;
+  `${kind} ${at} ${content.replace(DATE_REMARK, '').replace(/\s+/g, ' ').trim().toLowerCase()}`;
+/** What an import writes before such a record. */
+const DATE_REMARK = /^\(Sans date dans [^)]*\)/;
 
 /** What came with references. Another record of the same day may well look like it, such as a second "scan.pdf". */
 function referencedRows(db: Database, patientId: number): ReadonlySet<string> {
