@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, startApplication } from './application.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 
 const DOCTOR = '90000001';
 
@@ -67,5 +69,58 @@ test('a spreadsheet with its columns in odd order updates 300 telephones, create
     expect(cards()).toEqual(before);
   } finally {
     await application.stop();
+  }
+});
+
+test('from a workstation, a Doctena list completes e-mail addresses, no child gets a parent’s record, and it is undone', async () => {
+  const port = await freePort();
+  const server = await startServer(port);
+  const workstation = await startWorkstation(port);
+  const cards = () => {
+    const file = join(server.data, 'multi-corvan-tide', served.code, 'db.db');
+    const db = new Database(file, { readonly: true });
+    const rows = db.all<{ surname: string; email: string | null }>`SELECT * FROM patients ORDER BY id`;
+    db.close();
+    return rows;
+  };
+  try {
+    const before = cards();
+    const accounts = join(workstation.data, 'patients.csv');
+    writeFileSync(
+      accounts,
+      `id,lastName,firstName,birthday,mobile,email
+1,Thill,Jos,07/11/1962,621000002,jos.thill@gmial.com
+2,Thill,Tom,04/03/2015,621000002,jos.thill@gmail.com
+3,Muller,Elise,15/03/1985,621000001,accueil@clinic.example`,
+    );
+    const appointments = join(workstation.data, 'appointments.csv');
+    writeFileSync(
+      appointments,
+      'practicePatient,status,patientName\n1,CONFIRMED,\n2,ARCHIVED,\n3,CONFIRMED,',
+    );
+
+    const page = await workstation.openPage('/misc/import');
+    await page.locator('main a ::-p-text(Patients de Doctena)').click();
+    await page.waitForFunction(() => document.querySelectorAll('main input[type=file]').length === 2);
+    const inputs = (await page.$$('main input[type=file]')) as ElementHandle<HTMLInputElement>[];
+    await inputs[0]!.uploadFile(accounts);
+    await inputs[1]!.uploadFile(appointments);
+    await page.waitForFunction(() => !document.querySelector('main button[disabled]'));
+    await click(page, 'Lire la liste');
+    // The child has no card yet, and isn't taken for his father.
+    await shows(page, 'Nouveaux1');
+    await page.locator('main ::-p-text(Seulement les adresses e-mail)').click();
+    await click(page, 'Importer (1)');
+    await shows(page, 'Créés : 0 · Modifiés : 1');
+    const emails = ['elise.muller@post.example', 'jos.thill@gmail.com', null];
+    expect(cards().map(({ email }) => email)).toEqual(emails);
+
+    await click(page, 'Annuler l’import');
+    await page.locator('[role=dialog] button ::-p-text(Annuler l’import)').click();
+    await shows(page, 'Seulement les patients');
+    expect(cards()).toEqual(before);
+  } finally {
+    await workstation.stop();
+    await server.stop();
   }
 });

@@ -3,6 +3,7 @@ import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { seedDemo } from './demo.ts';
 import { gecamedOperations } from './gecamed/operations.ts';
+import { doctenaOperations } from './lists/doctena-operations.ts';
 import { personListOperations } from './lists/operations.ts';
 import { discardStagedLists } from './lists/staged-list.ts';
 import { importOperations } from './operations.ts';
@@ -20,6 +21,7 @@ export const imports = defineFeature({
     ...uploadOperations,
     ...gecamedOperations,
     ...personListOperations,
+    ...doctenaOperations,
     ...praxisOperations,
     ...tableOperations,
   },

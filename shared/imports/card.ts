@@ -1,4 +1,4 @@
-import { countries } from '../countries.ts';
+import { countries, findCountry } from '../countries.ts';
 import { isPlaceholder } from '../patients/matricule.ts';
 import { type Cell, valueText } from './values.ts';
 
@@ -41,3 +41,10 @@ export function importAddress(address: string, houseNumber = ''): Record<'addres
   const [, number, street] = (!houseNumber && /^(\d+\s?[a-z]?)\s*,\s*(.+)$/is.exec(address)) || [];
   return number ? { address: street!.trim(), houseNumber: number } : { address, houseNumber };
 }
+
+/** "L", "LU", "Luxemburg" and "luxembourg" are one country; what isn't known stays as it is written. */
+export const countryOf = (written = ''): string =>
+  (
+    countries.find(({ postalPrefix }) => postalPrefix === written.trim().toUpperCase()) ??
+    findCountry(written)
+  )?.nameFr ?? written;

@@ -1,24 +1,47 @@
+import { mergeEmailField, splitContactList } from '#shared/imports/doctena/emails.ts';
 import type { FieldChange, ListPerson, ListRules } from '#shared/imports/lists/person.ts';
+import { trustOfNumber } from '#shared/patients/card.ts';
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { normalizePhoneList, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { fold } from '#shared/text.ts';
 import { cardOf, keysOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
 
-/** What a list changes on the card of a patient who is here already. An empty value never replaces anything. */
-export function listChanges(stored: PatientRow, person: ListPerson, rules: ListRules): FieldChange[] {
+/**
+ * What a list changes on the card of a patient who is here already. An empty value never replaces anything. `isFree` says
+ * whether nobody has a number yet.
+ */
+export function listChanges(
+  stored: PatientRow,
+  person: ListPerson,
+  rules: ListRules,
+  isFree: (matricule: string) => boolean,
+): FieldChange[] {
   const known = cardOf(stored);
   const incoming = cardOfPerson(person);
-  const { phone, email, address, houseNumber, ...others } = incoming;
+  const { address, houseNumber } = incoming;
   if (rules.known === 'skip') return [];
-  if (rules.known === 'complete') {
-    const missing = Object.entries(others).filter(
-      ([key]) => fillable.includes(key) && !known[key as keyof PatientCard],
+  if (rules.known === 'emails' || rules.known === 'contacts' || rules.known === 'complete') {
+    const email = mergeEmailField(known.email, person.emails, person.emailFixes);
+    const emailChange = email === null ? [] : [{ field: 'email', from: known.email ?? '', to: email }];
+    if (rules.known === 'emails') return emailChange;
+    const keys = rules.known === 'complete' ? [...fillable, 'sex', 'title'] : fillable;
+    const missing = Object.entries(incoming).filter(
+      ([key]) => keys.includes(key) && !known[key as keyof PatientCard],
     );
-    return changesTo(known, {
-      ...Object.fromEntries(missing),
-      phone: joinNew(known.phone, person.phones, stripLuxPhonePrefix, known.additionalPhone),
-      email: joinNew(known.email, person.emails, fold),
-      ...(!known.address && { address, houseNumber }),
-    });
+    return [
+      ...emailChange,
+      ...changesTo(known, {
+        phone: joinPhones(known.phone, person.phones, known.additionalPhone),
+        ...Object.fromEntries(missing),
+        ...(!known.address && { address, houseNumber }),
+      }),
+      ...(rules.known === 'complete' &&
+      trustOfNumber(stored) === 0 &&
+      realNumberOf(person) &&
+      isFree(person.matricule)
+        ? [{ field: 'matricule', from: String(stored.matricule), to: realNumberOf(person)! }]
+        : []),
+    ];
   }
   const keys = keysOf(rules.known === 'replace' ? replaced : rules.groups);
   const chosen = Object.fromEntries(keys.map((key) => [key, incoming[key]]));
@@ -30,11 +53,27 @@ export function listChanges(stored: PatientRow, person: ListPerson, rules: ListR
     : changes;
 }
 
+const cardFields = [
+  'surname',
+  'maidenName',
+  'name',
+  'title',
+  'sex',
+  'birthDate',
+  'address',
+  'houseNumber',
+  'postalCode',
+  'city',
+  'country',
+  'additionalPhone',
+  'insurance',
+] as const;
 const replaced = ['names', 'address', 'phone', 'additionalPhone', 'email', 'insurance'] as const;
 const fillable = ['birthDate', 'postalCode', 'city', 'country', 'insurance', 'additionalPhone'];
 
-export const cardOfPerson = ({ phones, emails, matricule: _, ...person }: ListPerson): PatientCard => ({
-  ...person,
+/** Without the number, which needs a look at who else has it. */
+export const cardOfPerson = ({ phones, emails, ...person }: ListPerson): PatientCard => ({
+  ...Object.fromEntries(cardFields.map((field) => [field, person[field]])),
   phone: phones.join(', '),
   email: emails.join(', '),
 });
@@ -51,20 +90,23 @@ const comparable = (field: string, text: string): string => {
   return field === 'country' || field === 'email' ? fold(text.trim()) : text.trim();
 };
 
-const entriesOf = (text: string | null | undefined): string[] =>
-  (text ?? '')
-    .split(/[,;/]/)
-    .map((entry) => entry.trim())
-    .filter(Boolean);
-
-/** The stored entries, and behind them those that are new. */
-function joinNew(
+/** The stored numbers, and behind them those that are new. */
+function joinPhones(
   stored: string | null | undefined,
   found: readonly string[],
-  keyOf: (entry: string) => string,
-  elsewhere?: string | null,
+  elsewhere: string | null | undefined,
 ): string {
-  const known = new Set([...entriesOf(stored), ...entriesOf(elsewhere)].map(keyOf));
-  const added = found.filter((entry) => keyOf(entry) && !known.has(keyOf(entry)) && known.add(keyOf(entry)));
-  return added.length ? [...entriesOf(stored), ...added].join(', ') : (stored ?? '');
+  const entries = splitContactList(stored);
+  const known = new Set([...entries, ...splitContactList(elsewhere)].map(stripLuxPhonePrefix));
+  const added = found.filter((phone) => {
+    const key = stripLuxPhonePrefix(phone);
+    return key && !known.has(key) && known.add(key);
+  });
+  return added.length ? [...entries, ...added].join(', ') : (stored ?? '');
+}
+
+/** Thirteen digits that begin with a birth date. Anything else is no number that a card can have. */
+export function realNumberOf({ matricule }: ListPerson): string | null {
+  const number = normalizeMatricule(matricule);
+  return /^\d{13}$/.test(number) && birthDateFromMatricule(number) ? number : null;
 }

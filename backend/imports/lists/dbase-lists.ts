@@ -1,6 +1,8 @@
 import { localDay } from '#shared/dates.ts';
 import { capitalised, importPostalCode } from '#shared/imports/card.ts';
+import { splitContactList } from '#shared/imports/doctena/emails.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
+import { gestomedCard } from '../gestomed/card.ts';
 import { type Columns, recordList } from './record-list.ts';
 import { filled, numberOf, titleOf } from './values.ts';
 
@@ -22,7 +24,7 @@ function isAdult(bornOn = '', today = localDay()): boolean {
   return year !== undefined && `${Number(year) + 18}-${month}-${day}` < today;
 }
 
-export function euro2002Person(record: Columns): ListPerson {
+function euro2002Person(record: Columns): ListPerson {
   const { MATRIC = '', CAIS = '', RUE = '', NURUE = '', PAYS = '', SEXE } = record;
   // The number's last two digits stand in the field of the insurance.
   const isSplit = /^\d{2}$/.test(CAIS);
@@ -50,24 +52,15 @@ export const gestomed = recordList({
   personOf: (record) => (record.MATRICULE ? gestomedPerson(record) : 'without-number'),
 });
 
-const countriesOfCodes: Readonly<Record<string, string>> = { D: 'Allemagne', B: 'Belgique', F: 'France' };
-
-export function gestomedPerson(record: Columns): ListPerson {
-  const { CODE_POST = '' } = record;
+/** The same table from which a whole practice moves in. */
+const gestomedPerson = (record: Columns): ListPerson => {
+  const { matricule, phone, email, noMatricule: _, ...card } = gestomedCard(record);
   return {
     ...emptyPerson,
-    matricule: numberOf(record.MATRICULE),
-    name: record.PRENOM ?? '',
-    maidenName: record.NOM2 ?? '',
-    surname: record.NOM ?? '',
-    address: record.RUE ?? '',
-    houseNumber: record.NO ?? '',
-    postalCode: importPostalCode(CODE_POST),
-    country: countriesOfCodes[CODE_POST[0]?.toUpperCase() ?? ''] ?? 'Luxembourg',
-    city: record.LIEU ?? '',
-    phones: filled(record.TEL, record.TELBUREAU),
-    insurance: record.CAISSE_MAL ?? '',
-    title: titleOf(record.TITRE),
-    emails: filled(record.EMAIL),
-  };
-}
+    ...card,
+    matricule: matricule ?? '',
+    title: titleOf(card.title),
+    phones: splitContactList(phone),
+    emails: filled(email),
+  } as ListPerson;
+};

@@ -1,5 +1,6 @@
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { euro2002, gestomed } from './dbase-lists.ts';
+import { doctena } from './doctena.ts';
 import { perfactive } from './perfactive.ts';
 import type { PersonList } from './person-list.ts';
 import { praxis } from './praxis.ts';
@@ -11,4 +12,5 @@ export const personLists: Record<PersonListKind, PersonList> = {
   euro2002,
   gestomed,
   praxis,
+  doctena,
 };

@@ -33,7 +33,7 @@ function listPractice() {
     review,
     add: (card: PatientCard) => insertPatientIfMissing(here.db, card)!,
     write(persons: readonly ListPerson[], rules = replace, choices: ListChoices = {}) {
-      const parts = decideList(review(persons, rules), rules, choices);
+      const parts = decideList(review(persons, rules), { rules, choices, emails: {} });
       return writeList(here.doctor, { kind: 'spreadsheet', rules, parts }, tools);
     },
   };

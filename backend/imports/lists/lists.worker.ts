@@ -1,7 +1,10 @@
-import { type ListChoices, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
+import type { DoctenaPerson } from '#shared/imports/doctena/persons.ts';
+import { type ListAnswers, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
 import { encodeJson, serveTasks } from '../../core/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { decideList } from './decide-list.ts';
+import type { DoctenaDecision } from './doctena-operations.ts';
+import { decideDoctena, reviewDoctenaList } from './doctena-review.ts';
 import { readListCards } from './list-cards.ts';
 import { reviewList } from './review-list.ts';
 import { readStagedList } from './staged-list.ts';
@@ -10,7 +13,10 @@ function review(database: string, file: string, given?: ListRules) {
   const { persons, ...list } = readStagedList(file);
   const rules = given ?? rulesOf(list.kind);
   const cards = readListCards(readingConnection(database));
-  const rows = reviewList(cards, persons, rules, { asksByPhone: list.kind === 'perfactive' });
+  const rows =
+    list.kind === 'doctena'
+      ? reviewDoctenaList(cards, persons as DoctenaPerson[], rules)
+      : reviewList(cards, persons, rules, { asksByPhone: list.kind === 'perfactive' });
   return { ...list, rules, rows };
 }
 
@@ -18,6 +24,12 @@ function review(database: string, file: string, given?: ListRules) {
 export const listTasks = serveTasks({
   review: (database: string, list: string, rules?: ListRules) => encodeJson(review(database, list, rules)),
   /** The decisions in parts, as JSON: the main thread reads one part after the other. */
-  decide: (database: string, list: string, rules: ListRules, choices: ListChoices): string[] =>
-    decideList(review(database, list, rules).rows, rules, choices),
+  decide: (database: string, list: string, answers: ListAnswers): string[] =>
+    decideList(review(database, list, answers.rules).rows, answers),
+  reviewDoctena(database: string, persons: readonly DoctenaPerson[], rules: ListRules) {
+    const rows = reviewDoctenaList(readListCards(readingConnection(database)), persons, rules);
+    return encodeJson({ ok: true, scope: rules.known === 'emails' ? 'email' : 'all', rows });
+  },
+  decideDoctena: (database: string, decisions: readonly DoctenaDecision[], rules: ListRules) =>
+    decideDoctena(readListCards(readingConnection(database)), decisions, rules),
 });

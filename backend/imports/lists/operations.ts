@@ -25,7 +25,6 @@ import type { listTasks } from './lists.worker.ts';
 import type { ListFile } from './person-list.ts';
 import type { readTasks } from './read.child.ts';
 import { listsFolder, readStagedHead, type StagedList, stagedListFile } from './staged-list.ts';
-import { writeList } from './write-list.ts';
 
 const needs = 'settings.access';
 const upload = { maxBytes: 200 * 1024 ** 2 };
@@ -35,11 +34,11 @@ const seconds = 1800;
 const kind = oneOf(...personListKinds);
 const files = listOf(z.object({ name: shortText, size: whole }), 1000);
 const rules = record({
-  known: oneOf('replace', 'skip', 'update', 'complete'),
+  known: oneOf('replace', 'skip', 'update', 'complete', 'contacts', 'emails'),
   groups: z.array(oneOf(...listFieldGroups)),
   creates: flag,
 });
-const choice = z.string().regex(/^(create|skip|all|patient:\d+)$/) as unknown as z.ZodType<
+const choice = z.string().regex(/^(take|create|skip|all|patient:\d+)$/) as unknown as z.ZodType<
   ListChoice,
   ListChoice
 >;
@@ -137,12 +136,18 @@ export const personListOperations = {
     needs,
     seconds,
     largeInput: true,
-    input: { id: filled, rules, choices: z.record(z.string(), choice) },
+    input: {
+      id: filled,
+      rules,
+      choices: z.record(z.string(), choice),
+      emails: z.record(z.string(), shortText),
+    },
     async run(input, call) {
       requirePermission(call, 'patients.profile');
       const { doctor, db } = call;
       const { kind } = openList(doctor, input.id);
-      const parts = await compare.decide(db.file, stagedListFile(doctor), input.rules, input.choices);
+      const parts = await compare.decide(db.file, stagedListFile(doctor), input);
+      const { writeList } = await import('./write-list.ts');
       const result = await work('person-list', doctor, (tools) =>
         writeList(doctor, { kind, rules: input.rules, parts }, tools),
       );

@@ -1,9 +1,10 @@
+import { countryOf } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { plausibleDay } from '#shared/imports/values.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
 import { readListTable } from './tables.ts';
-import { countryOf, numberOf, titleOf } from './values.ts';
+import { numberOf, titleOf } from './values.ts';
 
 /** The list that Perfactive exports as text with semicolons. */
 export const perfactive: PersonList = {

@@ -1,12 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { countryOf } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { decodeText } from '#shared/text.ts';
 import { findElements, parseXml } from '#shared/xml/read.ts';
+import { insurers } from '../praxis/layout.ts';
 import { unreadable } from '../readers/texts.ts';
 import type { PersonList } from './person-list.ts';
 import { type Columns, personsOf, recordList } from './record-list.ts';
-import { countryOf, filled, numberOf, titleOf } from './values.ts';
+import { filled, numberOf, titleOf } from './values.ts';
 
 const personOf = (record: Columns) => (record.MATRICULE ? praxisPerson(record) : 'without-number');
 
@@ -50,7 +52,7 @@ export function praxisPerson(record: Columns): ListPerson {
     city: record.VILLE ?? '',
     country: countryOf(record.PAYS),
     phones: filled(record.GSM, record.TEL1, record.TEL2),
-    insurance: record.CAISSE ?? '',
+    insurance: insurers[record.CAISSE ?? ''] ?? record.CAISSE ?? '',
     title: titleOf(record.TITLE),
     emails: filled(record.EMAIL),
   };

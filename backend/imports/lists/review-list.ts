@@ -41,7 +41,12 @@ export function reviewList(
   }
   for (const [id, row] of byCard) {
     const card = cards.byId.get(id)!;
-    const changes = listChanges(card, row.person, rules);
+    const changes = listChanges(
+      card,
+      row.person,
+      rules,
+      (matricule) => !cards.index.holdersOf(matricule).length,
+    );
     Object.assign(row, {
       status: changes.length ? 'update' : 'unchanged',
       patient: shownCard(card),

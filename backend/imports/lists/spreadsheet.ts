@@ -1,8 +1,9 @@
+import { countryOf } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
 import { readListTable } from './tables.ts';
-import { countryOf, filled, titleOf } from './values.ts';
+import { filled, titleOf } from './values.ts';
 
 /** Any spreadsheet, whose columns the user names. */
 export const spreadsheet: PersonList = {

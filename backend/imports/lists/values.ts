@@ -1,4 +1,3 @@
-import { countries, findCountry } from '#shared/countries.ts';
 import { importTitle } from '#shared/imports/card.ts';
 import { isPlaceholder } from '#shared/patients/matricule.ts';
 
@@ -8,18 +7,12 @@ export function numberOf(written = ''): string {
   return isPlaceholder(digits) ? '' : digits;
 }
 
-/** "L", "LU", "Luxemburg" and "luxembourg" are one country; what isn't known stays as it is written. */
-export const countryOf = (written = ''): string =>
-  (
-    countries.find(({ postalPrefix }) => postalPrefix === written.trim().toUpperCase()) ??
-    findCountry(written)
-  )?.nameFr ?? written;
-
 /** A title that cards here have, or none. */
-export function titleOf(written = ''): string {
+export function titleOf(written: string | null = ''): string {
   const title = importTitle(written, '');
   return title === 'Madame' || title === 'Monsieur' ? title : '';
 }
 
 /** The texts that aren't empty. */
-export const filled = (...texts: (string | undefined)[]): string[] => texts.flatMap((text) => text || []);
+export const filled = (...texts: (string | null | undefined)[]): string[] =>
+  texts.flatMap((text) => text || []);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ListPerson, ListRules } from '#shared/imports/lists/person.ts';
-import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -15,6 +15,7 @@ import {
   changeImportedPatient,
   insertImportedPatient,
   judgeCards,
+  type PatientCard,
   type PatientRow,
   readCard,
   resolvePseudoMatricule,
@@ -23,7 +24,7 @@ import { journalled, prepareJournal, removeTriggers } from '../journal/journal.t
 import { addPerson, openRun, type PersonDetails, type Run, saveRun } from '../run/books.ts';
 import { identify } from '../run/known-records.ts';
 import { alone, type RunTools } from '../run/run.ts';
-import { cardOfPerson, listChanges } from './changes.ts';
+import { cardOfPerson, listChanges, realNumberOf } from './changes.ts';
 import type { ListDecision } from './decide-list.ts';
 
 export interface ListResult {
@@ -33,6 +34,8 @@ export interface ListResult {
   updated: number;
   unchanged: number;
   skipped: number;
+  /** Persons whose card somebody else with better reasons got. */
+  unplaced: number;
   errors: { patientName: string; message: string }[];
 }
 
@@ -47,7 +50,15 @@ export const writeList = (
 ): Promise<ListResult> => {
   const key = randomUUID();
   return alone(key, async () => {
-    const result: ListResult = { id: null, created: 0, updated: 0, unchanged: 0, skipped: 0, errors: [] };
+    const result: ListResult = {
+      id: null,
+      created: 0,
+      updated: 0,
+      unchanged: 0,
+      skipped: 0,
+      unplaced: 0,
+      errors: [],
+    };
     let run: Run | undefined;
     const open = () => {
       const { db } = at(doctor);
@@ -88,6 +99,7 @@ function writeDecision(here: DoctorData, decision: ListDecision, rules: ListRule
   const { result } = books;
   try {
     if (action === 'skip') result.skipped++;
+    else if (action === 'unplaced') result.unplaced++;
     else if (action === 'update')
       updateCard(here, readCard(here.db, decision.patientId) ?? refuse('not_found'), decision, rules, books);
     else createCard(here, decision, books);
@@ -105,11 +117,12 @@ function updateCard(
   rules: ListRules,
   { result, run }: Books,
 ): void {
-  const changes = listChanges(card, person, rules);
+  const changes = listChanges(card, person, rules, (matricule) => !cardOfMatricule(here.db, matricule));
   if (!changes.length) return void result.unchanged++;
   const details: PersonDetails = { counts: {}, known: 0, notes: [], isCardChanged: true };
   note(here, run(), { index, person, patientId: card.id, outcome: 'added', details }, () => {
-    changeImportedPatient(here.db, card.id, Object.fromEntries(changes.map(({ field, to }) => [field, to])));
+    const values: PatientCard = Object.fromEntries(changes.map(({ field, to }) => [field, to]));
+    changeImportedPatient(here.db, card.id, values.matricule ? { ...values, noMatricule: false } : values);
     return card.id;
   });
   result.updated++;
@@ -134,12 +147,6 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
     () => insertImportedPatient(here.db, { ...card, ...number }) ?? refuse('changed_meanwhile'),
   );
   books.result.created++;
-}
-
-/** Thirteen digits that begin with a birth date. Anything else is no number that a card can have. */
-function realNumberOf({ matricule }: ListPerson): string | null {
-  const number = normalizeMatricule(matricule);
-  return /^\d{13}$/.test(number) && birthDateFromMatricule(number) ? number : null;
 }
 
 function madeUpNumber(here: DoctorData, person: ListPerson): { matricule: string; noMatricule: boolean } {

@@ -5,12 +5,12 @@ import { useTranslation } from 'react-i18next';
 import { type ColumnMapping, columnsOfList } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { type AnswerOf, upload } from '../../data/operations.ts';
+import { text, type Text as Words } from '../../data/text.ts';
 import { useFieldName } from '../names.ts';
 
 /** The field of a card that each column fills, where its name is another one. */
 const cardFields: Readonly<Record<string, string>> = {
   surName: 'surname',
-  firstName: 'name',
   socialSecurityNumber: 'matricule',
   streetname: 'address',
   streetNumber: 'houseNumber',
@@ -19,6 +19,19 @@ const cardFields: Readonly<Record<string, string>> = {
   phoneNumber: 'phone',
   phone2: 'additionalPhone',
   genre: 'title',
+  firstName: 'name',
+  lastName: 'surname',
+  ssn: 'matricule',
+  mobile: 'phone',
+  street: 'address',
+  gender: 'sex',
+};
+
+const ownNames: Readonly<Record<string, Words>> = {
+  id: text('patientsDoctenaImport.accountId', 'N° du compte'),
+  dateCreated: text('patientsDoctenaImport.dateCreated', 'Compte créé le'),
+  lastSeen: text('patientsDoctenaImport.lastSeen', 'Vu pour la dernière fois le'),
+  comment: text('patientsPerfactiveImport.comment', 'Commentaire avec le matricule'),
 };
 
 interface Settings {
@@ -81,7 +94,8 @@ export function ColumnsForm({ kind, mapping, found, change }: Props) {
     label: `${column + 1} · ${[heading, sample && `« ${sample} »`].filter(Boolean).join(' ')}`,
   }));
   const nameOf = (field: string) => {
-    if (field === 'comment') return t('patientsPerfactiveImport.comment', 'Commentaire avec le matricule');
+    const own = ownNames[field];
+    if (own) return t(own.key, own.french);
     return field === 'email2' ? `${nameOfField('email')} 2` : nameOfField(cardFields[field] ?? field);
   };
   const choose = (field: string) => (value: string | null) => {

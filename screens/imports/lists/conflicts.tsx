@@ -2,7 +2,7 @@ import { Badge, Button, Paper, Radio, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import type { ListChoice, ListChoices, ListPerson, ListRow } from '#shared/imports/lists/person.ts';
+import type { ListChoice, ListPerson, ListRow } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { text } from '../../data/text.ts';
 
@@ -10,12 +10,12 @@ const STEP = 20;
 
 interface Props {
   rows: readonly ListRow[];
-  choices: ListChoices;
+  choiceOf(row: ListRow): ListChoice;
   onChoose(index: number, choice: ListChoice): void;
 }
 
 /** The persons of whom only somebody who knows them can tell who they are here. */
-export function Conflicts({ rows, choices, onChoose }: Props) {
+export function Conflicts({ rows, choiceOf, onChoose }: Props) {
   const { t } = useTranslation();
   const [most, setMost] = useState(STEP);
   return (
@@ -30,7 +30,7 @@ export function Conflicts({ rows, choices, onChoose }: Props) {
         <Conflict
           key={row.index}
           row={row}
-          choice={choices[row.index] ?? 'skip'}
+          choice={choiceOf(row)}
           onChoose={(choice) => onChoose(row.index, choice)}
         />
       ))}
@@ -48,6 +48,14 @@ const reasons = {
   similarName: text('patientsPerfactiveImport.matchedBy.similarName', 'nom semblable'),
   phone: text('patientsPerfactiveImport.matchedBy.phone', 'même téléphone'),
   matricule: text('patientsPerfactiveImport.matchedBy.matricule', 'même matricule'),
+  contact: text('patientsDoctenaImport.matchedBy.contact', 'même téléphone ou adresse e-mail'),
+  contactAndName: text('patientsDoctenaImport.matchedBy.contactAndName', 'même contact et même nom'),
+  nameAndBirthDate: text('patientsDoctenaImport.matchedBy.nameAndBirthDate', 'même nom et date de naissance'),
+  nameOtherBirthDate: text(
+    'patientsDoctenaImport.matchedBy.nameOtherBirthDate',
+    'même nom, autre date de naissance',
+  ),
+  birthDate: text('patientsDoctenaImport.matchedBy.birthDate', 'même date de naissance'),
 };
 
 interface ConflictProps {
@@ -56,8 +64,10 @@ interface ConflictProps {
   onChoose(choice: ListChoice): void;
 }
 
-function Conflict({ row: { person, candidates = [] }, choice, onChoose }: ConflictProps) {
+function Conflict({ row: { person, candidates = [], suggested }, choice, onChoose }: ConflictProps) {
   const { t } = useTranslation();
+  // Only some lists tell that several cards are one person's.
+  const hasAll = suggested !== undefined;
   return (
     <Paper withBorder p="md">
       <Radio.Group
@@ -83,6 +93,9 @@ function Conflict({ row: { person, candidates = [] }, choice, onChoose }: Confli
               />
             );
           })}
+          {candidates.length > 1 && hasAll && (
+            <Radio value="all" label={t('patientsDoctenaImport.all', 'Toutes ces fiches sont la sienne')} />
+          )}
           <Radio
             value="create"
             label={t(

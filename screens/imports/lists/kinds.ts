@@ -6,6 +6,8 @@ interface ListKind {
   title: Text;
   /** What the file must be. */
   file: Text;
+  /** A second file that the list needs. */
+  secondFile?: Text;
   /** The endings of its files. */
   ending: string;
   /** Its texts may come out with wrong accents. */
@@ -71,6 +73,13 @@ export const listKinds: Record<PersonListKind, ListKind> = {
     ),
     ending: '.xml,.db',
     hasCodePage: true,
+  },
+  doctena: {
+    path: '/settings/patients-doctena-import',
+    title: text('patientsDoctenaImport.title', 'Patients de Doctena'),
+    file: text('patientsDoctenaImport.patientsFile', 'Export des patients (.csv ou .xlsx)'),
+    secondFile: text('patientsDoctenaImport.appointmentsFile', 'Export des rendez-vous (.csv ou .xlsx)'),
+    ending: '.csv,.xlsx,.xls',
   },
 };
 

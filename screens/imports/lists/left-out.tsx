@@ -8,6 +8,11 @@ import { listKinds } from './kinds.ts';
 const reasons = {
   'without-number': text('personLists.withoutNumber', 'Sans matricule, donc laissés de côté : {{count}}.'),
   'without-name': text('personLists.withoutName', 'Sans nom, donc laissés de côté : {{count}}.'),
+  'never-seen': text('patientsDoctenaImport.neverSeen', 'Jamais venus au cabinet : {{count}}.'),
+  'shared-mailboxes': text(
+    'patientsDoctenaImport.sharedMailboxes',
+    'Adresses e-mail de plusieurs personnes, non reprises : {{count}}.',
+  ),
   adult: text('personLists.adults', 'Adultes laissés de côté : {{count}}.'),
 };
 

@@ -1,16 +1,22 @@
-import { Text } from '@mantine/core';
+import { ActionIcon, Text } from '@mantine/core';
+import { IconMail } from '@tabler/icons-react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ListPerson, ListRow } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import type { Key } from '../../ui/long-table.tsx';
 import { useFieldName } from '../names.ts';
+import { EmailsDialog } from './emails-dialog.tsx';
 
 interface Props {
   label: string;
   rows: readonly ListRow[];
   /** Shows what changes on the cards, instead of all that the list says. */
   hasChanges: boolean;
+  /** Where the addresses need a look: as the user has corrected them, by row. */
+  emails?: Readonly<Record<number, string>>;
+  onEmails?(index: number, typed: string): void;
   marked?: ReadonlySet<Key>;
   onMark?(marked: ReadonlySet<Key>): void;
 }
@@ -32,7 +38,7 @@ const columns: readonly [field: string, value: (person: ListPerson) => string, w
   ['email', ({ emails }) => emails.join(', '), '14rem'],
 ];
 
-export function PersonsTable({ label, rows, hasChanges, ...marks }: Props) {
+export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...marks }: Props) {
   const { t } = useTranslation();
   const nameOf = useFieldName();
   const all = columns.map(
@@ -66,14 +72,35 @@ export function PersonsTable({ label, rows, hasChanges, ...marks }: Props) {
     },
   ];
   const state = { data: rows, error: null, isFetching: false, refetch() {} };
+  const [edited, setEdited] = useState<ListRow | null>(null);
+  const editEmails = t('patientsDoctenaImport.editEmails', 'Corriger les adresses e-mail');
   return (
-    <DataTable<ListRow>
-      label={label}
-      rows={state}
-      keyOf={({ index }) => index}
-      columns={hasChanges ? changed : all}
-      minWidth={hasChanges ? undefined : '125rem'}
-      {...marks}
-    />
+    <>
+      <DataTable<ListRow>
+        label={label}
+        rows={state}
+        keyOf={({ index }) => index}
+        columns={hasChanges ? changed : all}
+        minWidth={hasChanges ? undefined : '125rem'}
+        {...marks}
+        {...(onEmails && {
+          onOpen: setEdited,
+          actions: (row: ListRow) =>
+            row.person.emails.length > 0 && (
+              <ActionIcon variant="subtle" aria-label={editEmails} onClick={() => setEdited(row)}>
+                <IconMail size={16} />
+              </ActionIcon>
+            ),
+        })}
+      />
+      {edited && onEmails && (
+        <EmailsDialog
+          row={edited}
+          typed={emails?.[edited.index]}
+          onSave={(typed) => onEmails(edited.index, typed)}
+          onClose={() => setEdited(null)}
+        />
+      )}
+    </>
   );
 }

@@ -2,12 +2,7 @@ import { Anchor, Badge, Button, Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import {
-  isTakenByItself,
-  type ListChoice,
-  type ListRow,
-  type ListRules,
-} from '#shared/imports/lists/person.ts';
+import { type ListChoice, type ListRow, type ListRules, proposalFor } from '#shared/imports/lists/person.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { ListPage } from '../../ui/layouts.tsx';
@@ -20,7 +15,7 @@ import { Conflicts } from './conflicts.tsx';
 import { LeftOut } from './left-out.tsx';
 import { PersonsTable } from './persons-table.tsx';
 import { ListResult } from './result.tsx';
-import { RulesControl } from './rules-control.tsx';
+import { RulesControl, ScopeControl } from './rules-control.tsx';
 
 export type Result = AnswerOf<'import-person-list'>;
 type Status = ListRow['status'];
@@ -77,11 +72,11 @@ function Review({ list, onRules, onDone }: Props) {
   const [chosenTab, setTab] = useState<Status | null>(null);
   const tab = chosenTab && statuses.includes(chosenTab) ? chosenTab : statuses[0];
   const [choices, setChoices] = useState<Record<number, ListChoice>>({});
+  const [emails, setEmails] = useState<Record<number, string>>({});
   const write = useAction('import-person-list', { onSuccess: onDone });
   const discard = useAction('discard-person-list');
   const rowsOf = (status: Status) => list.rows.filter((row) => row.status === status);
-  const isTaken = (row: ListRow) =>
-    (choices[row.index] ?? (isTakenByItself(row, rules) ? 'take' : 'skip')) !== 'skip';
+  const isTaken = (row: ListRow) => (choices[row.index] ?? proposalFor(row, rules)) !== 'skip';
   const count = list.rows.filter(isTaken).length;
   /** Keeps only what differs from the proposal, which may still change with the rules. */
   const mark = (rows: readonly ListRow[]) => (marked: ReadonlySet<Key>) =>
@@ -89,8 +84,8 @@ function Review({ list, onRules, onDone }: Props) {
       const next = { ...before };
       for (const row of rows) {
         delete next[row.index];
-        if (marked.has(row.index) !== isTakenByItself(row, rules))
-          next[row.index] = marked.has(row.index) ? 'create' : 'skip';
+        if (marked.has(row.index) !== (proposalFor(row, rules) !== 'skip'))
+          next[row.index] = marked.has(row.index) ? 'take' : 'skip';
       }
       return next;
     });
@@ -125,14 +120,18 @@ function Review({ list, onRules, onDone }: Props) {
         </Tabs>
       }
     >
-      {rules.known !== 'complete' && <RulesControl rules={rules} onChange={onRules} />}
+      {list.kind === 'doctena' ? (
+        <ScopeControl rules={rules} onChange={onRules} />
+      ) : (
+        rules.known !== 'contacts' && <RulesControl rules={rules} onChange={onRules} />
+      )}
       <LeftOut of={list} />
       {write.isPending && <WorkProgress work="person-list" steps={runSteps} />}
       {!tab && <Empty>{t('personLists.nobody', 'Cette liste ne contient personne à importer.')}</Empty>}
       {tab === 'conflict' && (
         <Conflicts
           rows={shown}
-          choices={choices}
+          choiceOf={(row) => choices[row.index] ?? proposalFor(row, rules)}
           onChoose={(index, choice) => setChoices({ ...choices, [index]: choice })}
         />
       )}
@@ -142,6 +141,10 @@ function Review({ list, onRules, onDone }: Props) {
           label={t(statusNames[tab].key, statusNames[tab].french)}
           rows={shown}
           hasChanges={tab === 'update'}
+          {...(list.kind === 'doctena' && {
+            emails,
+            onEmails: (index: number, typed: string) => setEmails({ ...emails, [index]: typed }),
+          })}
           {...((tab === 'update' || tab === 'unmatched') && {
             marked: new Set(shown.filter(isTaken).map(({ index }) => index)),
             onMark: mark(shown),
@@ -152,7 +155,7 @@ function Review({ list, onRules, onDone }: Props) {
         <Button
           disabled={!count}
           loading={write.isPending}
-          onClick={() => write.mutate({ id: list.id, rules, choices })}
+          onClick={() => write.mutate({ id: list.id, rules, choices, emails })}
         >
           {t('personLists.import', 'Importer ({{count}})', { count })}
         </Button>

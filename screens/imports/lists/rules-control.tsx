@@ -45,3 +45,31 @@ export function RulesControl({ rules, onChange }: { rules: ListRules; onChange(r
     </Group>
   );
 }
+
+/** What is taken from Doctena, where people only book. */
+export function ScopeControl({ rules, onChange }: { rules: ListRules; onChange(rules: ListRules): void }) {
+  const { t } = useTranslation();
+  const isEmailOnly = rules.known === 'emails';
+  return (
+    <Group mb="md" gap="lg">
+      <SegmentedControl
+        aria-label={t('patientsDoctenaImport.scope', 'Données à reprendre')}
+        value={rules.known}
+        onChange={(value) =>
+          onChange({ ...rules, known: value as ListRules['known'], creates: value !== 'emails' })
+        }
+        data={[
+          { value: 'complete', label: t('patientsDoctenaImport.scopeAll', 'Compléter les fiches') },
+          { value: 'emails', label: t('patientsDoctenaImport.scopeEmail', 'Seulement les adresses e-mail') },
+        ]}
+      />
+      {!isEmailOnly && (
+        <Checkbox
+          label={t('patientsDoctenaImport.creates', 'Créer aussi les patients inconnus')}
+          checked={rules.creates}
+          onChange={(event) => onChange({ ...rules, creates: event.currentTarget.checked })}
+        />
+      )}
+    </Group>
+  );
+}

@@ -28,19 +28,21 @@ export function ListSourcePage() {
 function ListSource({ kind }: { kind: PersonListKind }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { file: label, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
+  const { file: label, secondFile, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
   const [file, setFile] = useState<File | null>(null);
+  const [second, setSecond] = useState<File | null>(null);
+  const files = [file, second].filter((each) => each !== null);
   const [codePage, setCodePage] = useState<string>(AS_WRITTEN);
   const columns = useColumns(kind, file);
   const { flags, mapping, change } = columns;
   const read = useAction('read-person-list', {
-    mutationFn: (input) => upload('read-person-list', input, file!),
+    mutationFn: (input) => upload('read-person-list', input, files),
     onSuccess: () => navigate(reviewPath),
   });
   const start = () =>
     read.mutate({
       kind,
-      files: [{ name: file!.name, size: file!.size }],
+      files: files.map(({ name, size }) => ({ name, size })),
       columns: mapping,
       flags,
       ...(codePage !== AS_WRITTEN && { codePage: Number(codePage) }),
@@ -57,6 +59,15 @@ function ListSource({ kind }: { kind: PersonListKind }) {
           file={file}
           onChange={setFile}
         />
+        {secondFile && (
+          <FileDrop
+            label={t(secondFile.key, secondFile.french)}
+            ending={ending}
+            most={MOST_MEBIBYTES}
+            file={second}
+            onChange={setSecond}
+          />
+        )}
         {columns.error && <Failed error={columns.error} retry={columns.retry} />}
         {hasCodePage && (
           <Select
@@ -93,7 +104,11 @@ function ListSource({ kind }: { kind: PersonListKind }) {
         </Section>
       )}
       <MainAction>
-        <Button disabled={!file || !columns.isReady} loading={read.isPending} onClick={start}>
+        <Button
+          disabled={!file || (secondFile && !second) || !columns.isReady}
+          loading={read.isPending}
+          onClick={start}
+        >
           {t('personLists.read', 'Lire la liste')}
         </Button>
       </MainAction>

@@ -35,10 +35,30 @@ const perfactiveFields = {
   comment: ['provenance commentaire', 'commentaire provenance', 'commentaire'],
 } as const;
 
+/** The accounts that Doctena exports. */
+const doctenaFields = {
+  id: ['id', 'patient id', 'practicepatient'],
+  firstName: ['firstname', 'first name', 'prénom'],
+  lastName: ['lastname', 'last name', 'nom'],
+  birthDate: ['birthday', 'birthdate', 'date of birth', 'date de naissance'],
+  ssn: ['ssn', 'social security number', 'matricule'],
+  email: ['email', 'e-mail'],
+  mobile: ['mobile', 'mobilephone', 'mobile phone', 'phone', 'gsm'],
+  street: ['street', 'address', 'rue'],
+  houseNumber: ['housenumber', 'house number', 'numéro'],
+  zip: ['zip', 'zipcode', 'postal code', 'code postal'],
+  city: ['city', 'ville', 'localité'],
+  country: ['country', 'pays'],
+  gender: ['gender', 'sex', 'sexe'],
+  dateCreated: ['datecreated', 'date created', 'created'],
+  lastSeen: ['lastseen', 'last seen', 'lastvisit'],
+} as const;
+
 /** The lists in which the user can say what each column holds, and what they can't do without. */
 export const listColumns = {
   spreadsheet: { fields: spreadsheetFields, needed: ['socialSecurityNumber'] },
   perfactive: { fields: perfactiveFields, needed: ['surname', 'name'] },
+  doctena: { fields: doctenaFields, needed: ['id', 'firstName', 'lastName'] },
 } satisfies Partial<Record<PersonListKind, ListColumns>>;
 
 interface ListColumns {

@@ -16,6 +16,8 @@ export interface ListPerson {
   phones: readonly string[];
   additionalPhone: string;
   emails: readonly string[];
+  /** Misspelt addresses that were corrected. */
+  emailFixes?: readonly { from: string; to: string }[];
   insurance: string;
 }
 
@@ -44,16 +46,21 @@ export type ListFieldGroup = (typeof listFieldGroups)[number];
 
 /** What becomes of the patients who are here already. An empty value never replaces anything. */
 export interface ListRules {
-  /** "complete" fills what a card lacks, and adds telephones and addresses; "update" replaces the chosen groups. */
-  known: 'replace' | 'skip' | 'update' | 'complete';
+  /**
+   * "update" replaces the chosen groups. "complete" fills what a card lacks, and adds telephones and e-mail addresses;
+   * "contacts" does so without the title, sex and matricule, and "emails" only adds addresses.
+   */
+  known: 'replace' | 'skip' | 'update' | 'complete' | 'contacts' | 'emails';
   groups: ListFieldGroup[];
   /** Whoever has no card yet gets one. */
   creates: boolean;
 }
 
 /** What the import does with a person about whom the user has said nothing. */
-export const isTakenByItself = ({ status }: Pick<ListRow, 'status'>, { creates }: ListRules): boolean =>
-  status === 'update' || (status === 'unmatched' && creates);
+export function proposalFor({ status, suggested = 'skip' }: ListRow, { creates }: ListRules): ListChoice {
+  if (status === 'conflict') return suggested;
+  return status === 'update' || (status === 'unmatched' && creates) ? 'take' : 'skip';
+}
 
 export interface FieldChange {
   field: string;
@@ -75,6 +82,8 @@ export interface ListedCard {
 export interface ListCandidate extends ListedCard {
   /** Why he may be the person. */
   matchedBy: string;
+  /** Those of the person's addresses that may go to this card, if not all. */
+  emails?: readonly string[];
 }
 
 /** What the import would do with one person of the list. */
@@ -89,19 +98,37 @@ export interface ListRow {
   patient?: ListedCard;
   changes?: readonly FieldChange[];
   candidates?: readonly ListCandidate[];
+  /** What is proposed for a conflict, if anything. */
+  suggested?: ListChoice;
 }
 
 /** What the user decided about a row, where it isn't what the review proposes. */
-export type ListChoice = 'create' | 'skip' | 'all' | `patient:${number}`;
+export type ListChoice = 'take' | 'create' | 'skip' | 'all' | `patient:${number}`;
 export type ListChoices = Readonly<Record<number, ListChoice>>;
 
+/** What the user says about a list before it is imported. */
+export interface ListAnswers {
+  rules: ListRules;
+  /** Where they differ from the proposals, by the index of the row. */
+  choices: ListChoices;
+  /** E-mail addresses as the user has corrected them. */
+  emails: Readonly<Record<number, string>>;
+}
+
 /** The kinds of lists, each with a reader of its own. */
-export const personListKinds = ['spreadsheet', 'perfactive', 'euro2002', 'gestomed', 'praxis'] as const;
+export const personListKinds = [
+  'spreadsheet',
+  'perfactive',
+  'euro2002',
+  'gestomed',
+  'praxis',
+  'doctena',
+] as const;
 export type PersonListKind = (typeof personListKinds)[number];
 
 /** Perfactive and the like know little of a card: they only fill in what is missing. */
 export const rulesOf = (kind: PersonListKind): ListRules => ({
-  known: kind === 'perfactive' ? 'complete' : 'replace',
+  known: kind === 'doctena' ? 'complete' : kind === 'perfactive' ? 'contacts' : 'replace',
   groups: [],
   creates: true,
 });

@@ -1,0 +1,142 @@
+import { expect, test } from 'vitest';
+import { withCheckDigits } from '../../patients/matricule.ts';
+import { type DoctenaAppointment, indexDoctenaAppointments } from './appointments.ts';
+import { emailsForPatient } from './card-emails.ts';
+import { birthDateDigitPatterns, birthDatesLikelySame, toIsoBirthDate } from './dates.ts';
+import {
+  canonicalEmail,
+  classifyEmailOwner,
+  correctEmailDomainTypo,
+  dedupeEmails,
+  emailMatchesPerson,
+  makeEmailDomainCorrector,
+  mergeEmailField,
+} from './emails.ts';
+import type { PatientIdentity } from './patients.ts';
+import { type DoctenaAccount, groupDoctenaRowsIntoPersons } from './persons.ts';
+import { reviewDoctena } from './review.ts';
+
+test.each([
+  ['7/3/1985', '1985-03-07'],
+  [' 1985-03-07 ', '1985-03-07'],
+  ['07.03.1985', '1985-03-07'],
+  ['1985-13-07', null],
+  ['31.02.2000', null],
+  ['7-3-1985', null],
+])('the birth date %s', (written, date) => expect(toIsoBirthDate(written)).toBe(date));
+
+test('birth dates that somebody may have mistyped', () => {
+  const isLike = (one: string, other: string) => birthDatesLikelySame(one, other);
+  expect([isLike('1985-03-07', '1985-07-03'), isLike('1985-03-07', '1986-03-07')]).toEqual([true, true]);
+  expect([isLike('1985-03-07', '1986-04-07'), isLike('', '')]).toEqual([false, false]);
+  expect(birthDateDigitPatterns('1985-03-07')).toEqual(['07031985', '19850307', '070385']);
+});
+
+test('e-mail addresses: one mailbox, its owner, and misspelt domains', () => {
+  const tagged = 'Anna.Muller+doctor@googlemail.com';
+  expect(canonicalEmail(tagged)).toBe('annamuller@gmail.com');
+  expect(dedupeEmails([tagged, 'annamuller@gmail.com'])).toEqual(['annamuller@gmail.com']);
+  expect(
+    ['accueil@clinic.lu', 'jos.weber@firm.lu', 'jw@firm.lu', 'accueil@gmail.com'].map(classifyEmailOwner),
+  ).toEqual(['desk', 'stranger', null, null]);
+  const anna = { names: [['muller', 'anna']], birthDates: ['1985-03-07'] };
+  expect(emailMatchesPerson('mulle.a@pt.lu', anna)).toBe(true);
+  expect(emailMatchesPerson('x070385@pt.lu', anna)).toBe(true);
+  expect(emailMatchesPerson('x07038@pt.lu', anna)).toBe(false);
+  const known = new Set(['hotmail.com', 'hotmail.co', 'gmail.com']);
+  expect(correctEmailDomainTypo('hotmeil.com', known)).toBe('hotmail.com');
+  expect(correctEmailDomainTypo('gmial.com', known)).toBe('gmail.com');
+  expect([correctEmailDomainTypo('Gmial.com', known), correctEmailDomainTypo('gmial', known)]).toEqual([
+    null,
+    null,
+  ]);
+  // A firm of its own, which half the list works for.
+  const ours = Array.from({ length: 5 }, (_, index) => `a${index}@gmaix.lu`);
+  expect(makeEmailDomainCorrector(ours)('a0@gmaix.lu')).toBeNull();
+});
+
+test.each([
+  ['anna@gmeil.com', ['anna@gmail.com'], 'anna@gmail.com'],
+  ['no address, old@pt.lu', ['new@pt.lu'], 'new@pt.lu, no address, old@pt.lu'],
+  ['B@pt.lu; a@pt.lu', ['a@pt.lu', 'b@pt.lu'], null],
+  ['', ['nonsense'], null],
+])('the field "%s" with %s', (stored, added, merged) => expect(mergeEmailField(stored, added)).toBe(merged));
+
+const account = (values: Partial<DoctenaAccount>): DoctenaAccount => ({
+  ...{ id: '1', firstName: '', lastName: '', ssn: '', email: '', mobile: '', street: '', houseNumber: '' },
+  ...{ city: '', zip: '', country: '', birthDate: '', gender: '', dateCreated: '', lastSeen: '' },
+  ...values,
+});
+const visit = (practicePatient: string, patientFirstName = '', patientLastName = ''): DoctenaAppointment => ({
+  ...{ practicePatient, patientFirstName, patientLastName, status: 'Confirmed' },
+  ...{ patientName: '', patientBirthday: '', appointmentBirthday: '' },
+});
+const group = (rows: readonly Partial<DoctenaAccount>[], visits: readonly DoctenaAppointment[] = []) =>
+  groupDoctenaRowsIntoPersons(rows.map(account), indexDoctenaAppointments(visits));
+
+test('accounts of one human being become one person, with the surname in its place', () => {
+  const others = ['Marie', 'Marie', 'Paul'].map((firstName, index) => ({
+    ...{ id: `o${index}`, firstName, lastName: `Weber${index}`, birthDate: `199${index}-01-01` },
+  }));
+  const persons = group(
+    [
+      {
+        id: '1',
+        firstName: 'Anna',
+        lastName: 'Muller',
+        birthDate: '1985-03-07',
+        email: 'anna@gmial.com',
+        lastSeen: '2',
+      },
+      { id: '2', firstName: 'Anna', lastName: 'Muller', birthDate: '1985-07-03', email: 'anna@gmail.com' },
+      { id: '3', firstName: 'Anna', lastName: 'Muller' },
+      { id: '4', firstName: 'Anna', lastName: 'Muller', birthDate: '1951-11-30' },
+      { id: '5', firstName: 'Schmit', lastName: 'Marie', birthDate: '1970-05-05' },
+      ...others,
+    ],
+    [visit('1'), visit('x', 'Marie', 'Schmit')],
+  );
+  expect(persons.slice(0, 3)).toMatchObject([
+    {
+      doctenaIds: ['1', '2'],
+      emails: ['anna@gmail.com'],
+      emailFixes: [{ from: 'anna@gmial.com' }],
+      seen: true,
+    },
+    { doctenaIds: ['3'], birthDate: null, seen: false },
+    { doctenaIds: ['4'], seen: false },
+  ]);
+  expect(persons[3]).toMatchObject({ surname: 'Schmit', name: 'Marie', seen: false });
+});
+
+test('no child gets the record of its mother, nor she its own', () => {
+  const card = (id: number, name: string, day: string, phone = '621111111'): PatientIdentity => ({
+    ...{ id, name, surname: 'Muller', maiden_name: null, matricule: withCheckDigits(`${day}101`) },
+    ...{ no_matricule: null, birth_date: null, phone, additional_phone: null, email: null },
+  });
+  const [mother, child] = [card(1, 'Anna', '19850307'), card(2, 'Tom', '20150304')];
+  const persons = group(
+    [
+      {
+        id: '1',
+        firstName: 'Anna',
+        lastName: 'Muller',
+        birthDate: '1985-03-07',
+        mobile: '621111111',
+        email: 'a@pt.lu',
+      },
+      { id: '2', firstName: 'Lea', lastName: 'Muller', birthDate: '2018-01-01', mobile: '621111111' },
+      // The mother's account, with the birth date of the child for whom she booked.
+      { id: '3', firstName: 'Anna', lastName: 'Muller', birthDate: '2015-03-04', mobile: '621111111' },
+    ],
+    ['1', '2', '3'].map((id) => visit(id)),
+  );
+  const { rows, index } = reviewDoctena(persons, [mother, child], 'all');
+  const matched = rows.flatMap(({ person, found }) =>
+    found.kind === 'match' ? [[person.doctenaIds[0], found.match.patient.id]] : [],
+  );
+  expect(matched).toEqual([['1', 1]]);
+  expect(rows.map(({ found }) => found.kind)).toEqual(['match', 'unmatched', 'conflict']);
+  // Her address serves for the child all the same, whose family it is.
+  expect(emailsForPatient(child, persons[0]!, index)).toEqual(['a@pt.lu']);
+});

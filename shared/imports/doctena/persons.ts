@@ -1,0 +1,283 @@
+import { birthDateFromMatricule, isPlaceholder } from '../../patients/matricule.ts';
+import { stripLuxPhonePrefix } from '../../phones.ts';
+import { countryOf } from '../card.ts';
+import { emptyPerson, type ListPerson } from '../lists/person.ts';
+import { bookedBirthDatesOf, type DoctenaAppointmentIndex, wasSeen } from './appointments.ts';
+import { birthDatesLikelySame, toIsoBirthDate } from './dates.ts';
+import { canonicalEmail, dedupeEmails, type EmailFix, makeEmailDomainCorrector } from './emails.ts';
+import { type NameTokens, nameIncluded, namesSimilar, personNameKey, personNameTokens } from './names.ts';
+
+/** An account of the patient export. */
+export type DoctenaAccount = Readonly<
+  Record<
+    | 'id'
+    | 'firstName'
+    | 'lastName'
+    | 'ssn'
+    | 'email'
+    | 'mobile'
+    | 'street'
+    | 'houseNumber'
+    | 'city'
+    | 'zip'
+    | 'country'
+    | 'birthDate'
+    | 'gender'
+    | 'dateCreated'
+    | 'lastSeen',
+    string
+  >
+>;
+
+/** One human being, of whom the export may have several accounts. */
+export interface DoctenaPerson extends ListPerson {
+  birthDates: readonly string[];
+  /** Those that were given at a booking only. */
+  bookedBirthDates: readonly string[];
+  /** For whom his accounts booked. */
+  bookedFor: readonly string[];
+  /** Others who share a telephone or a mailbox with him. */
+  companions: readonly string[];
+  emailFixes: readonly EmailFix[];
+  foreignEmails: readonly { email: string; reason: 'desk' | 'stranger' | 'shared' }[];
+  rowCount: number;
+  doctenaIds: readonly string[];
+  nameVariants: readonly string[];
+  firstSeen: string;
+  lastSeen: string;
+  /** The practice has really seen him, not only got a booking. */
+  seen: boolean;
+}
+
+interface Node {
+  row: DoctenaAccount;
+  key: string;
+  tokens: NameTokens;
+  birthDate: string | null;
+}
+
+/** A date that stands for "unknown" is shared by hundreds of strangers. */
+const MOST_PER_BIRTH_DATE = 200;
+/** So many persons with one address have it from a secretariat. */
+const SHARED_MAILBOX_MIN_PERSONS = 5;
+
+/** Joins the accounts of one human being: by name, and by a birth date that is the same or was mistyped. */
+export function groupDoctenaRowsIntoPersons(
+  rows: readonly DoctenaAccount[],
+  appointments: DoctenaAppointmentIndex,
+): DoctenaPerson[] {
+  const nodes = rows.map((row): Node => {
+    const tokens = personNameTokens(row.lastName, row.firstName);
+    return { row, tokens, key: tokens.join(' '), birthDate: toIsoBirthDate(row.birthDate) };
+  });
+  const sets = new Sets(nodes);
+  for (const namesakes of Map.groupBy(nodes, ({ key }) => key).values())
+    if (namesakes[0]!.key) joinNamesakes(sets, namesakes);
+  for (const [date, peers] of Map.groupBy(nodes, ({ birthDate }) => birthDate)) {
+    if (!date || peers.length > MOST_PER_BIRTH_DATE) continue;
+    for (const [index, one] of peers.entries())
+      for (const other of peers.slice(index + 1)) {
+        const isPart = nameIncluded(one.tokens, other.tokens) || nameIncluded(other.tokens, one.tokens);
+        if (isPart || (rowsCompatible(one, other) && namesSimilar(one.tokens, other.tokens)))
+          sets.join(one, other);
+      }
+  }
+  const groups = sets.groups().map((group) => group.sort(byLastSeen));
+  const uses = countTokens(groups);
+  const correct = makeEmailDomainCorrector(rows.map(({ email }) => email));
+  return groups.map((group) => personOfGroup(group, { appointments, uses, correct }));
+}
+
+/** The latest account first: its address and telephone are the present ones. */
+const byLastSeen = (one: Node, other: Node): number => other.row.lastSeen.localeCompare(one.row.lastSeen);
+
+/** Nothing that they say contradicts that they are one person. */
+function rowsCompatible(one: Node, other: Node): boolean {
+  const [number, otherNumber] = [realMatricule(one.row.ssn), realMatricule(other.row.ssn)];
+  if (number && otherNumber) return number === otherNumber;
+  return !one.birthDate || !other.birthDate || birthDatesLikelySame(one.birthDate, other.birthDate);
+}
+
+const realMatricule = (written: string): string | null => {
+  const digits = written.replace(/\D/g, '');
+  return digits.length === 13 && birthDateFromMatricule(digits) && !isPlaceholder(digits) ? digits : null;
+};
+
+function joinNamesakes(sets: Sets<Node>, namesakes: readonly Node[]): void {
+  const byDate = [...Map.groupBy(namesakes, ({ birthDate }) => birthDate)];
+  const dated = byDate.filter(([date]) => date);
+  for (const [, same] of dated) for (const node of same) sets.join(same[0]!, node);
+  for (const [index, [date, one]] of dated.entries())
+    for (const [otherDate, other] of dated.slice(index + 1))
+      if (birthDatesLikelySame(date, otherDate)) sets.join(one[0]!, other[0]!);
+  const undated = byDate.find(([date]) => !date)?.[1] ?? [];
+  const clusters = [
+    ...Map.groupBy(
+      dated.flatMap(([, nodes]) => nodes),
+      (node) => sets.rootOf(node),
+    ).values(),
+  ];
+  const undecided = undated.filter((node) => {
+    const fitting =
+      clusters.length > 1
+        ? clusters.filter((cluster) => cluster.some((each) => rowsCompatible(each, node)))
+        : clusters;
+    if (fitting.length === 1) sets.join(fitting[0]![0]!, node);
+    return fitting.length !== 1;
+  });
+  for (const node of undecided) sets.join(undecided[0]!, node);
+}
+
+class Sets<Item> {
+  readonly #parents: Map<Item, Item>;
+
+  constructor(items: readonly Item[]) {
+    this.#parents = new Map(items.map((item) => [item, item]));
+  }
+
+  rootOf(item: Item): Item {
+    let root = item;
+    while (this.#parents.get(root) !== root) root = this.#parents.get(root)!;
+    this.#parents.set(item, root);
+    return root;
+  }
+
+  join(one: Item, other: Item): void {
+    this.#parents.set(this.rootOf(other), this.rootOf(one));
+  }
+
+  /** In the order of their first items. */
+  groups(): Item[][] {
+    return [...Map.groupBy(this.#parents.keys(), (item) => this.rootOf(item)).values()];
+  }
+}
+
+interface TokenUses {
+  first: Map<string, number>;
+  last: Map<string, number>;
+}
+
+function countTokens(groups: readonly Node[][]): TokenUses {
+  const uses: TokenUses = { first: new Map(), last: new Map() };
+  const count = (counts: Map<string, number>, text: string) => {
+    for (const token of personNameTokens(text)) counts.set(token, (counts.get(token) ?? 0) + 1);
+  };
+  for (const [{ row }] of groups as [Node][]) {
+    count(uses.first, row.firstName);
+    count(uses.last, row.lastName);
+  }
+  return uses;
+}
+
+/** Many people type their surname into the field of the first name. What most others write there tells. */
+function orientedName(
+  group: readonly Node[],
+  { first, last }: TokenUses,
+): Pick<ListPerson, 'name' | 'surname'> {
+  const { firstName, lastName } = group[0]!.row;
+  const [firsts, lasts] = [personNameTokens(firstName), personNameTokens(lastName)];
+  const unchanged = { name: firstName.trim(), surname: lastName.trim() };
+  const swapped = { name: unchanged.surname, surname: unchanged.name };
+  if (!firsts.length || !lasts.length) return unchanged;
+  const usesOf = (counts: Map<string, number>, token: string, own: readonly string[]) =>
+    (counts.get(token) ?? 0) - (own.includes(token) ? 1 : 0);
+  const asFirst = (token: string) => usesOf(first, token, firsts) - usesOf(last, token, lasts);
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
+  const score = sum(firsts.map(asFirst)) - sum(lasts.map(asFirst));
+  if (Math.abs(score) >= 2) return score > 0 ? unchanged : swapped;
+  const [firstKey, lastKey] = [firsts.join(' '), lasts.join(' ')];
+  const count = (one: string, other: string) =>
+    group.filter(({ row }) => personNameKey(row.firstName) === one && personNameKey(row.lastName) === other)
+      .length;
+  return count(lastKey, firstKey) > count(firstKey, lastKey) ? swapped : unchanged;
+}
+
+interface Knowledge {
+  appointments: DoctenaAppointmentIndex;
+  uses: TokenUses;
+  correct(address: string): string | null;
+}
+
+const distinct = <Item>(items: readonly (Item | null | undefined | '')[]): Item[] =>
+  [...new Set(items)].filter((item): item is Item => Boolean(item));
+
+function personOfGroup(group: readonly Node[], { appointments, uses, correct }: Knowledge): DoctenaPerson {
+  const rows = group.map(({ row }) => row);
+  const birthDates = distinct(group.map(({ birthDate }) => birthDate));
+  const booked = distinct(rows.flatMap((row) => bookedBirthDatesOf(appointments, row)));
+  const matricule =
+    rows
+      .map(({ ssn }) => realMatricule(ssn))
+      .find((number) => number && birthDates.includes(birthDateFromMatricule(number)!)) ?? '';
+  const emailFixes = new Map<string, string>();
+  const emails = rows.flatMap(({ email }) => {
+    const typed = email.trim().toLowerCase();
+    const corrected = typed && correct(typed);
+    if (corrected) emailFixes.set(typed, corrected);
+    return corrected || typed || [];
+  });
+  const home = rows.find(({ street, city }) => street.trim() || city.trim());
+  const sex = distinct(rows.map(({ gender }) => sexOf(gender)))[0] ?? '';
+  const phones = new Map(
+    rows
+      .toReversed()
+      .flatMap(({ mobile }) =>
+        stripLuxPhonePrefix(mobile) ? [[stripLuxPhonePrefix(mobile), mobile.trim()]] : [],
+      ),
+  );
+  return {
+    ...emptyPerson,
+    ...orientedName(group, uses),
+    birthDate: birthDateFromMatricule(matricule) ?? birthDates[0] ?? booked[0] ?? null,
+    birthDates,
+    bookedBirthDates: booked.filter((date) => !birthDates.includes(date)),
+    bookedFor: distinct(
+      rows
+        .flatMap(({ id }) => appointments.namesBookedByAccount.get(id) ?? [])
+        .map((tokens) => tokens.join(' ')),
+    ),
+    companions: [],
+    phones: [...phones.values()].toReversed(),
+    emails: dedupeEmails(emails),
+    emailFixes: [...emailFixes].map(([from, to]) => ({ from, to })),
+    foreignEmails: [],
+    matricule,
+    address: home?.street.trim() ?? '',
+    houseNumber: home?.houseNumber.trim() ?? '',
+    city: home?.city.trim() ?? '',
+    postalCode: home?.zip.trim() ?? '',
+    country: countryOf(distinct(rows.map(({ country }) => country.trim()))[0]),
+    sex,
+    title: sex === 'female' ? 'Madame' : sex === 'male' ? 'Monsieur' : '',
+    rowCount: rows.length,
+    doctenaIds: rows.map(({ id }) => id),
+    nameVariants: distinct(rows.map(({ firstName, lastName }) => `${lastName} ${firstName}`.trim())),
+    firstSeen: rows.map(({ dateCreated }) => dateCreated).sort()[0] ?? '',
+    lastSeen: rows[0]!.lastSeen,
+    seen: rows.some((row) => wasSeen(appointments, row)),
+  };
+}
+
+function sexOf(gender: string): 'female' | 'male' | null {
+  if (/^(f|female|femme|w|weiblich)$/i.test(gender.trim())) return 'female';
+  return /^(m|male|homme|h|männlich)$/i.test(gender.trim()) ? 'male' : null;
+}
+
+/** Takes an address from everybody where too many have it. Returns the shared ones. */
+export function dropSharedMailboxes(persons: readonly DoctenaPerson[]): {
+  persons: DoctenaPerson[];
+  shared: number;
+} {
+  const uses = new Map<string | null, number>();
+  for (const { emails } of persons)
+    for (const key of new Set(emails.map((email) => canonicalEmail(email))))
+      uses.set(key, (uses.get(key) ?? 0) + 1);
+  const isShared = (email: string) => (uses.get(canonicalEmail(email)) ?? 0) >= SHARED_MAILBOX_MIN_PERSONS;
+  return {
+    persons: persons.map((person) => ({
+      ...person,
+      emails: person.emails.filter((email) => !isShared(email)),
+    })),
+    shared: [...uses.values()].filter((count) => count >= SHARED_MAILBOX_MIN_PERSONS).length,
+  };
+}
