@@ -129,14 +129,18 @@ function callOf(caller: Caller, { operation: running, input: sent, user, upload 
   const passwordAt = (asked: DoctorCode) => findPasswordAt(asked, caller);
   const askIn =
     (session: string | undefined): Call['ask'] =>
-    async (operation, input, asked = doctor(), given, transfer) => {
-      const password = given === undefined ? await passwordAt(asked) : given;
-      if (asked !== caller.doctor) await caller.others?.authorise(asked, password);
-      const key = caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
+    async (operation, input, named, given, transfer) => {
+      // What concerns the whole computer needs none.
+      const asked = named ?? (operation.route === 'computer' ? caller.doctor : doctor());
+      const ofCaller = asked ? () => passwordAt(asked) : () => caller.password;
+      const password = given === undefined ? await ofCaller() : given;
+      if (asked && asked !== caller.doctor) await caller.others?.authorise(asked, password);
+      const key =
+        asked && caller.key && operation.once && keyOfNestedCall(caller.key, operation.route, asked, input);
       const typed = given === undefined ? typedBy(caller) : given;
-      const as = { ...caller, doctor: asked, password, typed, session, key, transfer };
+      const as = { ...caller, doctor: asked, password, typed, session, key: key || undefined, transfer };
       return runCall(operation, input, as).catch((error) => {
-        const isColleagues = caller.doctor && asked !== caller.doctor && given === undefined;
+        const isColleagues = caller.doctor && asked && asked !== caller.doctor && given === undefined;
         throw isColleagues ? asColleaguesRefusal(error, asked) : error;
       }) as Promise<never>;
     };

@@ -51,6 +51,8 @@ const waiting = {
   'set-is-on-duty-now': 'the settings of on-duty mode',
   'get-handle-stats': 'diagnostics',
   'get-machine-information': 'diagnostics',
+  'get-computers-work': 'get-work, at a client of the service',
+  'cancel-computers-work': 'cancel-work, at a client of the service',
   'open-bytes-with-system': 'chat',
   'open-folder': 'the folder of the CNS logs',
 };

@@ -65,8 +65,8 @@ export const doctorOperations = {
     needs: 'first-start',
     refusals: { invalid_input: [403, { authError: 'permission_denied' }] },
     input: { codePrestataire: filled, ...doctorCard },
-    run: ({ codePrestataire, ...card }, { address, doctorIfAny }) => {
-      if (address) refuse('permission_denied');
+    run: ({ codePrestataire, ...card }, { isAtServer, doctorIfAny }) => {
+      if (!isAtServer) refuse('permission_denied');
       if (!doctorIfAny && knownDoctors().length) refuse('missing_user_password');
       const doctor = DoctorCode.parse(codePrestataire) ?? refuse('invalid_doctor_code');
       if (!getIsMulti() && knownDoctors().length) refuse('one_doctor_only');

@@ -15,6 +15,7 @@ const channel = z.object({
   token: z.string().min(32),
   /** The service's process. */
   pid: z.number().int(),
+  version: z.string().default(''),
 });
 export type WindowChannel = z.output<typeof channel>;
 

@@ -5,11 +5,12 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { proofOfServer } from '#shared/server-proof.ts';
 import { companion } from '../core/companion.ts';
-import { type Change, type ChangeKind, onChange } from '../core/events.ts';
+import { onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
 import { filled } from '../core/fields.ts';
 import { type Operations, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { version } from '../core/version.ts';
 import { PROOF_ROUTE } from '../network/routes.ts';
 import { windowChannelFile } from '../network/window-channel.ts';
 import { admitWindows } from './authentication.ts';
@@ -40,10 +41,13 @@ export function windowChannel(operations: Operations, run: RunOperation): Lifecy
       const hub = attachEventHub(server, token);
       admitWindows(token);
       const unsubscribe = onChange((change) => {
-        if (isForWindows(change)) hub.broadcastHubFrame(JSON.stringify({ event: change.kind }));
+        const { kind, doctor, scope } = change;
+        // The doctors' ports tell the rest.
+        if (!doctor && kind !== 'session')
+          hub.broadcastHubFrame(JSON.stringify({ event: kind, payload: scope }));
       });
       const stopping = new AbortController();
-      void writeOwnerFile({ port, token, pid: process.pid }, stopping.signal);
+      void writeOwnerFile({ port, token, pid: process.pid, version }, stopping.signal);
       stop = async () => {
         stopping.abort();
         unsubscribe();
@@ -56,10 +60,6 @@ export function windowChannel(operations: Operations, run: RunOperation): Lifecy
     stop: () => stop(),
   };
 }
-
-/** What the doctors' ports don't tell, because it means nothing to other computers. */
-const ownKinds: ChangeKind[] = ['installation', 'server', 'mcp'];
-const isForWindows = ({ kind, doctor }: Change) => ownKinds.includes(kind) || !doctor;
 
 const proofFor = (token: string, port: number) =>
   operation(PROOF_ROUTE, {

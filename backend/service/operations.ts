@@ -41,10 +41,10 @@ export const serviceOperations = {
   'start-service': operation('desktop', { ...acts, run: () => oneAtATime(startService) }),
   'restart-service': operation('desktop', {
     ...acts,
-    run: (_, { ask, doctorIfAny }) =>
+    run: (_, { ask }) =>
       oneAtATime(async () => {
         if (!isServiceClient()) return { success: false, step: 'start', errorCode: 'unsupported' };
-        const isRestarting = await ask(workstationOperations['restart-application'], {}, doctorIfAny!).then(
+        const isRestarting = await ask(workstationOperations['restart-application'], {}).then(
           () => true,
           () => false,
         );

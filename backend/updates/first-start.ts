@@ -47,7 +47,8 @@ export async function watchFirstStart(
   if (!knowsAllData()) {
     // Only the new version can open what it has migrated. Started without a watch, it says itself what is wrong.
     setCurrentVersion(version);
-    startAgain();
+    // The service's host does it after any failure.
+    if (!isForService(options)) startAgain();
     return process.exit(1);
   }
   setCurrentVersion(ownVersion);
@@ -66,11 +67,14 @@ export function setCurrentVersion(version: string, earlier?: string): void {
   );
 }
 
+/** The service's host asks the back end to quit through its standard input. */
+const isForService = (options: readonly string[]) => options.includes('--service');
+
 function start(folder: string, options: readonly string[]): ChildProcess {
   const [program, main] = programOf(folder);
   const child = spawn(program, [`--env-file=${join(folder, 'services.env')}`, main, ...options], {
     env: ownEnvironment(),
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    stdio: [isForService(options) ? 'inherit' : 'ignore', 'inherit', 'inherit', 'ipc'],
     windowsHide: true,
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal));

@@ -5,6 +5,7 @@ import type { UpdateDownloadState, UpdateFailure, UpdateFailureReason } from '#s
 import { announce } from '../core/events.ts';
 import { askProcess } from '../core/process.ts';
 import { reportError } from '../core/reports.ts';
+import { isServiceClient } from '../core/service-mode.ts';
 import { version as ownVersion } from '../core/version.ts';
 import { isWorkRunning } from '../core/work.ts';
 import { isServiceSetUp } from '../network/services.ts';
@@ -38,6 +39,8 @@ const tasks = () => askProcess<typeof updateTasks>('updates-tasks', { signal: st
 
 /** Looks for updates from now on, if this is an installed package that has a file host. */
 export function startUpdater(): void {
+  // The service's updater is asked instead.
+  if (isServiceClient()) return;
   if (!programFolder || process.env.IS_TEST === '1' || isOutsideApplications(programFolder)) {
     console.log('Auto-updater disabled for this launch');
     return;

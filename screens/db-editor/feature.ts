@@ -1,6 +1,7 @@
 import { IconDatabase } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 export const dbEditor = defineFeature({
@@ -13,7 +14,7 @@ export const dbEditor = defineFeature({
       about: text('about.dbEditor', 'Pour l’assistance : tables, SQL, journal'),
       under: '/misc',
       needs: 'settings.access',
-      shownTo: ({ isClient, user }) => !isClient && (user?.isAdmin ?? true),
+      shownTo: (installation) => holdsData(installation) && (installation.user?.isAdmin ?? true),
       order: 985,
       load: async () => (await import('./db-editor-page.tsx')).DbEditorPage,
     },

@@ -1,6 +1,7 @@
 import { IconStethoscope, IconUserPlus } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
@@ -55,7 +56,7 @@ export const doctors = defineFeature({
       about: text('about.addDoctor', 'Avec ses propres patients et factures'),
       under: '/misc',
       needs: 'settings.access',
-      shownTo: ({ isClient }) => !isClient,
+      shownTo: holdsData,
       atStart: {
         offer: text('pages.addDoctorOffer', 'Ses données seront gardées sur cet ordinateur.'),
         onlyWithoutDoctor: true,

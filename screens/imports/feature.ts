@@ -2,6 +2,7 @@ import { IconFileImport } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { gecamedPages, gecamedRefusals } from './gecamed/pages.ts';
 import { listPages } from './lists/pages.ts';
@@ -43,7 +44,7 @@ export const imports = defineFeature({
       title: text('imports.practiceTitle', 'Importer depuis un autre programme'),
       icon: IconFileImport,
       needs: 'settings.access',
-      shownTo: ({ isClient }) => !isClient,
+      shownTo: holdsData,
       atStart: {
         offer: text(
           'imports.practiceOffer',

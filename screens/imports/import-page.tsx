@@ -2,6 +2,7 @@ import { Anchor } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { Empty } from '../ui/states.tsx';
 import { ImportSteps } from './import-steps.tsx';
@@ -10,7 +11,8 @@ import { ListsSection } from './lists/lists-section.tsx';
 /** Moves a practice or one doctor in from another program: load, choose, check, run, and the runs so far. */
 export function ImportPage() {
   const { t } = useTranslation();
-  const { isClient, doctor } = useInstallation();
+  const installation = useInstallation();
+  const { doctor } = installation;
   return (
     <SettingsPage
       actions={
@@ -21,7 +23,7 @@ export function ImportPage() {
         )
       }
     >
-      {isClient ? (
+      {!holdsData(installation) ? (
         <>
           <Empty>
             {t(

@@ -10,6 +10,7 @@ import {
 import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useIsUpdating, useUpdateCount } from '../updates/use-update.ts';
 import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
@@ -56,7 +57,7 @@ export const settings = defineFeature({
       group: hubGroups.program,
       about: text('about.system', 'Connecter les autres postes du cabinet'),
       under: '/misc',
-      shownTo: ({ isClient }, hasPage) => !isClient || hasPage('/misc/import'),
+      shownTo: (installation, hasPage) => holdsData(installation) || hasPage('/misc/import'),
       needs: 'settings.access',
       order: 230,
       load: async () => (await import('./system-page.tsx')).SystemPage,

@@ -10,6 +10,7 @@ import {
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { useHasPage, useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { OtherWorkstations } from '../start/other-workstations.tsx';
 import { Form } from '../ui/form.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
@@ -20,7 +21,7 @@ import { SeveralDoctorsSection } from './several-doctors-section.tsx';
 
 export function SystemPage() {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
+  const isHere = holdsData(useInstallation());
   const hasImports = useHasPage('/misc/import');
   const stored = useAnswer('get-external-system', {}, { enabled: hasImports });
   const isSingleDoctor = useIsSingleDoctor();
@@ -31,12 +32,12 @@ export function SystemPage() {
           <Answered by={stored}>{(system) => <OtherProgram stored={system} />}</Answered>
         </Section>
       )}
-      {!isClient && (
+      {isHere && (
         <Section title={t('otherWorkstations.title', 'Connecter un autre poste')}>
           <OtherWorkstations />
         </Section>
       )}
-      {!isClient && (
+      {isHere && (
         <Section title={t('systemPage.cnsLogs', 'Journal de la CNS')}>
           <CnsLogs />
         </Section>

@@ -78,6 +78,10 @@ export function isOffered(page: Page, installation: Installation): boolean {
   return page.shownTo?.(installation) ?? true;
 }
 
+/** Whether the practice's data are on this computer. Its server may run as a service, beside the window. */
+export const holdsData = ({ isClient, isServiceClient }: Installation): boolean =>
+  !isClient || isServiceClient;
+
 /** A practice that keeps one database doesn't guard its settings. */
 export function canAccess(page: Pick<Page, 'needs'>, { isMulti, user }: Installation): boolean {
   return (page.needs === 'settings.access' && !isMulti) || decidePermission(page.needs, user);

@@ -7,7 +7,7 @@ import { notifyError } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation, usePages } from '../shell/context.ts';
 import { SlotContent } from '../shell/extensions.tsx';
-import { isOffered } from '../shell/page.ts';
+import { holdsData, isOffered } from '../shell/page.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
@@ -134,7 +134,7 @@ export function DoctorSelectionPage() {
           })}
         </ChoiceCards>
       )}
-      {doctors.length === 0 && (
+      {doctors.length === 0 && !isServiceClient && (
         <Anchor
           component="button"
           type="button"
@@ -146,7 +146,7 @@ export function DoctorSelectionPage() {
             : t('multiDb.dataElsewhere', 'Les données sont sur un autre ordinateur du cabinet')}
         </Anchor>
       )}
-      {isClient === false && doctors.length > 0 && (
+      {holdsData(installation) && doctors.length > 0 && (
         <Anchor component="button" type="button" ta="start" onClick={() => connectOthers(true)}>
           {t('otherWorkstations.title', 'Connecter un autre poste')}
         </Anchor>

@@ -50,6 +50,7 @@ const LOOK_AGAIN = 2_000;
 function LostServer({ onFound }: { onFound(): void }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
+  const { isServiceClient } = useInstallation();
   const [everywhere, setEverywhere] = useState(true);
   useEffect(() => {
     let timer = 0;
@@ -75,9 +76,12 @@ function LostServer({ onFound }: { onFound(): void }) {
       actions={
         <>
           <LeaveButton />
-          <Button loading={everywhere} onClick={() => setEverywhere(true)}>
-            {t('connection.search', 'Chercher sur le réseau')}
-          </Button>
+          {/* The server is this very computer. Its account page has the action that helps. */}
+          {!isServiceClient && (
+            <Button loading={everywhere} onClick={() => setEverywhere(true)}>
+              {t('connection.search', 'Chercher sur le réseau')}
+            </Button>
+          )}
         </>
       }
     >

@@ -3,9 +3,11 @@ import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { desktop } from '../../core/desktop.ts';
 import { announce, type ChangeKind } from '../../core/events.ts';
+import { version } from '../../core/version.ts';
 import { endProof } from '../../network/proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../../network/reconnecting-socket.ts';
-import { provenWindowChannel, WINDOW_CHANNEL } from '../../network/window-channel.ts';
+import { provenWindowChannel, readWindowChannel, WINDOW_CHANNEL } from '../../network/window-channel.ts';
+import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';
 import { followServedDoctors } from './served-doctors.ts';
 
 let socket: ReconnectingSocket | undefined;
@@ -28,6 +30,7 @@ export function connectToService(): void {
       // Changes may have been missed.
       followServedDoctors();
       desktop().send('all', 'reconnected', null);
+      void followVersion();
     },
     received,
     lost() {
@@ -49,10 +52,20 @@ function setAnswering(next: boolean): void {
   announce('service', null);
 }
 
-const frame = z.object({ event: z.string() });
+const frame = z.object({ event: z.string(), payload: z.unknown() });
 
+/** Only the service can have sent it: it has proved itself. */
 function received(text: string): void {
-  const kind = frame.safeParse(parseJson(text)).data?.event as ChangeKind | undefined;
+  const { event, payload } = frame.safeParse(parseJson(text)).data ?? {};
+  const kind = event as ChangeKind | undefined;
   if (kind === 'installation' || kind === 'doctors' || kind === 'server') followServedDoctors();
-  if (kind) announce(kind, null);
+  if (kind) announce(kind, null, payload as never);
+}
+
+/** After an update the windows start again in the service's version, once they have saved. */
+async function followVersion(): Promise<void> {
+  const served = readWindowChannel()?.version;
+  if (!served || served === version || !(await saveAllWindows())) return;
+  console.log('[vuzo] the service is now version', served, 'and the window follows');
+  restartApplication();
 }
