@@ -66,6 +66,20 @@ test('the practice is handed over by keyboard, stays open, and is taken back', a
   const phone = async (from: Page) => JSON.stringify(await ask(from, 'get-doctor')).includes('26 11 22 33');
   expect(await phone(client)).toBe(true);
 
+  // A restore restarts the service, and the windows go on.
+  await ask(client, 'set-backup-switch', { name: 'isLocalBackupsEnabled', value: true });
+  await ask(client, 'back-up-now');
+  const { items } = await ask(client, 'list-own-backups');
+  await ask(client, 'add-patient-search', { search: 'after the backup' });
+  const searches = () => ask(client, 'get-patient-searches');
+  expect(await searches()).toEqual(['after the backup']);
+  const { id, root } = items[0];
+  expect(await ask(client, 'restore-own-backup', { id, root })).toEqual({
+    success: true,
+    isRestarting: true,
+  });
+  await expect.poll(searches, { timeout: 60_000 }).toEqual([]);
+
   // Nobody is signed in at the server.
   await server.kill();
   expect(await phone(typed)).toBe(true);

@@ -6,10 +6,11 @@ import { proveFolders } from '../service/hand-over/folder-check.ts';
 import { applyPathChanges } from '../service/hand-over/path-changes.ts';
 import { readHandOver } from '../service/hand-over/record.ts';
 import { forgetRememberedPasswords } from '../service/profile/person.ts';
+import { isHandedOver } from '../service/profile/profiles.ts';
 import { watchServiceInput } from '../service/start/service-input.ts';
 import { decideServiceServing, turnOfService } from '../service/start/turn.ts';
 import { startLog } from './log.ts';
-import { waitForInstanceLock } from './one-instance.ts';
+import { type InstanceLock, waitForInstanceLock } from './one-instance.ts';
 
 /** Starts the practice server as a service, without a window, once it is its turn. */
 export async function startService(server: string, screens: string): Promise<void> {
@@ -28,8 +29,7 @@ export async function startService(server: string, screens: string): Promise<voi
   if (decision === 'notServer' || turnOfService(server) === 'never') process.exit(0);
   // The practice waits: the features load while the application still serves.
   const loading = import('./app.ts');
-  await proveFolders(server);
-  const only = await waitForInstanceLock(server, () => turnOfService(server));
+  const only = await waitForTurn(server);
   if (!only) process.exit(0);
 
   forgetRememberedPasswords(server);
@@ -46,4 +46,16 @@ export async function startService(server: string, screens: string): Promise<voi
   });
   setDesktop(desktop);
   await app.run(desktop, only, false);
+}
+
+/** Proves that it can serve, again for each attempt to hand the practice over. Returns null if nothing came of them. */
+async function waitForTurn(server: string): Promise<InstanceLock | null> {
+  for (;;) {
+    const id = readHandOver(server).check?.id;
+    await proveFolders(server);
+    const isSameAttempt = () => isHandedOver(server) || readHandOver(server).check?.id === id;
+    const turn = () => (isSameAttempt() ? turnOfService(server) : 'never');
+    const only = await waitForInstanceLock(server, turn);
+    if (only || turnOfService(server) === 'never') return only;
+  }
 }
