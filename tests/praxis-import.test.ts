@@ -75,6 +75,8 @@ test('a practice of two physicians moves in from Praxis, one after the other, th
     await page.keyboard.press('Enter');
     await page.locator('main input[value=D2]').wait();
     await toggle(page, 'D2');
+    await page.focus('main input[aria-label="Nom PROBLEMS"]');
+    await page.keyboard.type(' (Praxis)');
     await run(page);
     // Whoever has no physician is here with his invoice alone.
     expect(visitsOf(application)).toEqual({ A: 2, B: 3, E: 0, F: 0 });

@@ -34,7 +34,7 @@ import {
 } from './names.ts';
 import { PathField } from './path-field.tsx';
 import { isReversed, PeriodFields } from './period-fields.tsx';
-import { PraxisChoices } from './praxis/praxis-choices.tsx';
+import { CardTexts, InvoiceIssuers } from './praxis/praxis-choices.tsx';
 
 /** What is taken from the export, for whom, and what happens to patients who are here already. */
 export function Choices({
@@ -53,6 +53,7 @@ export function Choices({
   const field = fieldsOf(request, change);
   const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
   const { isPractice, mode, own } = request;
+  const isPraxis = loaded.source === 'praxis' && !completion && !isPractice;
   const takesInvoices = request.withInvoices && request.doctors.length === 1;
   return (
     <>
@@ -100,9 +101,7 @@ export function Choices({
             })}
           </Stack>
         )}
-        {!completion && loaded.source === 'praxis' && !isPractice && (
-          <PraxisChoices loaded={loaded} request={request} onChange={change} />
-        )}
+        {isPraxis && <InvoiceIssuers loaded={loaded} request={request} onChange={change} />}
         {!completion && takesInvoices && (
           <NumberInput
             min={2}
@@ -125,6 +124,7 @@ export function Choices({
           onChange={(documentsDisk) => change({ documentsDisk })}
         />
       </Section>
+      {isPraxis && <CardTexts request={request} onChange={change} />}
       {!isPractice && !completion && (
         <Section title={t('imports.existing', 'Patients déjà dans Vuzo')}>
           <SegmentedControl

@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { sourceOfList } from '#shared/imports/lists/person.ts';
 import { programNames } from '#shared/imports/programs.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
@@ -22,8 +23,8 @@ export const exportForms: Readonly<Record<string, Text>> = {
 export function useSourceName(): (source: string) => string {
   const { t } = useTranslation();
   return (source) => {
-    const list = listKinds[source as keyof typeof listKinds]?.title;
-    return list ? t(list.key, list.french) : (programNames[source] ?? source);
+    const [, list] = Object.entries(listKinds).find(([kind]) => source === sourceOfList(kind)) ?? [];
+    return list ? t(list.title.key, list.title.french) : (programNames[source] ?? source);
   };
 }
 

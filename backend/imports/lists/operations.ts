@@ -8,6 +8,7 @@ import {
   type ListRules,
   listFieldGroups,
   personListKinds,
+  sourceOfList,
 } from '#shared/imports/lists/person.ts';
 import { splitUpload } from '../../core/bytes.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -173,7 +174,7 @@ export const personListOperations = {
     async run({ id }, call) {
       requirePermission(call, 'patients.profile');
       const run = findRun(call.db, id);
-      if (!run || !(personListKinds as readonly string[]).includes(run.source)) refuse('not_found');
+      if (!run || !personListKinds.some((each) => run.source === sourceOfList(each))) refuse('not_found');
       await work('person-list', call.doctor, (tools) => undoImport(id, tools));
     },
   }),

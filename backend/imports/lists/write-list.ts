@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { ListPerson, ListRules } from '#shared/imports/lists/person.ts';
+import { type ListPerson, type ListRules, sourceOfList } from '#shared/imports/lists/person.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -62,7 +62,7 @@ export const writeList = (
     let run: Run | undefined;
     const open = () => {
       const { db } = at(doctor);
-      run = openRun(db, { key, source: kind, mode: 'add' }, {});
+      run = openRun(db, { key, source: sourceOfList(kind), mode: 'add' }, {});
       saveRun(db, { ...run, state: 'done' });
       result.id = key;
       return run;

@@ -1,6 +1,6 @@
 import { labelChoice, typeChoice } from '#shared/imports/praxis-choices.ts';
 import { joinBlocks } from '#shared/imports/values.ts';
-import type { DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { getFixedDataTypes, updateFixedDataTypes } from '../../record/record.ts';
 import type { ImportChoices } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -40,11 +40,16 @@ export const formatKeyValueMemo = (text: string): string =>
     })
     .join('\n');
 
+/** How many cards of the export have this text. */
+export const countFilled = (staged: Database, { column }: FixedField): number =>
+  staged.value<number>`SELECT count(*) FROM own_Patients WHERE ${sql.named(column)} <> ''`!;
+
 /** Names the doctor's types after the texts of Praxis that they receive. */
-export function renameFixedDataTypes(here: DoctorData, choices: ImportChoices): void {
+export function renameFixedDataTypes(staged: Database, choices: ImportChoices, here: DoctorData): void {
   const types = getFixedDataTypes(here.db);
+  const filled = fixedFields.filter((field) => countFilled(staged, field));
   const named = types.flatMap((type) => {
-    const labels = fixedFields.filter((field) => typeOfField(field, choices) === type.id);
+    const labels = filled.filter((field) => typeOfField(field, choices) === type.id);
     const name = labels.map((field) => labelOfField(field, choices)).join(' / ');
     return name && name !== type.name ? { ...type, name, is_active: type.is_active !== 0 } : [];
   });

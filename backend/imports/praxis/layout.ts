@@ -17,7 +17,7 @@ const layout = {
   Patients: {
     keys: 'PATCODE',
     columns: `REFDOC FORNAME NAME FULLNAME MAIDENNAME MATRICULE BIRTHDATE SEX STREET BUILDING POSTCODE LOCALITY COUNTRY GSM
-      TEL1 TEL2 EMAIL EMAIL2 NHS TITLE ANTECED PROBLEMS ALLERGY TREATMENT VACCIN MEMO`, // from ANTECED on: guess
+      TEL1 TEL2 EMAIL EMAIL2 NHS TITLE ANTECED PROBLEMS ALLERGY TREATMENT VACCIN`, // from ANTECED on: guess
   },
   Doctors: { keys: 'DOCCODE', columns: 'FULLNAME MATRICULE CABINET' },
   Users: { keys: 'REFDOC', columns: 'FULLNAME CODE' },
@@ -66,7 +66,6 @@ export const fixedFields: readonly FixedField[] = [
   { column: 'ALLERGY', label: 'Allergies', typeId: 3 },
   { column: 'ANTECED', label: 'Antécédents', typeId: 4 },
   { column: 'VACCIN', label: 'Vaccinations', typeId: 4 },
-  { column: 'MEMO', label: 'Remarques', typeId: 1 },
 ];
 
 /** What the keys of a fixed text stand for: "TABAC=oui". All but EXACLI are guesses. */

@@ -1,10 +1,10 @@
-import { sql } from '../../core/database.ts';
 import { doctorCode } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { getFixedDataTypes } from '../../record/record.ts';
 import { requireImportRights } from '../rights.ts';
 import { stagedExport } from '../staging/staging.ts';
+import { countFilled } from './fixed-data.ts';
 import { fixedFields } from './layout.ts';
 
 export const praxisOperations = {
@@ -17,10 +17,7 @@ export const praxisOperations = {
       await requireImportRights(call, [of]);
       const { db } = stagedExport();
       return {
-        fields: fixedFields.map((field) => ({
-          ...field,
-          cards: db.value<number>`SELECT count(*) FROM own_Patients WHERE ${sql.named(field.column)} <> ''`!,
-        })),
+        fields: fixedFields.map((field) => ({ ...field, cards: countFilled(db, field) })),
         types: getFixedDataTypes(databaseOf(of)).map(({ id, name }) => ({ id, name })),
       };
     },

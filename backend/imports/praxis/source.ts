@@ -36,7 +36,7 @@ export const praxis: ImportSource = {
         yield praxisInvoice(db, row);
   },
   ofDoctor: ({ db }, choices, here) => {
-    if (choices.own.scope === 'patients') renameFixedDataTypes(here, choices);
+    if (choices.own.scope === 'patients') renameFixedDataTypes(db, choices, here);
     const bank = choices.withInvoices && bankOfCns(db, choices.ownerIds);
     if (bank) nameCnsAccount(here, bank);
   },

@@ -21,11 +21,15 @@ export function ListSourcePage() {
   const kind = (Object.keys(listKinds) as PersonListKind[]).find(
     (each) => listKinds[each].path === pathname,
   )!;
-  return <ListSource key={kind} kind={kind} />;
+  return (
+    <SettingsPage>
+      <ListSource key={kind} kind={kind} />
+    </SettingsPage>
+  );
 }
 
 /** Reads a list of patients from another program. Nothing is written before the review. */
-function ListSource({ kind }: { kind: PersonListKind }) {
+export function ListSource({ kind }: { kind: PersonListKind }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { file: label, secondFile, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
@@ -49,7 +53,7 @@ function ListSource({ kind }: { kind: PersonListKind }) {
     });
   const hasFlags = Object.keys(flagNames).length > 0;
   return (
-    <SettingsPage>
+    <>
       <Section title={t('personLists.file', 'Liste')}>
         <FileDrop
           autoFocus
@@ -112,6 +116,6 @@ function ListSource({ kind }: { kind: PersonListKind }) {
           {t('personLists.read', 'Lire la liste')}
         </Button>
       </MainAction>
-    </SettingsPage>
+    </>
   );
 }

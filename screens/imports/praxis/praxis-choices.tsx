@@ -3,6 +3,7 @@ import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { labelChoice, typeChoice, withoutInvoicesOf } from '#shared/imports/praxis-choices.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import type { ImportRequest, LoadedImport } from '../names.ts';
 
@@ -12,24 +13,12 @@ interface Props {
   onChange(changes: Partial<ImportRequest>): void;
 }
 
-/** Whose invoices come, and where the permanent texts of the cards go. */
-export function PraxisChoices({ loaded, request, onChange }: Props) {
-  const [target] = request.doctors;
-  if (!target) return null;
-  return (
-    <>
-      {request.withInvoices && target.ownerIds.length > 1 && (
-        <InvoiceIssuers loaded={loaded} request={request} onChange={onChange} />
-      )}
-      <CardTexts request={request} onChange={onChange} />
-    </>
-  );
-}
-
-function InvoiceIssuers({ loaded, request, onChange }: Props) {
+/** Of which of the chosen physicians the invoices come too. */
+export function InvoiceIssuers({ loaded, request, onChange }: Props) {
   const { t } = useTranslation();
   const { own, doctors } = request;
-  const issuers = loaded.owners.filter(({ id }) => doctors[0]!.ownerIds.includes(id));
+  const issuers = loaded.owners.filter(({ id }) => doctors[0]?.ownerIds.includes(id));
+  if (!request.withInvoices || issuers.length < 2) return null;
   return (
     <Checkbox.Group
       label={t('praxisImport.invoicesOf', 'Factures de')}
@@ -52,13 +41,13 @@ function InvoiceIssuers({ loaded, request, onChange }: Props) {
   );
 }
 
-function CardTexts({ request, onChange }: Omit<Props, 'loaded'>) {
+/** Where the permanent texts of the cards go. */
+export function CardTexts({ request, onChange }: Omit<Props, 'loaded'>) {
   const { t } = useTranslation();
   const texts = useAnswer('get-praxis-card-texts', { of: request.doctors[0]!.doctor });
   return (
-    <div>
-      <Text fw={500}>{t('praxisImport.cardTexts', 'Données permanentes des fiches')}</Text>
-      <Text c="dimmed" size="sm">
+    <Section wide title={t('praxisImport.cardTexts', 'Données permanentes des fiches')}>
+      <Text c="dimmed">
         {t(
           'praxisImport.cardTextsHint',
           'Chaque texte va dans une rubrique de Vuzo, qui en prend le nom. Plusieurs textes peuvent aller dans la même.',
@@ -67,7 +56,7 @@ function CardTexts({ request, onChange }: Omit<Props, 'loaded'>) {
       <Answered by={texts}>
         {(found) => <CardTextsTable found={found} request={request} onChange={onChange} />}
       </Answered>
-    </div>
+    </Section>
   );
 }
 

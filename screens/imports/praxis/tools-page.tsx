@@ -6,14 +6,16 @@ import { useInstallation } from '../../shell/context.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { ImportSteps } from '../import-steps.tsx';
+import { ListSource } from '../lists/source-page.tsx';
 import { TableExplorer } from '../tables/table-explorer.tsx';
 import { type CompletionKey, completions } from './completions.ts';
 
-type Tab = 'viewer' | CompletionKey;
+type Tab = 'viewer' | CompletionKey | 'patients';
 
 const labels = Object.entries({
   viewer: text('praxisTools.viewer', 'Explorateur de tables'),
   ...Object.fromEntries(Object.entries(completions).map(([key, { label }]) => [key, label])),
+  patients: text('praxisTools.patients', 'Import fiches patients'),
 });
 
 /** The tables of Praxis as they are, and what completes an import from it. */
@@ -43,7 +45,15 @@ export function PraxisToolsPage() {
         </Tabs>
       }
     >
-      {tab === 'viewer' ? <TableExplorer format=".db" /> : <Completing key={`${doctor} ${tab}`} tab={tab} />}
+      {tab === 'viewer' ? (
+        <TableExplorer format=".db" />
+      ) : tab === 'patients' ? (
+        <Stack gap="xl">
+          <ListSource kind="praxis" />
+        </Stack>
+      ) : (
+        <Completing key={`${doctor} ${tab}`} tab={tab} />
+      )}
     </ListPage>
   );
 }

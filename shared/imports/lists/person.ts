@@ -126,6 +126,9 @@ export const personListKinds = [
 ] as const;
 export type PersonListKind = (typeof personListKinds)[number];
 
+/** The source of a list's runs. The whole export of the same program is another one. */
+export const sourceOfList = (kind: string): string => `list:${kind}`;
+
 /** Perfactive and the like know little of a card: they only fill in what is missing. */
 export const rulesOf = (kind: PersonListKind): ListRules => ({
   known: kind === 'doctena' ? 'complete' : kind === 'perfactive' ? 'contacts' : 'replace',
