@@ -17,6 +17,8 @@ const { values: options } = parseArgs({
     out: { type: 'string', default: join(top, 'dist', 'package') },
     /** The maker's private Ed25519 key as PEM. Without it, a pair is made for trials. */
     key: { type: 'string' },
+    /** For Windows, the companion program as it was signed. Without it, one is built. */
+    companion: { type: 'string' },
     /** The addresses of the outside services, as lines of "VARIABLE=address". */
     services: { type: 'string' },
     /** In place of the one in package.json. */
@@ -42,13 +44,14 @@ listRelease({
 });
 console.log(`${join(out, file)} (${Math.round(bytes.length / 1e6)} MB)`);
 
-function pack() {
+async function pack() {
   const isMac = process.platform === 'darwin';
   const root = isMac ? 'Vuzo.app/Contents' : 'Vuzo';
   const ours = `${root}/versions/${version}`;
   const files = {
     [`${root}/current`]: Buffer.from(`${version}\n`),
     ...startScript(root),
+    ...(await companion(root)),
     [`${ours}/services.env`]: options.services ? readFileSync(options.services) : Buffer.alloc(0),
     [`${ours}/package.json`]: Buffer.from(JSON.stringify({ name: 'vuzo', version, type: 'module' })),
     [`${ours}/update-key.pem`]: Buffer.from(
@@ -82,6 +85,14 @@ function startScript(root) {
   return process.platform === 'darwin'
     ? { [`${root}/MacOS/vuzo`]: script, [`${root}/Info.plist`]: source('Info.plist') }
     : { [`${root}/vuzo`]: script };
+}
+
+/** Beside the versions, since it outlives each of them. */
+async function companion(root) {
+  if (process.platform !== 'win32') return {};
+  const built = join(top, 'dist', 'zuv-winhelper.exe');
+  if (!options.companion) await (await import('./companion.ts')).buildCompanion(built);
+  return { [`${root}/zuv-winhelper.exe`]: readFileSync(options.companion ?? built) };
 }
 
 /** With the permission to run, as Unix systems store it in a ZIP. */

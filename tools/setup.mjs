@@ -127,7 +127,7 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, relay calls, send and check DICOM images, and read an encrypted package, with their packages. */
+/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, relay calls, build and run programs for Windows, send and check DICOM images, and read an encrypted package, with their packages. */
 const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
@@ -152,6 +152,9 @@ const testTools = {
   'pkcs11-tool': 'opensc',
   opj_compress: 'libopenjp2-tools',
   turnserver: 'coturn',
+  'x86_64-w64-mingw32-gcc': 'gcc-mingw-w64-x86-64-win32',
+  wineserver: 'wine64',
+  wine: 'wine',
   '/usr/lib/python3/dist-packages/cryptography': 'python3-cryptography',
 };
 

@@ -153,9 +153,9 @@ async function register(): Promise<Answer> {
 
 async function remove(): Promise<Answer> {
   await stop();
-  if (values['return-marker']) rmSync(values['return-marker'], { force: true });
   const removed = readState('service.json') !== null;
   removeState('service.json', 'host.json', 'exit.json');
+  if (values['return-marker']) rmSync(values['return-marker'], { force: true });
   return { success: true, account, removed, rightRevoked: removed };
 }
 

@@ -51,7 +51,7 @@ const isStopping = () => readState('stop') !== null;
 async function runBackEnd({ app, data }: Registration): Promise<number | null> {
   const log = openSync(stateFile('service.log'), 'a');
   const [program, ...start] = startCommand(app);
-  const child = spawn(program, [...start, '--service', '--data', data], { stdio: ['pipe', log, log] });
+  const child = spawn(program, [...start, '--service', '--data', data], { stdio: ['pipe', 'ignore', log] });
   closeSync(log);
   child.stdin?.on('error', () => {});
   const ended = new Promise<number | null>((resolve) => {

@@ -18,7 +18,7 @@ beforeEach(async () => {
   writeFileSync(
     backEnd,
     `process.stdin.on('data', (text) => text.includes('quit') && process.exit(0)).on('end', () => process.exit(0));
-     console.log(process.argv.slice(2).join(' '));`,
+     console.error(process.argv.slice(2).join(' '));`,
   );
   vi.stubEnv('VUZO_COMPANION', join(import.meta.dirname, '../../../stand-ins/companion/companion.ts'));
   vi.stubEnv('VUZO_COMPANION_STATE', join(folder, 'state'));
