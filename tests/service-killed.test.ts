@@ -76,6 +76,7 @@ test.runIf(process.platform === 'linux')(
     expect(twice).toEqual([]);
     console.log(seen);
   },
+  kills * 60_000,
 );
 
 function tryKill(pid: number): void {

@@ -6,6 +6,7 @@ import { mcpOperations } from './mcp/operations.ts';
 import { runWithMcpServer, startMcpServer, stopMcpServer } from './mcp/server.ts';
 import { getMcpEnabled } from './mcp/settings.ts';
 import { tunnels } from './mcp/tunnels.ts';
+import { answerForWindows, openPatientOperations } from './open-patient.ts';
 import { helperOperations } from './runner/operations.ts';
 import {
   announceHelpers,
@@ -18,9 +19,11 @@ import {
   trimJournals,
 } from './runner/runner.ts';
 
+let stopAnswering = () => {};
+
 export const executors = defineFeature({
-  operations: { ...helperOperations, ...mcpOperations },
-  changes: ['aiHelpers', 'mcp'],
+  operations: { ...helperOperations, ...mcpOperations, ...openPatientOperations },
+  changes: ['aiHelpers', 'mcp', 'confirm-patient'],
   demo: { step: 'executors', weight: 1, seed: seedDemo },
   hooks: [
     onHook('task-changed', () => lookSoon()),
@@ -41,11 +44,13 @@ export const executors = defineFeature({
   ],
   async start(context) {
     startExecutorCalls(context);
+    stopAnswering = answerForWindows();
     startRunner();
     runWithMcpServer(tunnels);
     if (getMcpEnabled()) await startMcpServer();
   },
   async stop() {
+    stopAnswering();
     await stopMcpServer();
     await stopRunner();
   },
@@ -57,6 +62,8 @@ declare module '../core/events.ts' {
     aiHelpers: undefined;
     /** How outside AI programs reach this computer. */
     mcp: undefined;
+    /** A service asks its windows whom they show. */
+    'confirm-patient': { id: string };
   }
 }
 

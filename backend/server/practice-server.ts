@@ -65,7 +65,7 @@ export function practiceServer(operations: Operations, run: RunOperation): Lifec
 }
 
 /** These kinds of change are never sent to other workstations. */
-const localKinds: ChangeKind[] = ['installation', 'session', 'server', 'mcp'];
+const localKinds: ChangeKind[] = ['installation', 'session', 'server', 'mcp', 'confirm-patient'];
 
 /** Sends a doctor's changes to that doctor's hub, and the installation's to all hubs. */
 function broadcastChange({ kind, doctor, scope }: Change): void {

@@ -38,7 +38,7 @@ export const sessionOperations = {
         lang: getLang(),
         /** Null until the user has chosen this computer's role. */
         isClient: getIsClientWithNullForSetuppingProcess(),
-        isServer: getIsServer(),
+        isServer: getIsServer() || isServiceClient(),
         /** This computer's practice server runs as a service, and the window is its client. */
         isServiceClient: isServiceClient(),
         isMulti: getIsMulti(),

@@ -5,6 +5,7 @@ import { desktop } from '../../core/desktop.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { resourcesFolder } from '../../core/resources.ts';
+import { serverFolder } from '../../core/service-mode.ts';
 import { version } from '../../core/version.ts';
 import { isServiceSetUp, serviceAddress } from '../../network/services.ts';
 
@@ -20,7 +21,7 @@ export interface McpBridgeCommand {
 
 const bridgeArguments = (executor: string): string[] => [
   '--user-data',
-  userDataFile(),
+  serverFolder(),
   ...(executor === MAIN_EXECUTOR ? [] : ['--executor', executor]),
 ];
 

@@ -74,7 +74,8 @@ export const mcpOperations = {
       return addressAnswer(executor);
     },
   }),
-  'save-mcp-extension': operation('computer', {
+  /** It opens on the person's screen. */
+  'save-mcp-extension': operation('desktop', {
     ...secret,
     input: { executor },
     run: ({ executor }) => saveExtension(executor),

@@ -4,9 +4,9 @@ import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { writeJson } from '../../core/files.ts';
 import { getIsClient, userDataFile } from '../../core/installation.ts';
-import { getCurrentPatientOfWindow } from '../../patients/patients.ts';
 import { settingsOperations } from '../../tasks/tasks.ts';
 import { asExecutor } from '../executor-call.ts';
+import { findOpenPatient } from '../open-patient.ts';
 import { forgetListedFiles } from '../tools/record-tools.ts';
 import { answerMessage, descriptorOfProtocol, errorAnswer, forgetProgram } from './protocol.ts';
 import {
@@ -119,7 +119,7 @@ async function answer(request: IncomingMessage): Promise<Reply> {
   const executor = executorOfToken(token ?? named ?? '');
   if (pathname === '/mcp/status') {
     // Who is open on screen is nobody's business without a token.
-    const currentPatientId = executor && (getCurrentPatientOfWindow()?.patientId ?? null);
+    const currentPatientId = executor && ((await findOpenPatient())?.patientId ?? null);
     const mode = getIsClient() ? 'client' : 'server';
     return { status: 200, body: { status: 'running', mode, ...(executor && { currentPatientId }) } };
   }

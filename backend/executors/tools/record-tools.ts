@@ -11,8 +11,8 @@ import {
   tool,
 } from '../../ai/ai.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
-import { getCurrentPatientOfWindow } from '../../patients/patients.ts';
-import { asExecutor, asWindow } from '../executor-call.ts';
+import { asExecutor } from '../executor-call.ts';
+import { findOpenPatient } from '../open-patient.ts';
 import { instructionView, readBoard } from './board.ts';
 import { heldClaimOf, requireOwnTask } from './claims.ts';
 import { type TaskRun, type ToolContext, toolError } from './context.ts';
@@ -118,12 +118,10 @@ export const recordTools = [
     input: period,
     async run(given, context: ToolContext) {
       const wanted = requirePeriod(given);
-      const open = getCurrentPatientOfWindow() ?? toolError(NOBODY_OPEN);
-      const record = await asWindow(open.window, open.doctorCode, (call) =>
-        readPatientRecordForAi(call, open.patientId, wanted),
-      );
+      const open = (await findOpenPatient()) ?? toolError(NOBODY_OPEN);
+      const record = await open.asHisReader((call) => readPatientRecordForAi(call, open.patientId, wanted));
       // Somebody may have gone on to another patient meanwhile.
-      const still = getCurrentPatientOfWindow();
+      const still = await findOpenPatient();
       if (still?.patientId !== open.patientId || still.doctorCode !== open.doctorCode) toolError(NOBODY_OPEN);
       return recordAnswer(context, record, wanted, 'get_current_patient_data');
     },
