@@ -17,6 +17,7 @@ interface Handlers {
 export class SignalingClient {
   readonly #line: ReconnectingSocket;
   #socket: WebSocket | undefined;
+  #isClosed = false;
 
   constructor(urls: readonly string[], token: string, { onMessage, onReconnecting, onReplaced }: Handlers) {
     this.#line = openReconnectingSocket({
@@ -37,7 +38,7 @@ export class SignalingClient {
         const message = asObject(parseJson(text));
         if (typeof message.t === 'string' && message.t !== 'pong') onMessage(message as SignalMessage);
       },
-      lost: onReconnecting,
+      lost: () => this.#isClosed || onReconnecting(),
       pause: (failures) => Math.min(2 ** Math.floor(failures / urls.length), 10) * SECOND,
       pingText: JSON.stringify({ t: 'ping' }),
       mostUnanswered: 2,
@@ -50,6 +51,7 @@ export class SignalingClient {
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#line.close();
   }
 }

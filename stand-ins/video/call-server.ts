@@ -47,6 +47,10 @@ export class CallServer {
     if (isAway) for (const seat of this.#seats.values()) seat.socket?.terminate();
   }
 
+  closeAll(code: number): void {
+    for (const seat of this.#seats.values()) seat.socket?.close(code);
+  }
+
   readonly handler: Handler = ({ url, headers }): StandInResponse | undefined => {
     if (this.#isAway) return { status: 503 };
     const seat = this.#seats.get(url.searchParams.get('token') ?? '');

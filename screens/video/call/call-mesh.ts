@@ -129,7 +129,8 @@ export class CallMesh {
     slot.info = info;
     clearTimeout(slot.leaveTimer);
     slot.leaveTimer = undefined;
-    if (!this.#isPolite(info.id)) slot.peer.restartIce();
+    // He may have come back with a new page, to which the old connection doesn't always lead.
+    if (!this.#isPolite(info.id)) this.#restart(info.id, slot);
   }
 
   #addPeer(info: CallPeerInfo): void {

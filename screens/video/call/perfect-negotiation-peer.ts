@@ -10,6 +10,12 @@ interface Config {
   onConnectionState(state: RTCPeerConnectionState): void;
 }
 
+/**
+ * How long the impolite side leaves the first offer to the other. Both offer as soon as they know of each other, and a
+ * browser that has to take its offer back sometimes never finds a way afterwards.
+ */
+const FIRST_OFFER = 1_000;
+
 /** The connection to one participant. Either side may renegotiate it at any time. */
 export class PerfectNegotiationPeer {
   readonly #connection: RTCPeerConnection;
@@ -22,7 +28,10 @@ export class PerfectNegotiationPeer {
     const connection = new RTCPeerConnection({ iceServers: [...config.iceServers] });
     this.#connection = connection;
     this.#config = config;
-    connection.onnegotiationneeded = () => this.#offer();
+    connection.onnegotiationneeded = () => {
+      if (config.polite || connection.currentRemoteDescription) void this.#offer();
+      else setTimeout(() => connection.remoteDescription ?? this.#offer(), FIRST_OFFER);
+    };
     connection.onicecandidate = ({ candidate }) =>
       candidate && config.send({ t: 'ice', candidate: candidate.toJSON() });
     connection.ontrack = ({ streams: [stream] }) => stream && config.onRemoteStream(stream);
