@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { valueText } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
 import { findDocument } from '../documents.ts';
@@ -28,7 +30,7 @@ export function openDocument(db: Database, name: string): Found | LeftOut {
     return { name: found.file.name, content: readDocument(found.file) };
   } catch (error) {
     // A drive that was pulled out stops the import.
-    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
+    if (!('path' in found.file && existsSync(dirname(found.file.path)))) throw error;
     return { kind: 'left-out', because: 'unreadable', what: name };
   }
 }
