@@ -1,5 +1,6 @@
 import { parseArgs } from 'node:util';
 import { ownOptions } from '#desktop/program.ts';
+import { dueDataFolder } from './app/data-folder.ts';
 import { dataFolderOf, startBackEnd } from './app/start.ts';
 import { showStartFailure } from './app/start-failure.ts';
 
@@ -24,12 +25,11 @@ try {
     await runTrial(dataFolderOf(values));
   }
   if (newVersion) {
-    const { failInstall, watchFirstStart } = await import('./updates/updates.ts');
-    const failure = await watchFirstStart(
-      newVersion,
-      dataFolderOf(values),
-      ownOptions(process.argv.slice(2)),
-    );
+    const { failInstall, runVersion, watchFirstStart } = await import('./updates/updates.ts');
+    const options = ownOptions(process.argv.slice(2));
+    const server = dataFolderOf(values);
+    if (!values.service && dueDataFolder(server) !== server) await runVersion(newVersion, options);
+    const failure = await watchFirstStart(newVersion, server, options);
     failInstall(newVersion, failure);
   }
   await startBackEnd(values);

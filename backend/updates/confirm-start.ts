@@ -1,15 +1,18 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { programFolder, readCurrentVersion } from '#desktop/program.ts';
 import { foldersIn } from '../core/files.ts';
 import { heldDoctors } from '../core/installation.ts';
 import { Refusal } from '../core/refusal.ts';
+import { isServiceClient } from '../core/service-mode.ts';
 import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type StartMessage, setCurrentVersion, versionFolder } from './first-start.ts';
 
 /** By then the system has written the new version's files to the disk: a power cut can't empty them any more. */
 const FLUSHED_MS = 60_000;
+const PATIENCE_MS = 185_000;
 
 /**
  * Called before anything shows. On the first start after an update it opens every database, and throws if one could
@@ -31,12 +34,23 @@ export function checkFirstStart(): void {
 /** Called at the end of a start. After an update it tells the earlier version that all is well, and later makes this one final. */
 export function confirmFirstStart(): void {
   const earlier = earlierVersion();
-  if (!earlier) return;
+  // The practice's server decides, not its windows.
+  if (!earlier || isServiceClient()) return;
   tell('started');
   setTimeout(() => {
     setCurrentVersion(version);
     void removeOtherVersions([version, earlier]);
   }, FLUSHED_MS).unref();
+}
+
+/**
+ * Resolves once no earlier version can take over any more, and to false if that takes too long. A service that started
+ * before would be watched as the update's first start, and its failure would take the update back.
+ */
+export async function isUpdateSettled(): Promise<boolean> {
+  for (const end = performance.now() + PATIENCE_MS; earlierVersion(); await wait(500))
+    if (performance.now() > end) return false;
+  return true;
 }
 
 /** The version that was installed before, while this one hasn't proved itself. */

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DATA_HELD, ownEnvironment, programFolder, startAgain } from '#desktop/program.ts';
@@ -56,6 +57,16 @@ export async function watchFirstStart(
   return failure;
 }
 
+/**
+ * For a window of the practice's service, which watches the update itself: a window that doesn't start must not take
+ * back what the service runs on.
+ */
+export async function runVersion(version: string, options: readonly string[]): Promise<never> {
+  const child = start(versionFolder(version), options, false);
+  const [code] = await once(child, 'exit');
+  return process.exit(code ?? 1);
+}
+
 export const versionFolder = (version: string) => join(programFolder!, 'versions', version);
 
 /** Makes the next start run a version. With an earlier one it is watched by that. */
@@ -70,11 +81,16 @@ export function setCurrentVersion(version: string, earlier?: string): void {
 /** The service's host asks the back end to quit through its standard input. */
 const isForService = (options: readonly string[]) => options.includes('--service');
 
-function start(folder: string, options: readonly string[]): ChildProcess {
+function start(folder: string, options: readonly string[], isWatched = true): ChildProcess {
   const [program, main] = programOf(folder);
   const child = spawn(program, [`--env-file=${join(folder, 'services.env')}`, main, ...options], {
     env: ownEnvironment(),
-    stdio: [isForService(options) ? 'inherit' : 'ignore', 'inherit', 'inherit', 'ipc'],
+    stdio: [
+      isForService(options) ? 'inherit' : 'ignore',
+      'inherit',
+      'inherit',
+      ...(isWatched ? ['ipc' as const] : []),
+    ],
     windowsHide: true,
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => child.kill(signal));

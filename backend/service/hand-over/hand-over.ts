@@ -6,6 +6,7 @@ import { seal } from '../../core/sealed.ts';
 import { isServiceClient } from '../../core/service-mode.ts';
 import { isWorkRunning } from '../../core/work.ts';
 import { getMultiPorts, getMultiPortsConfigPath } from '../../network/ports.ts';
+import { isUpdateSettled } from '../../updates/updates.ts';
 import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';
 import { isOurs, windowProfileOf } from '../profile/profiles.ts';
 import type { ServiceResult } from '../results.ts';
@@ -26,6 +27,12 @@ export async function handOverToService(password: string | null): Promise<Servic
   if (isWorkRunning()) return { success: false, errorCode: 'busy' };
   const problem = findObstacle();
   if (problem) return { success: false, step: 'profile', errorCode: 'profile_failed', ...problem };
+  if (!(await isUpdateSettled()))
+    return {
+      success: false,
+      step: 'register',
+      errorCode: 'busy',
+    };
   const { folders, paths } = planHandOver();
 
   const registered = await (password === null ? requireStopped() : register(password));
