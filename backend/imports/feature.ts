@@ -11,6 +11,8 @@ import { praxisOperations } from './praxis/operations.ts';
 import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
+import { syncOperations } from './sync/operations.ts';
+import { runScheduledSynchronisations } from './sync/synchronise.ts';
 import { tableOperations } from './tables/operations.ts';
 import { uploadOperations } from './upload.ts';
 
@@ -22,6 +24,7 @@ export const imports = defineFeature({
     ...gecamedOperations,
     ...personListOperations,
     ...doctenaOperations,
+    ...syncOperations,
     ...praxisOperations,
     ...tableOperations,
   },
@@ -31,6 +34,7 @@ export const imports = defineFeature({
     discardStagedLists();
     removeLeftCopies();
   },
+  jobs: [{ name: 'synchronise-patients', when: '11 * * * *', run: runScheduledSynchronisations }],
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [
@@ -73,6 +77,10 @@ declare module '../core/refusal.ts' {
       | 'import_other_list'
       | 'import_running'
       | 'import_source_gone'
-      | 'import_unreadable';
+      | 'import_unreadable'
+      | 'sync_failed'
+      | 'sync_no_connection'
+      | 'sync_no_table'
+      | 'sync_not_set_up';
   }
 }

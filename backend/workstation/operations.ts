@@ -1,8 +1,6 @@
 import { statSync } from 'node:fs';
-import { z } from 'zod';
 import { startAgain } from '#desktop/program.ts';
 import { trainingVideo } from '#desktop/training-video.ts';
-import { type ExternalSystem, externalSystems } from '#shared/external-systems.ts';
 import { languages } from '#shared/languages.ts';
 import { callingWindow, desktop } from '../core/desktop.ts';
 import { filled, flag, oneOf, shortText, text } from '../core/fields.ts';
@@ -13,7 +11,6 @@ import { refuse } from '../core/refusal.ts';
 import { isService } from '../core/service-mode.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { lanAddresses } from '../network/lan.ts';
-import { describeExternalSystem, setExternalSystem } from './external-systems.ts';
 import { getHandleStatistics, getMachineInformation } from './machine.ts';
 import { answerSaveBeforeClose } from './save-before-close.ts';
 import { getOpenAtLogin, setOpenAtLogin } from './settings.ts';
@@ -59,19 +56,6 @@ export const workstationOperations = {
     needs: 'settings.access',
     input: { isFull: flag },
     run: ({ isFull }) => setIsFull(isFull),
-  }),
-  'get-external-system': operation('computer', {
-    needs: 'settings.access',
-    reads: 'installation',
-    run: describeExternalSystem,
-  }),
-  'save-external-system': operation('computer', {
-    needs: 'settings.access',
-    input: {
-      name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
-      settings: z.record(z.string(), z.string()).default({}),
-    },
-    run: ({ name, settings }) => setExternalSystem(name, settings),
   }),
   'convert-to-several-doctors': operation('computer', {
     needs: 'settings.access',

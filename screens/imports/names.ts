@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { externalSystems } from '#shared/external-systems.ts';
 import { sourceOfList } from '#shared/imports/lists/person.ts';
 import { programNames } from '#shared/imports/programs.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
@@ -24,7 +25,10 @@ export function useSourceName(): (source: string) => string {
   const { t } = useTranslation();
   return (source) => {
     const [, list] = Object.entries(listKinds).find(([kind]) => source === sourceOfList(kind)) ?? [];
-    return list ? t(list.title.key, list.title.french) : (programNames[source] ?? source);
+    if (list) return t(list.title.key, list.title.french);
+    return source === sourceOfList('provisu')
+      ? externalSystems.provisu.name
+      : (programNames[source] ?? source);
   };
 }
 

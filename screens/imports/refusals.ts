@@ -48,6 +48,13 @@ export const refusals = {
     'imports.otherList',
     '« {{file}} » n’est pas la liste de patients de ce programme.',
   ),
+  sync_not_set_up: text(
+    'patientSync.notSetUp',
+    'Indiquez d’abord l’autre logiciel et sa connexion dans les réglages.',
+  ),
+  sync_no_connection: text('patientSync.noConnection', 'L’autre logiciel ne répond pas : {{reason}}'),
+  sync_no_table: text('patientSync.noTable', 'Il n’y a pas de liste de patients dans « {{folder}} ».'),
+  sync_failed: text('patientSync.failed', 'La synchronisation a échoué. Rien n’a été repris.'),
   import_running: text('imports.running', 'Un import est déjà en cours sur cet ordinateur.'),
   import_source_gone: text(
     'imports.sourceGone',

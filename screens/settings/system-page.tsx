@@ -1,8 +1,9 @@
-import { Button, Group, Text as Paragraph, PasswordInput, Select, TextInput } from '@mantine/core';
+import { Button, Checkbox, Group, Text as Paragraph, PasswordInput, Select, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   type ExternalSystem,
+  type ExternalSystemChoice,
   type ExternalSystemField,
   type ExternalSystemSettings,
   externalSystems,
@@ -76,6 +77,17 @@ const labels: Record<ExternalSystemField, Text> = {
   folder: text('systemPage.folder', 'Dossier des données'),
 };
 
+const choices: Record<ExternalSystemChoice, Text> = {
+  anyCertificate: text(
+    'systemPage.anyCertificate',
+    'Accepter un certificat que personne n’a vérifié (serveur du cabinet)',
+  ),
+  unencrypted: text(
+    'systemPage.unencrypted',
+    'Se connecter aussi sans chiffrement : le mot de passe est alors lisible sur le réseau',
+  ),
+};
+
 /** The other practice software from which imports read. */
 function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
   const { t } = useTranslation();
@@ -117,6 +129,17 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
             <TextInput key={field} {...fieldProps(field)} />
           ),
         )}
+      {name &&
+        externalSystems[name].choices.map((choice) => (
+          <Checkbox
+            key={choice}
+            label={t(choices[choice].key, choices[choice].french)}
+            checked={settings[choice] === 'yes'}
+            onChange={({ currentTarget }) =>
+              setSettings({ ...settings, [choice]: currentTarget.checked ? 'yes' : 'no' })
+            }
+          />
+        ))}
     </Form>
   );
 }

@@ -1,10 +1,9 @@
 import { localDay } from '#shared/dates.ts';
 import { capitalised, importPostalCode } from '#shared/imports/card.ts';
-import { splitContactList } from '#shared/imports/doctena/emails.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { gestomedCard } from '../gestomed/card.ts';
 import { type Columns, recordList } from './record-list.ts';
-import { filled, numberOf, titleOf } from './values.ts';
+import { filled, numberOf, personOfCard } from './values.ts';
 
 const DOS_TEXTS = 850;
 
@@ -49,18 +48,5 @@ function euro2002Person(record: Columns): ListPerson {
 export const gestomed = recordList({
   needs: 'MATRICULE',
   codePage: DOS_TEXTS,
-  personOf: (record) => (record.MATRICULE ? gestomedPerson(record) : 'without-number'),
+  personOf: (record) => (record.MATRICULE ? personOfCard(gestomedCard(record)) : 'without-number'),
 });
-
-/** The same table from which a whole practice moves in. */
-const gestomedPerson = (record: Columns): ListPerson => {
-  const { matricule, phone, email, noMatricule: _, ...card } = gestomedCard(record);
-  return {
-    ...emptyPerson,
-    ...card,
-    matricule: matricule ?? '',
-    title: titleOf(card.title),
-    phones: splitContactList(phone),
-    emails: filled(email),
-  } as ListPerson;
-};

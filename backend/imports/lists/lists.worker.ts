@@ -1,13 +1,15 @@
 import type { DoctenaPerson } from '#shared/imports/doctena/persons.ts';
-import { type ListAnswers, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
+import { type ListAnswers, type ListRow, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
+import { writeFileAtomic } from '../../core/files.ts';
 import { encodeJson, serveTasks } from '../../core/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
+import { realNumberOf } from './changes.ts';
 import { decideList } from './decide-list.ts';
 import type { DoctenaDecision } from './doctena-operations.ts';
 import { decideDoctena, reviewDoctenaList } from './doctena-review.ts';
 import { readListCards } from './list-cards.ts';
 import { reviewList } from './review-list.ts';
-import { readStagedList } from './staged-list.ts';
+import { readStagedList, stagedText } from './staged-list.ts';
 
 function review(database: string, file: string, given?: ListRules) {
   const { persons, ...list } = readStagedList(file);
@@ -26,6 +28,16 @@ export const listTasks = serveTasks({
   /** The decisions in parts, as JSON: the main thread reads one part after the other. */
   decide: (database: string, list: string, answers: ListAnswers): string[] =>
     decideList(review(database, list, answers.rules).rows, answers),
+  /** For nobody who watches: whoever must be asked about goes into a list of his own. */
+  synchronise(database: string, list: string, waiting: string, rules: ListRules) {
+    const { rows, ...head } = review(database, list, rules);
+    const isOpen = ({ status, person }: ListRow) =>
+      status === 'conflict' || (status === 'unmatched' && !realNumberOf(person));
+    const persons = rows.filter(isOpen).map(({ person }) => person);
+    writeFileAtomic(waiting, stagedText({ ...head, leftOut: {}, persons }));
+    const certain = rows.filter((row) => !isOpen(row));
+    return { parts: decideList(certain, { rules, choices: {}, emails: {} }), open: persons.length };
+  },
   reviewDoctena(database: string, persons: readonly DoctenaPerson[], rules: ListRules) {
     const rows = reviewDoctenaList(readListCards(readingConnection(database)), persons, rules);
     return encodeJson({ ok: true, scope: rules.known === 'emails' ? 'email' : 'all', rows });

@@ -7,6 +7,7 @@ import {
   type ListRow,
   type ListRules,
   listFieldGroups,
+  listOrigins,
   personListKinds,
   sourceOfList,
 } from '#shared/imports/lists/person.ts';
@@ -174,7 +175,7 @@ export const personListOperations = {
     async run({ id }, call) {
       requirePermission(call, 'patients.profile');
       const run = findRun(call.db, id);
-      if (!run || !personListKinds.some((each) => run.source === sourceOfList(each))) refuse('not_found');
+      if (!run || !listOrigins.some((each) => run.source === sourceOfList(each))) refuse('not_found');
       await work('person-list', call.doctor, (tools) => undoImport(id, tools));
     },
   }),

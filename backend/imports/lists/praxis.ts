@@ -4,11 +4,12 @@ import { countryOf } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { decodeText } from '#shared/text.ts';
 import { findElements, parseXml } from '#shared/xml/read.ts';
+import { praxisCard } from '../praxis/card.ts';
 import { insurers } from '../praxis/layout.ts';
 import { unreadable } from '../readers/texts.ts';
 import type { PersonList } from './person-list.ts';
 import { type Columns, personsOf, recordList } from './record-list.ts';
-import { filled, numberOf, titleOf } from './values.ts';
+import { filled, numberOf, personOfCard, titleOf } from './values.ts';
 
 const personOf = (record: Columns) => (record.MATRICULE ? praxisPerson(record) : 'without-number');
 
@@ -41,6 +42,8 @@ async function readDatapacket(path: string) {
 }
 
 export function praxisPerson(record: Columns): ListPerson {
+  // The table with which the program works has other names than what it exports.
+  if (record.FORNAME !== undefined) return personOfCard(praxisCard(record));
   return {
     ...emptyPerson,
     matricule: numberOf(record.MATRICULE),

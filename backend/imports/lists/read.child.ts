@@ -11,7 +11,7 @@ import { readListTable } from './tables.ts';
 export const readTasks = serveProcess({
   /** Writes the persons into a file, from which the review reads them. */
   async read(
-    list: Pick<StagedList, 'id' | 'kind'>,
+    list: Pick<StagedList, 'id'> & { kind: PersonListKind },
     files: readonly ListFile[],
     options: ListOptions,
     target: string,

@@ -1,13 +1,13 @@
 import { closeSync, openSync, readFileSync, readSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ListPerson, PersonListKind } from '#shared/imports/lists/person.ts';
+import type { ListOrigin, ListPerson } from '#shared/imports/lists/person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
 
 /** The list that is being reviewed for a doctor. It names patients, so it goes with the next start at the latest. */
 export interface StagedList {
   id: string;
-  kind: PersonListKind;
+  kind: ListOrigin;
   /** Entries that are no persons to import, by reason. */
   leftOut: Record<string, number>;
   persons: ListPerson[];

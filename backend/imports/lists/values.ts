@@ -1,5 +1,8 @@
 import { importTitle } from '#shared/imports/card.ts';
+import { splitContactList } from '#shared/imports/doctena/emails.ts';
+import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { isPlaceholder } from '#shared/patients/matricule.ts';
+import type { PatientCard } from '../../patients/patients.ts';
 
 /** The digits of a national number. Zeros, and other made-up numbers, say nothing. */
 export function numberOf(written = ''): string {
@@ -16,3 +19,14 @@ export function titleOf(written: string | null = ''): string {
 /** The texts that aren't empty. */
 export const filled = (...texts: (string | null | undefined)[]): string[] =>
   texts.flatMap((text) => text || []);
+
+/** The person of a card as a whole practice's import reads it. */
+export const personOfCard = ({ matricule, phone, email, noMatricule: _, ...card }: PatientCard): ListPerson =>
+  ({
+    ...emptyPerson,
+    ...card,
+    matricule: matricule ?? '',
+    title: titleOf(card.title),
+    phones: splitContactList(phone),
+    emails: filled(email),
+  }) as ListPerson;

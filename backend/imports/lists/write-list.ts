@@ -27,6 +27,16 @@ import { alone, type RunTools } from '../run/run.ts';
 import { cardOfPerson, listChanges, realNumberOf } from './changes.ts';
 import type { ListDecision } from './decide-list.ts';
 
+interface ListToWrite {
+  /** Under which the run is listed. */
+  kind: string;
+  rules: ListRules;
+  /** Of `decideList`. */
+  parts: readonly string[];
+  /** Nobody has asked for it: an undo switches it off. */
+  isSync?: true;
+}
+
 export interface ListResult {
   /** The run, to be undone; null where nothing has changed. */
   id: string | null;
@@ -45,7 +55,7 @@ export interface ListResult {
  */
 export const writeList = (
   doctor: DoctorCode,
-  { kind, rules, parts }: { kind: string; rules: ListRules; parts: readonly string[] },
+  { kind, rules, parts, isSync }: ListToWrite,
   { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
 ): Promise<ListResult> => {
   const key = randomUUID();
@@ -62,7 +72,7 @@ export const writeList = (
     let run: Run | undefined;
     const open = () => {
       const { db } = at(doctor);
-      run = openRun(db, { key, source: sourceOfList(kind), mode: 'add' }, {});
+      run = openRun(db, { key, source: sourceOfList(kind), mode: 'add' }, isSync ? { isSync } : {});
       saveRun(db, { ...run, state: 'done' });
       result.id = key;
       return run;

@@ -26,6 +26,8 @@ export interface RunDetails {
   people?: number;
   /** The ids of the export's invoices, which lie apart from those of the practice. */
   invoiceIds?: [first: number, last: number];
+  /** A synchronisation with another program, which an undo switches off. */
+  isSync?: true;
   /** What concerns nobody in particular. */
   notes?: RunNote[];
 }

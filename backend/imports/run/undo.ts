@@ -10,6 +10,7 @@ import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
 import type { ImportCategory } from '../categories.ts';
 import { changesOf } from '../journal/changes.ts';
 import { isShared, type Period, takeBack } from '../journal/take-back.ts';
+import { pauseSynchronisation } from '../sync/external-system.ts';
 import { listPeople, type Run, savePerson, saveRun } from './books.ts';
 import { writtenRows } from './known-records.ts';
 import { alone, announceImport, type RunTools, runsOf } from './run.ts';
@@ -72,6 +73,7 @@ export const undoImport = (
       announceImport(doctor);
       if (period) continue;
       saveRun(here.db, { ...run, state: 'undone', hasJournal: 0 });
+      if (run.details.isSync) pauseSynchronisation(here);
       if (run.details.isNewDoctor && !isKept && !hasWorked(here)) deleteDoctor(here);
     }
     return { needsRestart };

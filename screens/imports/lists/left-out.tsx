@@ -17,7 +17,7 @@ const reasons = {
 };
 
 /** How many entries of the list aren't in the review, and why. */
-export function LeftOut({ of: { leftOut, kind } }: { of: NonNullable<AnswerOf<'review-person-list'>> }) {
+export function LeftOut({ of: { leftOut } }: { of: NonNullable<AnswerOf<'review-person-list'>> }) {
   const { t } = useTranslation();
   const entries = Object.entries(reasons).filter(([reason]) => leftOut[reason]);
   if (!entries.length) return null;
@@ -25,7 +25,7 @@ export function LeftOut({ of: { leftOut, kind } }: { of: NonNullable<AnswerOf<'r
     <Text c="dimmed" mb="md">
       {entries.map(([reason, { key, french }]) => `${t(key, french, { count: leftOut[reason] })} `)}
       {leftOut.adult && (
-        <Anchor component={Link} to={listKinds[kind].path} underline="always">
+        <Anchor component={Link} to={listKinds.euro2002.path} underline="always">
           {t('personLists.withAdults', 'Les reprendre aussi')}
         </Anchor>
       )}

@@ -2,26 +2,30 @@ import { Anchor, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { Section } from '../../ui/section.tsx';
+import { PatientSync } from '../patient-sync.tsx';
 import { listKinds } from './kinds.ts';
 
 /** Lists of patients without their records. These also come in from a workstation. */
 export function ListsSection() {
   const { t } = useTranslation();
   return (
-    <Section title={t('personLists.title', 'Seulement les patients')}>
-      <Text>
-        {t(
-          'personLists.about',
-          'Une liste d’un autre programme ajoute ou complète des fiches, sans dossier médical. Vous la vérifiez avant.',
-        )}
-      </Text>
-      <Stack gap="xs">
-        {Object.values(listKinds).map(({ path, title }) => (
-          <Anchor key={path} component={Link} to={path} underline="always">
-            {t(title.key, title.french)}
-          </Anchor>
-        ))}
-      </Stack>
-    </Section>
+    <>
+      <PatientSync />
+      <Section title={t('personLists.title', 'Seulement les patients')}>
+        <Text>
+          {t(
+            'personLists.about',
+            'Une liste d’un autre programme ajoute ou complète des fiches, sans dossier médical. Vous la vérifiez avant.',
+          )}
+        </Text>
+        <Stack gap="xs">
+          {Object.values(listKinds).map(({ path, title }) => (
+            <Anchor key={path} component={Link} to={path} underline="always">
+              {t(title.key, title.french)}
+            </Anchor>
+          ))}
+        </Stack>
+      </Section>
+    </>
   );
 }

@@ -125,12 +125,15 @@ export const personListKinds = [
   'doctena',
 ] as const;
 export type PersonListKind = (typeof personListKinds)[number];
+/** Where a list came from: a file, or another program's database. */
+export const listOrigins = [...personListKinds, 'provisu'] as const;
+export type ListOrigin = (typeof listOrigins)[number];
 
 /** The source of a list's runs. The whole export of the same program is another one. */
 export const sourceOfList = (kind: string): string => `list:${kind}`;
 
 /** Perfactive and the like know little of a card: they only fill in what is missing. */
-export const rulesOf = (kind: PersonListKind): ListRules => ({
+export const rulesOf = (kind: ListOrigin): ListRules => ({
   known: kind === 'doctena' ? 'complete' : kind === 'perfactive' ? 'contacts' : 'replace',
   groups: [],
   creates: true,
