@@ -3,9 +3,15 @@ import { isDay } from '#shared/dates.ts';
 import { exactNumber, moment } from './cell-values.ts';
 import { textDecoder } from './code-pages.ts';
 import { DbfMemos } from './dbf-memos.ts';
-import { readFully, withExportFile } from './record-pieces.ts';
-import type { RecordCell, RecordColumn, RecordTable, RecordTableOptions } from './record-table.ts';
-import { openExportFile, unreadable } from './texts.ts';
+import type {
+  RecordCell,
+  RecordColumn,
+  RecordTable,
+  RecordTableOptions,
+  TableRecord,
+} from './record-table.ts';
+import { TableFile } from './table-file.ts';
+import { unreadable } from './texts.ts';
 
 interface Field extends RecordColumn {
   offset: number;
@@ -21,10 +27,13 @@ interface Header {
   fields: Field[];
 }
 
-const PIECE_BYTES = 1 << 18;
+const PIECE_BYTES = 1 << 16;
 
 /** Opens a table of dBase, Clipper or FoxPro. */
-export async function openDbf(path: string, options: RecordTableOptions = {}): Promise<RecordTable> {
+export async function openDbf(
+  path: string,
+  options: RecordTableOptions = {},
+): Promise<Omit<RecordTable, 'rows'>> {
   const { records, headerSize, recordSize, fields, isFoxPro, ...header } = await readHeader(path);
   const codePage = options.codePage ?? header.codePage;
   const lostCells = new Map<string, number>();
@@ -34,30 +43,36 @@ export async function openDbf(path: string, options: RecordTableOptions = {}): P
     columns: fields.map(({ name, type, kind }) => ({ name, type, kind })),
     records,
     lostCells,
-    async *rows() {
+    async *pieces() {
       const decode = textDecoder(codePage);
       const memos = new DbfMemos(path, isFoxPro);
       const readMemo = ({ name, kind }: Field, pointer: Buffer): RecordCell => {
         const bytes = memos.read(pointer);
         if (bytes === undefined) lostCells.set(name, (lostCells.get(name) ?? 0) + 1);
         if (!bytes?.length) return null;
-        return kind === 'bytes' ? bytes : decode(bytes).replace(/\0+$/, '');
+        return kind === 'bytes' ? bytes : decode(bytes.toString('latin1')).replace(/\0+$/, '');
       };
-      const file = await openExportFile(path);
+      const file = await TableFile.open(path);
       try {
         const perPiece = Math.max(1, Math.floor(PIECE_BYTES / recordSize));
         for (let first = 0; first < records; first += perPiece) {
-          const piece = Buffer.allocUnsafe(Math.min(perPiece, records - first) * recordSize);
-          await readFully(path, file, piece, headerSize + first * recordSize);
+          const count = Math.min(perPiece, records - first);
+          const piece = await file.read(headerSize + first * recordSize, count * recordSize);
+          // Converted once for all cells that are written as text.
+          const text = piece.toString('latin1');
+          const read: TableRecord[] = [];
           for (let start = 0; start < piece.length; start += recordSize) {
-            const cells = fields.map((field) => {
+            const cells = fields.map((field): RecordCell => {
               const { type, offset, size } = field;
-              const bytes = piece.subarray(start + offset, start + offset + size);
-              if (type === 'C') return decode(bytes).replace(/[ \0]+$/, '') || null;
-              return isMemo(type, size) ? readMemo(field, bytes) : readCell(type, bytes);
+              const [from, until] = [start + offset, start + offset + size];
+              if (type === 'C') return decode(withoutPadding(text, from, until)) || null;
+              if ('NFDL'.includes(type)) return readWritten(type, withoutPadding(text, from, until));
+              const bytes = piece.subarray(from, until);
+              return isMemo(type, size) ? readMemo(field, bytes) : readBinary(type, bytes);
             });
-            yield { isDeleted: piece[start] === DELETED, cells };
+            read.push({ isDeleted: piece[start] === DELETED, cells });
           }
+          yield read;
         }
       } finally {
         await file.close();
@@ -68,17 +83,17 @@ export async function openDbf(path: string, options: RecordTableOptions = {}): P
 }
 const DELETED = 0x2a;
 
-const readHeader = (path: string): Promise<Header> =>
-  withExportFile(path, async (file) => {
-    const start = await readFully(path, file, Buffer.alloc(32), 0);
+async function readHeader(path: string): Promise<Header> {
+  const file = await TableFile.open(path);
+  try {
+    const start = await file.read(0, 32);
     const [records, headerSize, recordSize] = [
       start.readUInt32LE(4),
       start.readUInt16LE(8),
       start.readUInt16LE(10),
     ];
-    const { size } = await file.stat();
-    if (headerSize < 33 || size < headerSize + records * recordSize) unreadable(path, 'cut-off');
-    const descriptors = await readFully(path, file, Buffer.alloc(headerSize - 32), 32);
+    if (headerSize < 33 || file.size < headerSize + records * recordSize) unreadable(path, 'cut-off');
+    const descriptors = await file.read(32, headerSize - 32);
     const fields =
       [false, true]
         .map((hasLongTexts) => readFields(descriptors, hasLongTexts))
@@ -94,7 +109,10 @@ const readHeader = (path: string): Promise<Header> =>
       // FoxPro's list of empty cells is no column.
       fields: fields.filter(({ type }) => type !== '0'),
     };
-  });
+  } finally {
+    await file.close();
+  }
+}
 
 /** Clipper keeps the length of texts beyond 255 characters in the place of their decimals, too. */
 function readFields(descriptors: Buffer, hasLongTexts: boolean): Field[] {
@@ -130,18 +148,38 @@ const kindOf = (type: string, size: number): RecordColumn['kind'] =>
 
 const isMemo = (type: string, size: number) => 'MGP'.includes(type) || (type === 'B' && size !== 8);
 
-function readCell(type: string, bytes: Buffer): RecordCell {
+/** Cells end in blanks, and some programs fill them with zero bytes. */
+function withoutPadding(text: string, from: number, until: number): string {
+  let end = until;
+  while (end > from && (text.charCodeAt(end - 1) === 32 || text.charCodeAt(end - 1) === 0)) end--;
+  return text.slice(from, end);
+}
+
+function readWritten(type: string, written: string): RecordCell {
+  const text = written.trim();
+  if (!text || (type === 'L' && text === '?')) return null;
+  if (type === 'L') return /^[ty]$/i.test(text) || (/^[fn]$/i.test(text) ? false : text);
+  return type === 'D' ? dayOf(text) : exactNumber(text);
+}
+
+/** Most days stand in a table many times. */
+const days = new Map<string, string | null>();
+
+function dayOf(text: string): string | null {
+  const known = days.get(text);
+  if (known !== undefined) return known;
+  const day = text.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3');
+  const found = day === '0000-00-00' ? null : isDay(day) ? day : text;
+  if (days.size < 100_000) days.set(text, found);
+  return found;
+}
+
+function readBinary(type: string, bytes: Buffer): RecordCell {
   if (type === 'I' && bytes.length === 4) return bytes.readInt32LE();
   if (type === 'B') return bytes.readDoubleLE();
   if (type === 'Y' && bytes.length === 8) return Number(bytes.readBigInt64LE()) / 10_000;
   if (type === 'T' && bytes.length === 8) return timestamp(bytes);
-  if (!'NFDL'.includes(type)) return Uint8Array.from(bytes);
-  const text = bytes.toString('latin1').replaceAll('\0', ' ').trim();
-  if (!text || (type === 'L' && text === '?')) return null;
-  if (type === 'L') return /^[ty]$/i.test(text) || (/^[fn]$/i.test(text) ? false : text);
-  if (type !== 'D') return exactNumber(text);
-  const day = text.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3');
-  return day === '0000-00-00' ? null : isDay(day) ? day : text;
+  return Uint8Array.from(bytes);
 }
 
 /** The day's number, and the milliseconds since midnight. */

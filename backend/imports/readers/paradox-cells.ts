@@ -1,7 +1,8 @@
 import { exactNumber, moment } from './cell-values.ts';
 import type { RecordCell, RecordColumn } from './record-table.ts';
 
-export type CellReader = (bytes: Buffer) => RecordCell;
+/** Reads the cell of this size at a place of its block. */
+export type CellReader = (block: Buffer, at: number, size: number) => RecordCell;
 
 interface CellKind {
   type: string;
@@ -20,7 +21,7 @@ export const cellReaders: Record<number, CellKind> = {
   4: { type: 'Long', kind: 'number', read: signed },
   5: { type: 'Currency', kind: 'number', read: double },
   6: { type: 'Number', kind: 'number', read: double },
-  9: { type: 'Logical', kind: 'yes-or-no', read: ([byte]) => byte === 0x81 },
+  9: { type: 'Logical', kind: 'yes-or-no', read: (block, at) => block[at] === 0x81 },
   12: { type: 'Memo', kind: 'text' },
   13: { type: 'BLOb', kind: 'bytes' },
   14: { type: 'Formatted memo', kind: 'text' },
@@ -30,47 +31,59 @@ export const cellReaders: Record<number, CellKind> = {
   21: { type: 'Timestamp', kind: 'timestamp', read: timestamp },
   22: { type: 'Autoincrement', kind: 'number', read: signed },
   23: { type: 'BCD', kind: 'number', size: 17, read: decimal },
-  24: { type: 'Bytes', kind: 'bytes', read: (bytes) => Uint8Array.from(bytes) },
+  24: {
+    type: 'Bytes',
+    kind: 'bytes',
+    read: (block, at, size) => Uint8Array.from(block.subarray(at, at + size)),
+  },
 };
 
 /** An empty cell has only zeros. Numbers never do: their first bit is turned over. */
-export const isNothing = (bytes: Buffer): boolean => bytes.every((byte) => byte === 0);
+export function isNothing(block: Buffer, at: number, size: number): boolean {
+  for (let place = at; place < at + size; place++) if (block[place]) return false;
+  return true;
+}
 
-function signed(bytes: Buffer): number {
-  const half = 2 ** (bytes.length * 8 - 1);
-  return bytes.readUIntBE(0, bytes.length) - half;
+function signed(block: Buffer, at: number, size: number): number {
+  return block.readUIntBE(at, size) - 2 ** (size * 8 - 1);
 }
 
 /** Negative numbers have all their bits turned over, so that the bytes sort like the numbers. */
-function double(bytes: Buffer): number {
-  const bits = bytes.readBigUInt64BE();
-  const isPositive = bits >> 63n;
-  turned.setBigUint64(0, isPositive ? bits ^ (1n << 63n) : ~bits);
-  return turned.getFloat64(0);
+function double(block: Buffer, at: number): number {
+  // Of the others, only the sign is.
+  if (block[at]! & 0x80) return -block.readDoubleBE(at);
+  return Buffer.from(block.subarray(at, at + 8).map((byte) => ~byte)).readDoubleBE();
 }
-const turned = new DataView(new ArrayBuffer(8));
 
 /** Paradox counts from 1 January of the year 1. */
 const DAYS_BEFORE_1970 = 719_163;
 const MS_PER_DAY = 86_400_000;
 
-function day(bytes: Buffer): string {
-  const days = signed(bytes);
-  return moment((days - DAYS_BEFORE_1970) * MS_PER_DAY)?.slice(0, 10) ?? String(days);
+/** Most days stand in a table many times. */
+const days = new Map<number, string>();
+
+function day(block: Buffer, at: number): string {
+  const number = signed(block, at, 4);
+  const known = days.get(number);
+  if (known) return known;
+  const found = moment((number - DAYS_BEFORE_1970) * MS_PER_DAY)?.slice(0, 10) ?? String(number);
+  if (days.size < 100_000) days.set(number, found);
+  return found;
 }
 
-function timeOfDay(bytes: Buffer): string {
-  const ms = signed(bytes);
+function timeOfDay(block: Buffer, at: number): string {
+  const ms = signed(block, at, 4);
   return (ms >= 0 && ms < MS_PER_DAY && moment(ms)?.slice(11)) || String(ms);
 }
 
-function timestamp(bytes: Buffer): string {
-  const ms = double(bytes);
+function timestamp(block: Buffer, at: number): string {
+  const ms = double(block, at);
   return moment(ms - DAYS_BEFORE_1970 * MS_PER_DAY) ?? String(ms);
 }
 
 /** Two digits a byte, after a first byte with the sign and the number of decimals. */
-function decimal(bytes: Buffer): RecordCell {
+function decimal(block: Buffer, at: number, size: number): RecordCell {
+  const bytes = block.subarray(at, at + size);
   const isNegative = !(bytes[0]! & 0x80);
   const decimals = bytes[0]! & 0x3f;
   // Behind the digits that it has computed, Paradox leaves what was in its memory.

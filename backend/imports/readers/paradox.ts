@@ -1,11 +1,16 @@
-import type { FileHandle } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { textDecoder } from './code-pages.ts';
 import { ParadoxBlobs, textOfFormatted, withoutGraphicHead } from './paradox-blobs.ts';
 import { type CellReader, cellReaders, isNothing } from './paradox-cells.ts';
-import { readFully, withExportFile } from './record-pieces.ts';
-import type { RecordCell, RecordColumn, RecordTable, RecordTableOptions } from './record-table.ts';
-import { openExportFile, unreadable } from './texts.ts';
+import type {
+  RecordCell,
+  RecordColumn,
+  RecordTable,
+  RecordTableOptions,
+  TableRecord,
+} from './record-table.ts';
+import { TableFile } from './table-file.ts';
+import { unreadable } from './texts.ts';
 
 interface Field extends RecordColumn {
   offset: number;
@@ -27,7 +32,10 @@ interface Header {
 
 const BLOCK_HEAD = 6;
 
-export async function openParadoxTable(path: string, options: RecordTableOptions = {}): Promise<RecordTable> {
+export async function openParadoxTable(
+  path: string,
+  options: RecordTableOptions = {},
+): Promise<Omit<RecordTable, 'rows'>> {
   const header = await readHeader(path, options.codePage);
   const { fields, records, recordSize } = header;
   const codePage = options.codePage ?? header.codePage;
@@ -38,7 +46,7 @@ export async function openParadoxTable(path: string, options: RecordTableOptions
     columns: fields.map(({ name, type, kind }) => ({ name, type, kind })),
     records,
     lostCells,
-    async *rows() {
+    async *pieces() {
       const decode = textDecoder(codePage);
       const blobs = new ParadoxBlobs(path);
       const readBlob = ({ name, type, kind }: Field, bytes: Buffer): RecordCell => {
@@ -47,22 +55,29 @@ export async function openParadoxTable(path: string, options: RecordTableOptions
         if (!content?.length) return null;
         if (type === 'Graphic') return withoutGraphicHead(content);
         if (kind === 'bytes') return content;
-        return decode(type === 'Formatted memo' ? textOfFormatted(content) : content).replace(/\0+$/, '');
+        const text = type === 'Formatted memo' ? textOfFormatted(content) : content;
+        return decode(text.toString('latin1')).replace(/\0+$/, '');
       };
-      const file = await openExportFile(path);
+      const file = await TableFile.open(path);
       let found = 0;
       try {
-        for await (const block of readBlocks(path, file, header))
+        for await (const block of readBlocks(path, file, header)) {
+          // Converted once for all cells that are written as text.
+          const text = block.toString('latin1');
+          const read: TableRecord[] = [];
           for (let start = 0; start < block.length; start += recordSize, found++)
-            yield {
+            read.push({
               isDeleted: false,
               cells: fields.map((field) => {
-                const bytes = block.subarray(start + field.offset, start + field.offset + field.size);
-                if (field.type === 'Alpha') return decode(upToNul(bytes)) || null;
-                if (!field.read) return readBlob(field, bytes);
-                return isNothing(bytes) ? null : field.read(bytes);
+                const { type, offset, size } = field;
+                const at = start + offset;
+                if (type === 'Alpha') return decode(upToNul(text, at, at + size)) || null;
+                if (!field.read) return readBlob(field, block.subarray(at, at + size));
+                return isNothing(block, at, size) ? null : field.read(block, at, size);
               }),
-            };
+            });
+          yield read;
+        }
       } finally {
         await file.close();
         blobs.close();
@@ -73,14 +88,13 @@ export async function openParadoxTable(path: string, options: RecordTableOptions
 }
 
 /** The records of one block after the other. Each block names the next one. */
-async function* readBlocks(path: string, file: FileHandle, header: Header): AsyncGenerator<Buffer> {
+async function* readBlocks(path: string, file: TableFile, header: Header): AsyncGenerator<Buffer> {
   const { blockSize, blocks, headerSize, recordSize } = header;
   let next = header.firstBlock;
   for (let count = 0; next; count++) {
     // A damaged file may name a block twice.
     if (next > blocks || count === blocks) unreadable(path, 'not-a-table');
-    const block = Buffer.allocUnsafe(blockSize);
-    await readFully(path, file, block, headerSize + (next - 1) * blockSize);
+    const block = await file.read(headerSize + (next - 1) * blockSize, blockSize);
     next = block.readUInt16LE();
     // Where the last record begins. An empty block has a negative number.
     const last = block.readInt16LE(4);
@@ -91,9 +105,10 @@ async function* readBlocks(path: string, file: FileHandle, header: Header): Asyn
   }
 }
 
-const readHeader = (path: string, chosenPage: number | undefined): Promise<Header> =>
-  withExportFile(path, async (file) => {
-    const start = await readFully(path, file, Buffer.alloc(FIELDS_FROM_4), 0);
+async function readHeader(path: string, chosenPage: number | undefined): Promise<Header> {
+  const file = await TableFile.open(path);
+  try {
+    const start = await file.read(0, FIELDS_FROM_4);
     const [recordSize, headerSize, fieldCount] = [
       start.readUInt16LE(),
       start.readUInt16LE(2),
@@ -103,7 +118,7 @@ const readHeader = (path: string, chosenPage: number | undefined): Promise<Heade
     // Other files of a table are its indexes.
     if (![0, 2].includes(type) || !recordSize || !blockSize || headerSize < FIELDS_FROM_4)
       unreadable(path, 'not-a-table');
-    const bytes = await readFully(path, file, Buffer.alloc(headerSize), 0);
+    const bytes = await file.read(0, headerSize);
     const codePage = (version >= 5 && start.readUInt16LE(0x6a)) || WINDOWS_CODE_PAGE;
     const fields = readFields(path, bytes, fieldCount, version, textDecoder(chosenPage ?? codePage));
     if (fields.reduce((sum, { size }) => sum + size, 0) !== recordSize) unreadable(path, 'not-a-table');
@@ -117,7 +132,10 @@ const readHeader = (path: string, chosenPage: number | undefined): Promise<Heade
       codePage,
       fields,
     };
-  });
+  } finally {
+    await file.close();
+  }
+}
 
 const WINDOWS_CODE_PAGE = 1252;
 
@@ -130,7 +148,7 @@ function readFields(
   header: Buffer,
   count: number,
   version: number,
-  decode: (bytes: Buffer) => string,
+  decode: (bytes: string) => string,
 ): Field[] {
   const types = version >= 5 ? FIELDS_FROM_4 : FIELDS_BEFORE_4;
   let nameAt = types + 2 * count + 4 + 4 * count + (version >= 12 ? 261 : 79);
@@ -141,14 +159,15 @@ function readFields(
     const end = header.indexOf(0, nameAt);
     if (!kind || length === undefined || end < 0) return unreadable(path, 'not-a-table');
     const size = kind.size ?? length;
-    const field = { ...kind, name: decode(header.subarray(nameAt, end)), offset, size };
+    const field = { ...kind, name: decode(header.toString('latin1', nameAt, end)), offset, size };
     nameAt = end + 1;
     offset += size;
     return field;
   });
 }
 
-function upToNul(bytes: Buffer): Buffer {
-  const end = bytes.indexOf(0);
-  return end < 0 ? bytes : bytes.subarray(0, end);
+function upToNul(text: string, from: number, until: number): string {
+  let end = from;
+  while (end < until && text.charCodeAt(end)) end++;
+  return text.slice(from, end);
 }

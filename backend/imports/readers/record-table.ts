@@ -3,9 +3,14 @@ import type { SourceTable } from '../source.ts';
 
 /** Opens a table of dBase, Clipper or FoxPro (.dbf), or of Paradox (.db). */
 export async function openRecordTable(path: string, options: RecordTableOptions = {}): Promise<RecordTable> {
-  if (extname(path).toLowerCase() === '.db')
-    return (await import('./paradox.ts')).openParadoxTable(path, options);
-  return (await import('./dbf.ts')).openDbf(path, options);
+  const table =
+    extname(path).toLowerCase() === '.db'
+      ? await (await import('./paradox.ts')).openParadoxTable(path, options)
+      : await (await import('./dbf.ts')).openDbf(path, options);
+  async function* rows() {
+    for await (const piece of table.pieces()) yield* piece;
+  }
+  return { ...table, rows };
 }
 
 /** In the staging file, "1" marks a record that the program had deleted. */
@@ -17,9 +22,10 @@ export const DELETED_COLUMN = 'is_deleted';
  */
 export function asSourceTable(table: RecordTable, withDeleted = false): SourceTable {
   async function* rows() {
-    for await (const { isDeleted, cells } of table.rows())
-      if (withDeleted) yield [...cells.map(textOrBytes), isDeleted ? '1' : '0'];
-      else if (!isDeleted) yield cells.map(textOrBytes);
+    for await (const piece of table.pieces())
+      for (const { isDeleted, cells } of piece)
+        if (withDeleted) yield [...cells.map(textOrBytes), isDeleted ? '1' : '0'];
+        else if (!isDeleted) yield cells.map(textOrBytes);
   }
   const columns = table.columns.map(({ name }) => name);
   return {
@@ -51,6 +57,8 @@ export interface RecordTable {
   lostCells: ReadonlyMap<string, number>;
   /** One record at a time, in the order of the file. */
   rows(): AsyncIterable<TableRecord>;
+  /** The same, as many at a time as the file was read: much faster for a whole table. */
+  pieces(): AsyncIterable<readonly TableRecord[]>;
 }
 
 export interface RecordColumn {

@@ -56,7 +56,7 @@ function fieldOf(name: string, values: readonly SampleRow[string][]): Field {
     return { name, type: 'N', size: 12, decimalPlaces: filled.every(Number.isInteger) ? 0 : 2 };
   if (filled.length && filled.every((value) => /^\d{4}-\d\d-\d\d$/.test(String(value))))
     return { name, type: 'D', size: 8 };
-  const longest = Math.max(1, ...filled.map((value) => String(value).length));
+  const longest = filled.reduce<number>((most, value) => Math.max(most, String(value).length), 1);
   const isLong = longest > LONGEST_TEXT || filled.some((value) => /\n|^\{\\rtf/.test(String(value)));
   return { name, type: 'C', size: isLong ? 10 : longest, isLong };
 }

@@ -100,7 +100,7 @@ function fieldOf(name: string, values: readonly Cell[]): Field {
     return { name, code: 6, size: 8, write: (value, cell) => writeNumber(Number(value), cell) };
   if (all((value) => /^\d{4}-\d\d-\d\d$/.test(String(value))))
     return { name, code: 2, size: 4, write: (value, cell) => writeDay(String(value), cell) };
-  const longest = Math.max(1, ...filled.map((value) => contentOf(value).length));
+  const longest = filled.reduce<number>((most, value) => Math.max(most, contentOf(value).length), 1);
   const isText = !filled.some((value) => value instanceof Uint8Array);
   if (isText && longest < 256)
     return { name, code: 1, size: longest, write: (value, cell) => contentOf(value).copy(cell) };
