@@ -32,6 +32,7 @@ import { prescriptions } from './prescriptions/feature.ts';
 import { printing } from './printing/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
+import { remoteSupport } from './remote-support/feature.ts';
 import { reports } from './reports/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { server } from './server/feature.ts';
@@ -91,5 +92,6 @@ export const features = [
   demo,
   updates,
   service,
+  remoteSupport,
   server,
 ] as const;

@@ -7,6 +7,7 @@ export interface Desktop {
   readonly hasDisplay: boolean;
   readonly windows: Windows;
   readonly sites: Sites;
+  readonly sharing: SharingPages;
   readonly hidden: HiddenPages;
   readonly dialogs: Dialogs;
   readonly shell: Shell;
@@ -136,6 +137,28 @@ export interface Site extends PlacedWindow {
 
 export interface Sites {
   open(options: SiteOptions): Promise<Site>;
+}
+
+export interface SharingOptions {
+  /** An address under the application's own origin. */
+  path: string;
+  /** Runs before the page loads. */
+  opening?(page: SharingPage): void;
+}
+
+/**
+ * A page of ours that may share the screen without a question, and show a small window above all others: see
+ * `vuzoActivate` and `vuzoPlaceOnTop`.
+ */
+export interface SharingPage {
+  readonly key: string;
+  /** Ends at once, with all that it shares. */
+  close(): Promise<void>;
+  onClosed(listener: () => void): void;
+}
+
+export interface SharingPages {
+  open(options: SharingOptions): Promise<SharingPage>;
 }
 
 export interface PageSize {

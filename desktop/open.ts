@@ -2,6 +2,7 @@ import type { Bounds, Desktop } from './desktop.ts';
 import { HiddenBrowser } from './hidden.ts';
 import { openNative } from './native/native.ts';
 import { ScreenServer, type ServerOptions } from './server.ts';
+import { SharingBrowsers } from './sharing.ts';
 import { ApplicationWindows } from './windows.ts';
 
 export interface DesktopOptions extends ServerOptions {
@@ -29,16 +30,18 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
     },
   );
   const hidden = new HiddenBrowser(server.port);
+  const sharing = new SharingBrowsers(server, native.input, hasDisplay);
   return {
     ...native,
     hasDisplay,
     windows,
     sites: windows.sites,
+    sharing,
     hidden,
     address: (path = '/') => server.entrance(path),
     send: (windowKey, event, payload) => server.bridge.send(windowKey, event, payload),
     close: async () => {
-      await Promise.all([windows.close(), hidden.close()]);
+      await Promise.all([windows.close(), sharing.close(), hidden.close()]);
       await native.close();
       server.close();
     },

@@ -30,6 +30,7 @@ import { portals } from './portals/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
 import { reference } from './reference/feature.ts';
+import { remoteSupport } from './remote-support/feature.ts';
 import { scanning } from './scanning/feature.ts';
 import { service } from './service/feature.ts';
 import { settings } from './settings/feature.ts';
@@ -83,5 +84,6 @@ export const features = [
   imports,
   exchange,
   dbEditor,
+  remoteSupport,
   demo,
 ] as const;

@@ -27,6 +27,8 @@ import { remoteBackup } from './remote-backup.ts';
 import { demoVisit } from './speech/demo-visit.ts';
 import { SpeechService, scriptedEar } from './speech/speech-service.ts';
 import { visitMind } from './speech/visit-mind.ts';
+import { SupportRelay } from './support/relay.ts';
+import { startTurnServer } from './turn.ts';
 import { monographs, prescriptionCheck } from './vidal.ts';
 
 /** Sample data: these people don't exist. */
@@ -109,6 +111,7 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
     settings.VUZO_SPEECH_TOKENS = address;
     settings.VUZO_SPEECH = `${address.replace('http', 'ws')}/v2`;
   }
+  if (!process.env.VUZO_SUPPORT_RELAY) Object.assign(settings, await startSupport());
   if (!process.env.VUZO_MYSECU)
     Object.assign(
       settings,
@@ -136,6 +139,16 @@ export async function startDemoStandIns(agendaFile: string): Promise<Record<stri
   if (!process.env.VUZO_ECONNECTOR_SIGN_IN)
     Object.assign(settings, (await startEconnectorStandIns(cns)).settings);
   return settings;
+}
+
+/** Without a TURN server on this computer, support can't connect. */
+async function startSupport(): Promise<Record<string, string>> {
+  const turn = await startTurnServer().catch(() => null);
+  if (!turn) return {};
+  process.on('exit', () => void turn.close());
+  const { address } = await startStandIn(new SupportRelay(turn.iceServers).handler);
+  console.log(`[demo support] The operator’s console: ${address}`);
+  return { VUZO_SUPPORT_RELAY: `${address.replace('http', 'ws')}/guest` };
 }
 
 function keepAgenda(file: string): void {

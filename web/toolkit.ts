@@ -38,6 +38,7 @@ export function toolkit(page: Page): Desktop {
     secure,
     windows: { open: unavailable, list: () => [], onAllClosed() {} },
     sites: { open: unavailable },
+    sharing: { open: unavailable },
     hidden: {
       prepare() {},
       pdf: (html, options) => page.renderPdf(html, options ?? {}),

@@ -63,6 +63,8 @@ const addressSettings = {
   speechTokens: 'VUZO_SPEECH_TOKENS',
   /** The speech service itself, as ws:// or wss://, in place of the address that a doctor chose. */
   speech: 'VUZO_SPEECH',
+  /** Connects this computer with the maker's support, as ws:// or wss://. */
+  supportRelay: 'VUZO_SUPPORT_RELAY',
 };
 export type ServiceName = keyof typeof addressSettings;
 

@@ -256,8 +256,8 @@ function tell(event, value) {
   process.stdout.write(`${JSON.stringify({ event, value })}\n`);
 }
 
-async function run(program, options) {
-  const child = start(program, options);
+async function run(program, options, limits) {
+  const child = start(program, options, limits);
   const texts = Promise.all(
     [child.stdout, child.stderr].map((stream) => stream.setEncoding('utf8').toArray()),
   );
@@ -267,9 +267,9 @@ async function run(program, options) {
 }
 
 /** Starts a child process that ends with this one. */
-function start(program, options) {
+function start(program, options, limits) {
   // CHARSET: without it these programs write accents as question marks in a plain C locale
-  const child = spawn(program, options, { env: { ...process.env, CHARSET: 'UTF-8' } });
+  const child = spawn(program, options, { env: { ...process.env, CHARSET: 'UTF-8' }, ...limits });
   running.add(child);
   child.on('close', () => running.delete(child)).on('error', () => running.delete(child));
   return child;

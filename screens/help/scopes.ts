@@ -17,5 +17,6 @@ export const helpScopes: Readonly<Record<string, string>> = {
   '/misc/assistance': 'assistance',
   '/misc': 'settings',
   '/practice': 'settings',
+  '/remote-support': 'settings',
   '/alerts': 'alerts',
 };

@@ -1,0 +1,29 @@
+import { defineFeature } from '../core/feature.ts';
+import { remoteSupportOperations } from './operations.ts';
+import { getRemoteDesktopConfig } from './settings.ts';
+import { support } from './support.ts';
+
+export const remoteSupport = defineFeature({
+  operations: remoteSupportOperations,
+  changes: ['remote-support'],
+  start() {
+    if (!getRemoteDesktopConfig().enabled) return;
+    try {
+      support.start();
+    } catch (error) {
+      console.error('[remote-desktop] init failed', (error as Error).message);
+    }
+  },
+  stop: () => support.stop(),
+});
+
+declare module '../core/events.ts' {
+  interface Changes {
+    'remote-support': null;
+  }
+}
+declare module '../core/refusal.ts' {
+  interface Refusals {
+    remoteSupport: 'support_full_control' | 'support_session_over' | 'support_session_running';
+  }
+}

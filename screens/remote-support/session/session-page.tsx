@@ -1,0 +1,136 @@
+import { Button, Group, Stack, Text, Title } from '@mantine/core';
+import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { useTranslation } from 'react-i18next';
+import { onBackEndEvent } from '../../data/bridge.ts';
+import { type AnswerOf, makeRequest, useAnswer } from '../../data/operations.ts';
+import { Answered } from '../../ui/states.tsx';
+import { GuestPeer } from './guest-peer.ts';
+import classes from './session.module.css';
+import { openOnTop, placeInCorner, placeInMiddle } from './window-on-top.ts';
+
+const QUESTION = { width: 440, height: 210 };
+const STRIP = { width: 240, height: 48 };
+
+/** The page of one session: it asks the user, then shares the screen for as long as its strip is shown. */
+export function SupportSessionPage() {
+  const request = useAnswer('get-support-request', {}, { staleTime: Number.POSITIVE_INFINITY, retry: false });
+  return <Answered by={request}>{(session) => <Session {...session} />}</Answered>;
+}
+
+function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
+  const { t } = useTranslation();
+  const [onTop, setOnTop] = useState<Window | null>(null);
+  const [isAllowed, setAllowed] = useState(!asks);
+
+  useEffect(() => {
+    let strip: Window | undefined;
+    // The browser moves it away while it looks for the screen.
+    const captured = () => strip && placeInCorner(strip, STRIP).catch(fail);
+    const peer = new GuestPeer({ end, captured });
+    const close = () => {
+      peer.close();
+      window.close();
+    };
+    // Without the back end, nobody could stop the session any more.
+    const unsubscribe = [onBackEndEvent('support-over', close), onBackEndEvent('disconnected', close)];
+    openOnTop(asks ? QUESTION : STRIP)
+      .then((opened) => {
+        strip = opened;
+        opened.addEventListener('pagehide', () => {
+          peer.close();
+          end();
+        });
+        setOnTop(opened);
+      })
+      .catch(fail);
+    return () => {
+      for (const each of unsubscribe) each();
+      peer.close();
+    };
+  }, [asks]);
+
+  useEffect(() => {
+    if (!onTop) return;
+    if (!isAllowed) placeInMiddle(onTop, QUESTION).catch(fail);
+    else
+      placeInCorner(onTop, STRIP)
+        .then(() => makeRequest('accept-support-request', {}))
+        .catch(fail);
+  }, [onTop, isAllowed]);
+
+  const title = isAllowed
+    ? t('remoteDesktop.strip.active', 'Prise en main active')
+    : t('remoteDesktop.consent.heading', 'Autoriser la prise en main à distance ?');
+  useEffect(() => {
+    if (onTop) onTop.document.title = title;
+  }, [onTop, title]);
+
+  if (!onTop) return null;
+  return (
+    <>
+      <Text p="md">{t('remoteDesktop.session.page', 'Fermer cette fenêtre met fin à l’assistance.')}</Text>
+      {createPortal(
+        isAllowed ? <Strip /> : <Question operatorLabel={operatorLabel} allow={() => setAllowed(true)} />,
+        onTop.document.body,
+      )}
+    </>
+  );
+}
+
+/** Without its strip there is no session. */
+const fail = ({ message }: Error) => makeRequest('fail-support-session', { reason: `strip: ${message}` });
+
+function end(): void {
+  // It may be over already.
+  makeRequest('end-support-session', {}).catch(() => {});
+}
+
+function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): void }) {
+  const { t } = useTranslation();
+  return (
+    <Stack
+      className={classes.question}
+      role="alertdialog"
+      aria-labelledby="support-question"
+      onKeyDown={({ key }) => key === 'Escape' && end()}
+    >
+      <Title order={1} size="h3" id="support-question">
+        {t('remoteDesktop.consent.heading', 'Autoriser la prise en main à distance ?')}
+      </Title>
+      <Text className={classes.who}>
+        {operatorLabel
+          ? t(
+              'remoteDesktop.consent.operator',
+              '{{operator}} demande à voir cet écran et à prendre la main sur cet ordinateur.',
+              { operator: operatorLabel },
+            )
+          : t(
+              'remoteDesktop.consent.someone',
+              'Un technicien de l’assistance demande à voir cet écran et à prendre la main sur cet ordinateur.',
+            )}
+      </Text>
+      <Group justify="flex-end" mt="auto">
+        <Button variant="default" onClick={end}>
+          {t('remoteDesktop.consent.deny', 'Refuser')}
+        </Button>
+        <Button onClick={allow}>{t('remoteDesktop.consent.allow', 'Autoriser')}</Button>
+      </Group>
+    </Stack>
+  );
+}
+
+function Strip() {
+  const { t } = useTranslation();
+  return (
+    <div className={classes.strip}>
+      <span className={classes.dot} />
+      <Text size="sm" fw={600}>
+        {t('remoteDesktop.strip.active', 'Prise en main active')}
+      </Text>
+      <Button size="compact-sm" color="red" onClick={end}>
+        {t('remoteDesktop.strip.stop', 'Arrêter')}
+      </Button>
+    </div>
+  );
+}
