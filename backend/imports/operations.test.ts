@@ -37,6 +37,13 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   const [run] = await ask('list-import-runs');
   await ask('continue-import', { id: run!.id });
   expect(count()).toBe(people.length);
+
+  // Whoever checks the same export again learns that nothing new is in it.
+  await ask('review-import', { request: requestFor(doctor) });
+  const { known } = (await ask('get-import'))!.review!.survey;
+  expect(known).toBeGreaterThan(people.length);
+  const { doctors } = await ask('get-import-report', { id: await ask('run-import') });
+  expect(doctors).toMatchObject([{ known, people: { new: 0, added: 0 } }]);
 });
 
 test('an export’s tables are read with a filter for each column, and nothing without the right to see patients', async () => {

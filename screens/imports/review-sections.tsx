@@ -3,6 +3,7 @@ import { IconAlertTriangle, IconCircleCheck } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from '../billing/history/amounts.ts';
 import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
@@ -41,11 +42,15 @@ export function ReviewSections({ review, onChange }: Props) {
         {!Object.keys(survey.counts).length && (
           <Text>{t('imports.nothing', 'Ces choix ne laissent rien à importer.')}</Text>
         )}
+        {survey.known > 0 && (
+          <Text>{`${t('imports.known', 'Éléments déjà importés avant')} : ${survey.known.toLocaleString(i18next.language)}`}</Text>
+        )}
         {survey.invoiceTotal > 0 && (
           <Text c="dimmed">
             {t('imports.invoiceTotal', 'Total des factures, sans celles annulées : {{total}} €', {
               total: shownAmount(survey.invoiceTotal),
             })}
+            {survey.invoiceDays && ` (${survey.invoiceDays.map(printedDay).join(' — ')})`}
           </Text>
         )}
         {survey.documentBytes > 0 && (

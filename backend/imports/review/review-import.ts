@@ -6,6 +6,7 @@ import { inPieces, work } from '../../core/work.ts';
 import type { NewDoctor } from '../plan.ts';
 import type { SourceOwner } from '../source.ts';
 import { type StagedExport, stagedExport, surveyStagedExport } from '../staging/staging.ts';
+import { countKnown } from './count-known.ts';
 import { newDoctorCard } from './new-doctor.ts';
 import { planPeople } from './plan-people.ts';
 import { completePlan, startPlan } from './plan-store.ts';
@@ -25,7 +26,8 @@ export function reviewImport(request: ImportRequest): Promise<void> {
       signal,
       progress: (part, step) => progress(part === null ? null : 0.8 + 0.2 * part, step),
     });
-    completePlan(staged.db, survey);
+    const known = await inPieces(() => countKnown(staged, request), { signal });
+    completePlan(staged.db, { ...survey, known });
   });
 }
 

@@ -20,6 +20,10 @@ export interface Survey {
   documentBytes: number;
   /** In cents, without the cancelled ones. */
   invoiceTotal: number;
+  /** The days of the first and the last invoice. */
+  invoiceDays: readonly [first: string, last: string] | null;
+  /** Records that an earlier import has brought. */
+  known: number;
   leftOut: { name: string; because: LeftOutReason; what: string }[];
   leftOutCounts: Partial<Record<LeftOutReason, number>>;
 }
@@ -34,7 +38,10 @@ export function surveyExport(
   doctors: readonly ImportChoices[],
   report: (people: number) => void,
 ): Survey {
-  const survey: Survey = { counts: {}, documentBytes: 0, invoiceTotal: 0, leftOut: [], leftOutCounts: {} };
+  const survey: Survey = {
+    ...{ counts: {}, documentBytes: 0, invoiceTotal: 0, invoiceDays: null, known: 0 },
+    ...{ leftOut: [], leftOutCounts: {} },
+  };
   const seen = new Set<string>();
   const accounts = new Set<string>();
   let people = 0;
@@ -42,8 +49,9 @@ export function surveyExport(
     if (raise(survey.leftOutCounts, because) <= MOST_LISTED)
       survey.leftOut.push({ name: fullName(card), because, what });
   };
-  staged.db.script(`DROP TABLE IF EXISTS own_people;
-    CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT); BEGIN`);
+  staged.db.script(`DROP TABLE IF EXISTS own_people; DROP TABLE IF EXISTS own_references;
+    CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT);
+    CREATE TABLE own_references (person INTEGER, reference TEXT); BEGIN`);
   for (const [index, choices] of doctors.entries())
     for (const person of source.people(staged, choices)) {
       report(++people);
@@ -57,21 +65,28 @@ export function surveyExport(
         leaveOut(person, { because: 'deleted-card', what: person.card.matricule ?? '' });
         continue;
       }
-      staged.db.run`INSERT INTO own_people (doctor, person) VALUES (${index}, ${JSON.stringify(person)})`;
+      const { id } = staged.db.run`INSERT INTO own_people (doctor, person)
+        VALUES (${index}, ${JSON.stringify(person)})`;
       if (!seen.has(person.reference)) raise(survey.counts, 'patients');
       seen.add(person.reference);
       for (const record of records) {
         if (record.kind !== 'left-out') {
+          staged.db.run`INSERT INTO own_references VALUES (${id}, ${record.reference})`;
           for (const category of categoriesOf(record)) raise(survey.counts, category);
           const account = bankAccountOf(record);
           if (account) accounts.add(account);
           if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
-          if (record.kind === 'invoice' && !record.invoice.deletedAt)
+          if (record.kind === 'invoice' && !record.invoice.deletedAt) {
             survey.invoiceTotal += record.invoice.totalAmount;
+            const day = record.at.slice(0, 10);
+            const days = [day, ...(survey.invoiceDays ?? [])].sort();
+            survey.invoiceDays = [days[0]!, days.at(-1)!];
+          }
         } else leaveOut(person, record);
       }
     }
-  staged.db.script('COMMIT');
+  staged.db.script(`COMMIT; CREATE INDEX own_references_person ON own_references (person);
+    CREATE INDEX own_people_reference ON own_people (doctor, person ->> 'reference')`);
   if (accounts.size) survey.counts.bankAccounts = accounts.size;
   return survey;
 }
