@@ -49,15 +49,16 @@ test.runIf(process.platform === 'linux')(
         ? computer.ask('return-to-server')
         : computer.ask('hand-over-to-service', { password: state === 'off' ? 'x' : null });
       const answered = change.catch(() => null);
-      const moment = Math.random() * 6000;
+      const moment = Math.random() * 9000;
       // The whole of it is done, or it is killed before.
       await Promise.race([wait(moment), computer.ended()]);
       const isPowerCut = Math.random() < 0.3;
       computer.application().kill('SIGKILL');
       if (isPowerCut) for (const pid of computer.serviceProcesses()) tryKill(pid);
       await answered;
-      // A killed process takes a moment to be gone.
-      await wait(100 + Math.random() * 300);
+      // A killed process takes a moment to be gone, and Windows to start.
+      if (isPowerCut) await vi.waitUntil(() => !computer.serviceProcesses().some(isAlive), 10_000);
+      else await wait(Math.random() * 300);
       // Windows starts the service by itself.
       if (isPowerCut) await companion(['service-control', 'start'], null, 30_000);
       await computer.start();
@@ -83,4 +84,12 @@ function tryKill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {}
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }

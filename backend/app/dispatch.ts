@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream';
 import type { z } from 'zod';
 import { flushActivityLog } from '../core/activity-log.ts';
+import { firstUnavailableDisk } from '../core/available-disks.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
@@ -16,7 +17,7 @@ import {
 } from '../core/operation.ts';
 import { asColleaguesRefusal, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
-import { isServiceClient } from '../core/service-mode.ts';
+import { isService, isServiceClient } from '../core/service-mode.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { refusalDuringCall } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
@@ -88,6 +89,8 @@ export async function runOperation<Answer>(
         ) as Promise<RequestUser | null>,
     );
     const parsed = readInput(operation, input);
+    const unreachable = isService() && (await firstUnavailableDisk(parsed, operation.paths ?? []));
+    if (unreachable) refuse('disk_unreachable', { path: unreachable });
     const run = async () =>
       withUpload(operation.upload, caller.transfer, (upload) =>
         operation.run(parsed, callOf(caller, { operation, input, user, upload })),

@@ -6,6 +6,7 @@ import type { Permission } from '#shared/permissions.ts';
 import type { Database } from './database.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import type { ChangeKind } from './events.ts';
+import type { PathPlace } from './path-places.ts';
 import type { Refusal } from './refusal.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -177,6 +178,11 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
   largeInput?: true;
   /** The operation only makes its answer, so it ends with `call.signal`. A workstation then gives up the request. */
   isStoppable?: true;
+  /**
+   * Where the input holds paths of the computer with the databases. If that is a service, its windows replace their drive
+   * letters, and it checks that it reaches the disks.
+   */
+  paths?: readonly PathPlace[];
   /** The client's time-out. The default is 30 seconds. */
   seconds?: number;
   run(input: z.output<z.ZodObject<Shape>>, call: Call): Answer | Promise<Answer>;

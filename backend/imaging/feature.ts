@@ -65,6 +65,6 @@ declare module '../core/events.ts' {
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    imaging: 'no_images' | 'tablet';
+    imaging: 'imaging_folder_required' | 'imaging_folder_unreadable' | 'no_images' | 'tablet';
   }
 }

@@ -78,6 +78,7 @@ export const importOperations = {
   'load-import': operation('computer', {
     needs,
     input: { path: filled, codePage: z.number().int().min(1).max(65_535).optional() },
+    paths: [['path']],
     async run({ path, codePage }) {
       requireDatabases();
       requireNoRun();

@@ -14,7 +14,9 @@ import {
 import { withUpload } from '../core/bytes.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/installation.ts';
+import { pathTranslatorFor } from '../core/logon-drives.ts';
 import type { Operation } from '../core/operation.ts';
+import { pathStringsAt, rewriteAtPlaces } from '../core/path-places.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { doctorsOnHostOf, isAtThisComputer } from './discovery.ts';
@@ -55,7 +57,7 @@ async function forward(
   const { token, ...server } = await (isForComputer
     ? provenWindowChannel()
     : provenServer(doctor ?? refuse('no_doctor')));
-  const { method, path, body } = requestOf(operation, input);
+  const { method, path, body } = requestOf(operation, await withServicePaths(operation, input));
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   const content = upload ? withInput(upload, body ?? '{}', headers) : body;
   if (upload) headers['content-type'] = UPLOAD_TYPE;
@@ -95,6 +97,13 @@ async function forward(
   const { code = answer?.authError ?? answer?.error, detail } = answer?.refusal ?? {};
   if (code) return refuse(code, { ...detail, ...(retryAfter && { retryAfter }) });
   throw new Error(answer?.message ?? `the practice server answered ${status}`);
+}
+
+/** The service has a logon of its own, in which this person's network drives don't exist. */
+async function withServicePaths({ paths }: Operation, input: object): Promise<object> {
+  if (!paths || !isServiceClient()) return input;
+  const translator = await pathTranslatorFor(pathStringsAt(input, paths));
+  return translator ? rewriteAtPlaces(input, paths, translator.through) : input;
 }
 
 /** Adds an upload's input to the headers, or in front of the files if it is too long for one. */

@@ -22,6 +22,7 @@ export const workstation = defineFeature({
 declare module '../core/refusal.ts' {
   interface Refusals {
     workstation:
+      | 'disk_unreachable'
       | 'duty_drive_missing'
       | 'folder_missing'
       | 'no_window'

@@ -119,6 +119,7 @@ export const restoreOperations = {
     needs: 'first-start',
     seconds: 120,
     input: { seed, ...paging, folder: shortText.optional() },
+    paths: [['folder']],
     run({ seed, folder, ...page }, call) {
       checkReach(call, null, folder);
       return listPage(seed, page, folder);
@@ -136,6 +137,7 @@ export const restoreOperations = {
   'restore-backup-by-seed': operation('POST settings/remote-backups/restore-by-seed', {
     needs: 'first-start',
     input: { seed, ...chosenBackup, doctorCode, doctorName: shortText.trim().min(1) },
+    paths: [['root']],
     run: ({ seed, doctorCode, ...chosen }, call) =>
       restore(call, 'backup.remote.restoreBySeed', { ...chosen, doctor: doctorCode, secret: seed }),
   }),
@@ -161,6 +163,7 @@ export const restoreOperations = {
     needs: 'first-start',
     seconds: 120,
     input: { seed, doctorCode, folder: shortText.optional() },
+    paths: [['folder']],
     async run({ seed, doctorCode, folder }, call) {
       checkReach(call, doctorCode, folder);
       const keys = await keysOf(seed);

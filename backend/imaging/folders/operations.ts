@@ -1,7 +1,10 @@
+import { readdirSync } from 'node:fs';
 import { listOf } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
+import { isService } from '../../core/service-mode.ts';
 import { doctorsOfThisComputer } from '../../labs/labs.ts';
-import { getImagingFolders, imagingFolder, setImagingFolders } from './settings.ts';
+import { getImagingFolders, type ImagingFolder, imagingFolder, setImagingFolders } from './settings.ts';
 import { watcherRounds } from './watcher.ts';
 
 const needs = 'settings.access';
@@ -21,7 +24,9 @@ export const folderOperations = {
   'set-imaging-folders': operation('computer', {
     needs,
     input: { rows: listOf(imagingFolder, 200) },
+    paths: [['rows', '*', 'path']],
     run({ rows }) {
+      if (isService()) checkFolders(rows);
       setImagingFolders({ rows });
       watcherRounds.startSoon();
     },
@@ -41,3 +46,16 @@ export const folderOperations = {
     run: () => Boolean(watcherRounds.last?.problems.length),
   }),
 };
+
+/** What the person sees in a folder may be closed to the service's account. */
+function checkFolders(rows: readonly ImagingFolder[]): void {
+  for (const { active, path } of rows) {
+    if (!active) continue;
+    if (!path.trim()) refuse('imaging_folder_required');
+    try {
+      readdirSync(path);
+    } catch {
+      refuse('imaging_folder_unreadable', { path });
+    }
+  }
+}

@@ -38,6 +38,7 @@ export const gecamedOperations = {
   'scan-gecamed-collisions': operation('computer', {
     needs,
     input: { folder: filled },
+    paths: [['folder']],
     async run({ folder }, call) {
       await requireRightsSomewhere(call);
       return work('gecamed-collisions', null, ({ progress, signal }) =>
@@ -48,6 +49,7 @@ export const gecamedOperations = {
   'get-gecamed-person-records': operation('computer', {
     needs,
     input: { folder: filled, files: z.array(fileName).max(100), kind: oneOf(...personKinds) },
+    paths: [['folder']],
     async run({ folder, files, kind }, call) {
       await requireRightsSomewhere(call);
       return scanProcess().records(folder, files, kind);
@@ -57,6 +59,7 @@ export const gecamedOperations = {
   'compare-gecamed-exports': operation('computer', {
     needs,
     input: { folder: filled, direction: oneOf('xml-to-db', 'db-to-xml') },
+    paths: [['folder']],
     async run({ folder, direction }, call) {
       await requireRightsSomewhere(call);
       const { file } = loadedDump();

@@ -34,6 +34,7 @@ export const collectorOperations = {
       startFrom: day.optional(),
       rows: listOf(folderRow, 200).optional(),
     },
+    paths: [['path'], ['rows', '*', 'path']],
     run: change,
   }),
 

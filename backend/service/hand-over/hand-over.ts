@@ -15,7 +15,7 @@ import { runElevatedStep } from '../status/elevated-step.ts';
 import { readServiceStatus } from '../status/status.ts';
 import { awaitFolderCheck } from './folder-check.ts';
 import { leaveToServiceAtEnd } from './leave.ts';
-import { planHandOver } from './plan.ts';
+import { planHandOver, UntranslatedPathsError } from './plan.ts';
 import { changeHandOver, type HandOverFailure, readHandOver } from './record.ts';
 
 /**
@@ -27,13 +27,10 @@ export async function handOverToService(password: string | null): Promise<Servic
   if (isWorkRunning()) return { success: false, errorCode: 'busy' };
   const problem = findObstacle();
   if (problem) return { success: false, step: 'profile', errorCode: 'profile_failed', ...problem };
-  if (!(await isUpdateSettled()))
-    return {
-      success: false,
-      step: 'register',
-      errorCode: 'busy',
-    };
-  const { folders, paths } = planHandOver();
+  if (!(await isUpdateSettled())) return { success: false, step: 'register', errorCode: 'busy' };
+  const plan = await planHandOver().catch((error: unknown) => error as Error);
+  if (plan instanceof Error) return unplanned(plan);
+  const { folders, paths } = plan;
 
   const registered = await (password === null ? requireStopped() : register(password));
   if (!registered.success) return registered;
@@ -70,6 +67,18 @@ function findObstacle(): Pick<ServiceResult, 'reason' | 'path' | 'message'> | nu
   }
   const profile = windowProfileOf(userDataFile());
   return existsSync(profile) && !isOurs(profile) ? { reason: 'window_folder_foreign', path: profile } : null;
+}
+
+function unplanned(error: Error): ServiceResult {
+  const failure = {
+    success: false,
+    step: 'profile',
+    errorCode: 'profile_failed',
+    message: error.message,
+  } as const;
+  return error instanceof UntranslatedPathsError
+    ? { ...failure, reason: 'paths_untranslated', path: error.path }
+    : failure;
 }
 
 async function requireStopped(): Promise<ServiceResult> {

@@ -1,0 +1,74 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { writeJson } from '#backend/core/files.ts';
+import { served } from './practice.ts';
+import { serviceComputer } from './service-computer.ts';
+
+let computer: Awaited<ReturnType<typeof serviceComputer>>;
+beforeAll(async () => {
+  computer = await serviceComputer();
+  await computer.start();
+});
+afterAll(() => computer.stop());
+
+const inData = (...names: string[]) => join(computer.data, ...names);
+const companionFails = (faults: object) => () => {
+  const file = join(process.env.VUZO_COMPANION_STATE!, 'faults.json');
+  writeJson(file, faults);
+  return () => rmSync(file);
+};
+const withFile = (names: string[], content: object) => () => {
+  writeJson(inData(...names), content);
+  return () => rmSync(inData(...names));
+};
+const keyOfOthers = Buffer.alloc(32, 1).toString('base64');
+const documentsDisk = ['doctors', served.code, 'documentsDisk.json'];
+
+/** Prepares a failure, and returns what ends it. */
+const troubles: Record<string, [prepare: () => () => void, told: object, password?: string]> = {
+  'a wrong password': [() => () => {}, { step: 'register', errorCode: 'wrong_password' }, 'wrong'],
+  'a declined prompt': [companionFails({ register: 'decline' }), { errorCode: 'uac_declined' }],
+  'a companion that crashes': [companionFails({ register: 'crash' }), { indeterminate: true }],
+  'a service that can’t start': [
+    companionFails({ 'service-control start': { success: false, errorCode: 'x', message: 'no disk' } }),
+    { step: 'start', message: 'no disk', undone: true },
+  ],
+  'a companion that lies': [
+    companionFails({ 'service-control start': 'lie' }),
+    { step: 'start', errorCode: 'service_silent', undone: true },
+  ],
+  'a foreign folder in the way': [
+    () => {
+      const folder = `${computer.data}-windows`;
+      mkdirSync(folder);
+      return () => rmSync(folder, { recursive: true });
+    },
+    { reason: 'window_folder_foreign' },
+  ],
+  'a folder out of reach': [
+    withFile(['regibox.json'], { regibox: { enabled: true, path: '/nowhere', rows: [] } }),
+    { reason: 'folder_unreachable', path: '/nowhere', undone: true },
+  ],
+  'another disk': [
+    () => withFile(documentsDisk, { folder: inData(), diskId: '0'.repeat(32) })(),
+    { reason: 'disk_mismatch', doctor: 'Dr Anna Weber', undone: true },
+  ],
+  'secrets that the service can’t open': [
+    () => {
+      const keys = JSON.parse(readFileSync(inData('secure-storage.json'), 'utf8'));
+      writeJson(inData('secure-storage.json'), { keys: [keyOfOthers], inKeyring: [] });
+      return () => writeJson(inData('secure-storage.json'), keys);
+    },
+    { reason: 'secrets_unreadable', undone: true },
+  ],
+};
+
+test.each(Object.keys(troubles))('%s is named, and the practice is served as before', async (trouble) => {
+  const [prepare, told, password = 'x'] = troubles[trouble]!;
+  const end = prepare();
+  const result = await computer.ask('hand-over-to-service', { password }).finally(end);
+  expect(result).toMatchObject({ success: false, ...told });
+  expect(await computer.isAnswered()).toBe(true);
+  expect(await computer.ask('get-service-state')).toMatchObject({ role: 'server', state: 'off' });
+});
