@@ -27,6 +27,7 @@ export { countNewNotifications, createFileNotification, markNoticesOfFiles } fro
 export { previewSources } from './preview-sources.ts';
 export {
   insertPrepared,
+  type NewDocument,
   type PreparedDocument,
   prepareDocument,
   type StoredPart,

@@ -1,3 +1,9 @@
-/* What the application's start may use of the imaging feature. */
+/* The public API of imaging. */
 
+export type { DbswinItem } from './dental/dbswin.child.ts';
+export { dbswinReader } from './dental/dbswin-folder.ts';
+export { imageDocument } from './inbox/file-group.ts';
+export { listKnownKeys } from './inbox/keys.ts';
+export { logImaging } from './inbox/log.ts';
+export { matchImagePatient } from './inbox/match-patient.ts';
 export { answerTransferFile } from './programs/patient-request.ts';

@@ -1,6 +1,6 @@
 import { readFileSync, type Stats } from 'node:fs';
 import { opendir, readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
 import type { Database } from '../core/database.ts';
@@ -23,10 +23,10 @@ interface Document {
 }
 
 /**
- * Lists the files of the folders and everything below them, also those in ZIP files, in the staging file. An export's records
- * find their documents there by name alone. Links aren't followed.
+ * Lists the files of these folders and everything below them, also those in ZIP files, in the staging file. An export's
+ * records find their documents there by name alone. Links aren't followed.
  */
-export async function indexDocuments(db: Database, ...folders: string[]): Promise<void> {
+export async function indexDocuments(db: Database, ...folders: readonly string[]): Promise<void> {
   db.script(`DROP TABLE IF EXISTS own_documents;
     CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER, crc32 INTEGER)`);
   let batch: Document[] = [];
@@ -37,12 +37,19 @@ export async function indexDocuments(db: Database, ...folders: string[]): Promis
     });
     batch = [];
   };
-  for (const folder of folders)
-    for await (const document of listDocuments(await documentsBeside(folder)))
-      if (batch.push(document) === 1000) write();
+  const roots = new Set(await Promise.all(folders.map(documentsBeside)));
+  const isBelow = (folder: string) => [...roots].some((root) => root !== folder && isInside(root, folder));
+  for (const root of roots)
+    if (!isBelow(root))
+      for await (const document of listDocuments(root)) if (batch.push(document) === 1000) write();
   write();
   db.script('CREATE INDEX own_documents_name ON own_documents (lower_name)');
 }
+
+const isInside = (root: string, folder: string): boolean => {
+  const way = relative(root, folder);
+  return !!way && !isAbsolute(way) && way.split(sep)[0] !== '..';
+};
 
 /** A database dump has its documents in its folder. */
 const documentsBeside = async (path: string) =>

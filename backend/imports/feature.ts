@@ -1,6 +1,7 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
+import { dbswinOperations } from './dbswin/operations.ts';
 import { seedDemo } from './demo.ts';
 import { gecamedOperations } from './gecamed/operations.ts';
 import { doctenaOperations } from './lists/doctena-operations.ts';
@@ -18,6 +19,7 @@ import { uploadOperations } from './upload.ts';
 
 export const imports = defineFeature({
   operations: {
+    ...dbswinOperations,
     ...importOperations,
     ...importRunOperations,
     ...uploadOperations,

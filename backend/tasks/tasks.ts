@@ -1,6 +1,7 @@
 /* What other features may use of the task board. */
 
 export { aiOperations } from './ai/operations.ts';
+export { withdrawArrivals } from './arrivals/arrivals.ts';
 export { attachmentOperations } from './attachments.ts';
 export { moveOperations } from './moves/operations.ts';
 export { settingsOperations } from './settings/operations.ts';

@@ -4,9 +4,9 @@ import { Link } from 'react-router';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
-import { Empty } from '../ui/states.tsx';
 import { ImportSteps } from './import-steps.tsx';
 import { ListsSection } from './lists/lists-section.tsx';
+import { OnServer } from './on-server.tsx';
 
 /** Moves a practice or one doctor in from another program: load, choose, check, run, and the runs so far. */
 export function ImportPage() {
@@ -25,12 +25,7 @@ export function ImportPage() {
     >
       {!holdsData(installation) ? (
         <>
-          <Empty>
-            {t(
-              'imports.onServer',
-              'L’import se fait sur le serveur du cabinet : l’ordinateur qui garde les données.',
-            )}
-          </Empty>
+          <OnServer />
           <ListsSection />
         </>
       ) : (

@@ -9,6 +9,7 @@ import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { Choices } from './choices.tsx';
+import { ImagesSection } from './dbswin/images-section.tsx';
 import { ListsSection } from './lists/lists-section.tsx';
 import { LoadSection } from './load-section.tsx';
 import { LoadedSection } from './loaded-section.tsx';
@@ -43,6 +44,7 @@ export function ImportSteps({ completion }: { completion?: Completion }) {
           <>
             {interrupted ? <InterruptedRun run={interrupted} /> : <Steps completion={completion} />}
             {doctor && !completion && <ListsSection />}
+            {doctor && !completion && <ImagesSection />}
             {all.length > 0 && <RunsSection runs={all} />}
           </>
         );

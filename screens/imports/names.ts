@@ -196,6 +196,11 @@ export const noteNames: Readonly<Record<string, Text>> = {
   ...leftOutNames,
   undecided: text('imports.notes.undecided', 'rien n’a été décidé'),
   skipped: text('imports.notes.skipped', 'à votre demande'),
+  'no-doctor': text(
+    'imports.notes.noDoctor',
+    'Les factures ne sont pas venues : ce compte n’a pas encore de médecin dans les réglages',
+  ),
+  'among-incoming': text('imports.notes.incoming', 'ses images attendent parmi les documents reçus'),
   removed: text('imports.notes.removed', 'parmi les patients supprimés'),
   changed: text('imports.notes.changed', 'Modifié depuis : reste'),
   'changed-since': text('imports.notes.changedSince', 'la fiche a changé depuis la vérification'),

@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { reportAlive } from '../../core/process.ts';
-import type { GroupContent } from '../inbox/arrival.ts';
+import type { Arrival, GroupContent } from '../inbox/arrival.ts';
 import { readManifest } from '../inbox/manifest.ts';
 import { convertDbswinImageToDicom } from './dbswin-dicom.ts';
 import { listDbswinImages, readDbswinImage, stemOf } from './dbswin-image.ts';
@@ -13,20 +13,26 @@ export async function readDbswinGroup(folder: string, known: ReadonlySet<string>
     const file = basename(path);
     reportAlive();
     try {
-      const image = readDbswinImage(path);
-      const { vorgNr, value, birthDate, takenAt, isXray } = image;
-      const kind = isXray ? 'Radiographie' : 'Photo intra-orale';
-      content.arrivals.push({
-        keys: [vorgNr],
-        name: `${[kind, takenAt?.slice(0, 10)].filter(Boolean).join(' — ')}.dcm`,
-        person: { surname: value('PatNName'), name: value('PatVName'), birthDateIso: birthDate },
-        takenAt,
-        sourcePath: originalPaths.find((original) => original.split(/[\\/]/).at(-1) === file),
-        content: convertDbswinImageToDicom(image),
-      });
+      const sourcePath = originalPaths.find((original) => original.split(/[\\/]/).at(-1) === file);
+      content.arrivals.push({ ...readDbswinArrival(path), sourcePath });
     } catch (error) {
       content.problems.push({ name: file, reason: (error as Error).message });
     }
   }
   return content;
+}
+
+/** An image as the document that it becomes. */
+export function readDbswinArrival(path: string): Arrival {
+  const image = readDbswinImage(path);
+  const { vorgNr, value, birthDate, takenAt, isXray } = image;
+  const kind = isXray ? 'Radiographie' : 'Photo intra-orale';
+  return {
+    keys: [vorgNr],
+    name: `${[kind, takenAt?.slice(0, 10)].filter(Boolean).join(' — ')}.dcm`,
+    person: { surname: value('PatNName'), name: value('PatVName'), birthDateIso: birthDate },
+    takenAt,
+    sourcePath: path,
+    content: convertDbswinImageToDicom(image),
+  };
 }

@@ -12,7 +12,7 @@ export async function recogniseMedicus(path: string): Promise<FoundExport | null
   if (!(await stat(path)).isDirectory()) return null;
   const isCommon = basename(path).toLowerCase() === 'comm' && (await hasPatients(path));
   const folder = isCommon ? dirname(path) : await findRoot(path, 0);
-  return folder ? { path: folder, form: 'dbf', missing: [] } : null;
+  return folder ? { path: folder, form: 'dbf', missing: [], hasDocuments: true } : null;
 }
 
 const hasPatients = async (folder: string) => (await listTableFiles(folder, '.dbf')).has('patient');

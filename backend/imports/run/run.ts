@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
+import type { Database } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { heldDoctors } from '../../core/installation.ts';
@@ -8,11 +9,20 @@ import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
-import { createDoctorMeanwhile } from '../../doctors/doctors.ts';
+import { createDoctorMeanwhile, getDoctorRow } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
-import { addPerson, findPerson, findRun, openRun, type Run, type RunDetails, saveRun } from './books.ts';
+import {
+  addPerson,
+  findPerson,
+  findRun,
+  openRun,
+  type Run,
+  type RunDetails,
+  type RunNote,
+  saveRun,
+} from './books.ts';
 import { InvoiceWriter } from './invoices.ts';
 import { Lookups } from './lookups.ts';
 import { type Job, writePerson } from './person.ts';
@@ -144,7 +154,9 @@ function startJob(plan: ImportPlan, run: Run, doctor: DoctorCode, { mayWriteAt, 
       () => plan.source.ofDoctor!(plan.staged, choices, { doctor, db }),
     );
   }
-  const invoices = choices.withInvoices ? new InvoiceWriter(db, run.details.invoiceIds) : null;
+  const canBill = !choices.withInvoices || getDoctorRow(db);
+  if (!canBill) addNote(db, run, { because: 'no-doctor' });
+  const invoices = choices.withInvoices && canBill ? new InvoiceWriter(db, run.details.invoiceIds) : null;
   return {
     plan,
     run,
@@ -162,8 +174,14 @@ export const OF_DOCTOR = '';
 
 function setInvoiceNumber(next: number, run: Run, doctor: DoctorCode): void {
   const db = databaseOf(doctor);
-  if (setNextInvoiceId(db, next)) return;
-  run.details.notes = [{ because: 'invoice-number-refused', what: String(next) }];
+  if (!setNextInvoiceId(db, next))
+    addNote(db, run, { because: 'invoice-number-refused', what: String(next) });
+}
+
+/** A run that is continued may say it again. */
+function addNote(db: Database, run: Run, note: RunNote): void {
+  const { notes = [] } = run.details;
+  run.details.notes = [...notes.filter(({ because }) => because !== note.because), note];
   saveRun(db, run);
 }
 

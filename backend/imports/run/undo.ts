@@ -7,6 +7,7 @@ import { openToRead } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { deleteDoctor } from '../../doctors/doctors.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
+import { withdrawArrivals } from '../../tasks/tasks.ts';
 import type { ImportCategory } from '../categories.ts';
 import { changesOf } from '../journal/changes.ts';
 import { isShared, type Period, takeBack } from '../journal/take-back.ts';
@@ -49,6 +50,8 @@ export const undoImport = (
         signal.throwIfAborted();
         const here = { doctor, db: databaseOf(doctor) };
         if (person.outcome !== 'undone' && person.outcome !== 'kept') {
+          // The board made a task of each document that came without a patient.
+          if (person.patientId === null && !period) withdrawArrivals(here, documentsOf(here, person.id));
           await inPieces(() =>
             takeBack(
               here,
@@ -78,6 +81,12 @@ export const undoImport = (
     }
     return { needsRestart };
   });
+
+const documentsOf = ({ db }: DoctorData, personId: number): number[] =>
+  db.all<{
+    id: number;
+  }>`SELECT row_key AS id FROM import_journal JOIN import_journal_tables AS tables ON tables.id = table_id
+    WHERE person_id = ${personId} AND name = 'files' AND before IS NULL`.map(({ id }) => id);
 
 /** What the report calls the rows that stay. */
 const categoriesOfTables: Readonly<Record<string, ImportCategory>> = {

@@ -165,6 +165,16 @@ function mergeUntouched(
   }
 }
 
+/** For documents that an import takes back: their tasks go, unless somebody has worked on them or filed the document. */
+export function withdrawArrivals(data: DoctorData, fileIds: readonly number[]): void {
+  const tasks = data.db.all<TaskRow>`SELECT * FROM tasks WHERE deleted_at IS NULL AND patient_id IS NULL
+    AND file_id IN ${sql.list(fileIds)}`;
+  if (!tasks.length) return;
+  changeTasks(data, result, (changes) => {
+    for (const task of tasks) if (isUntouched(changes, task)) changes.remove(task, 'deleted');
+  });
+}
+
 const isUntouched = ({ db }: TaskChanges, task: TaskRow): boolean =>
   !task.comments_count &&
   !task.attachments_count &&

@@ -1,0 +1,63 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
+import { dbswinImage } from '../../imaging/testing.ts';
+import { insertImportedPatient } from '../../patients/patients.ts';
+
+test('images go to the person whom they name or the user has chosen, the others wait, and all of it is undone', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { ask, db, folder } = testPractice();
+  const images = join(folder, 'pr1', 'XrayImg');
+  mkdirSync(images, { recursive: true });
+  const put = (name: string, notes: Record<string, string>) => {
+    for (const [ending, bytes] of Object.entries(dbswinImage(notes)))
+      writeFileSync(join(images, `${name}${ending}`), bytes);
+  };
+  const jean = { PatNName: 'Muller', PatVName: 'Jean', PatBDateString: '14.07.1985' };
+  put('X1', jean);
+  put('X2', jean);
+  put('X3', { PatNName: 'Weber', PatVName: 'Léa', PatPNR: 'guid-1' });
+  put('X4', { PatNName: 'Thill', PatVName: 'Jos', PatPNR: 'guid-2' });
+  put('X5', { PatNName: 'Kox', PatVName: 'Pol', PatPNR: 'guid-3' });
+  writeFileSync(join(images, 'X6.XTF'), 'no image');
+  const addPatient = (surname: string, name: string, birthDate: string) =>
+    insertImportedPatient(db, {
+      surname,
+      name,
+      birthDate,
+      matricule: `${birthDate.replaceAll('-', '')}12345`,
+    });
+  const known = addPatient('Muller', 'Jean', '1985-07-14');
+  const lea = addPatient('Weber', 'Lea Marie', '1990-01-02')!;
+
+  const path = join(folder, 'pr1');
+  const scanned = await ask('scan-dbswin-folder', { folder: path });
+  expect(scanned).toMatchObject({
+    ...{ total: 5, pending: 5, first: '2026-12-24', unreadable: [{ file: 'X6.XTF' }] },
+    owners: [
+      { images: 2, patientId: known },
+      { key: 'guid-1', patientId: null, candidates: [{ id: lea, name: 'Weber Lea Marie' }] },
+      { key: 'guid-2', candidates: [] },
+      { key: 'guid-3' },
+    ],
+  });
+  expect(await ask('search-dbswin-patients', { q: '2.1.1990' })).toMatchObject([{ id: lea }]);
+
+  const decisions = { 'guid-1': lea, 'guid-3': 'skip' as const };
+  const run = () => ask('import-dbswin-folder', { folder: path, decisions });
+  const report = await run();
+  expect(report).toMatchObject({ matched: 3, unmatched: 1, skipped: 1, failed: [{ file: 'X6.XTF' }] });
+  const owners = () =>
+    db.all<{ patient: number | null }>`SELECT patient_id AS patient FROM files ORDER BY id`;
+  expect(owners().map(({ patient }) => patient)).toEqual([known, known, lea, null]);
+  expect(await run()).toMatchObject({ matched: 0, unmatched: 0, skipped: 5 });
+  expect(await ask('list-import-runs')).toMatchObject([{ state: 'done' }, { state: 'done', canUndo: true }]);
+
+  await ask('undo-import', { id: report.id });
+  expect(owners()).toEqual([]);
+  expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ pending: 5 });
+  await expect(ask('scan-dbswin-folder', { folder: join(folder, 'gone') })).rejects.toMatchObject({
+    code: 'import_unreadable',
+  });
+});

@@ -1,0 +1,112 @@
+import { Button, Table, Text } from '@mantine/core';
+import { useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
+import { type AnswerOf, type InputOf, useAnswer } from '../../data/operations.ts';
+import { SearchSelect } from '../../ui/search-select.tsx';
+import { Section } from '../../ui/section.tsx';
+
+export type Decisions = NonNullable<InputOf<'import-dbswin-folder'>['decisions']>;
+type Owner = AnswerOf<'scan-dbswin-folder'>['owners'][0];
+type Candidate = Owner['candidates'][0];
+
+interface Props {
+  owners: readonly Owner[];
+  decisions: Decisions;
+  onChange(decisions: Decisions): void;
+}
+
+/** Asks who the people are whom no card matches for certain. */
+export function OwnersToLink({ owners, decisions, onChange }: Props) {
+  const { t } = useTranslation();
+  const decide = (key: string, decision: number | 'skip' | undefined) => {
+    const { [key]: _, ...others } = decisions;
+    onChange(decision === undefined ? others : { ...others, [key]: decision });
+  };
+  return (
+    <Section wide title={t('dbswinImport.toLink', 'À relier : {{count}}', { count: owners.length })}>
+      <Text>
+        {t(
+          'dbswinImport.toLinkHint',
+          'Vuzo ne reconnaît pas ces personnes avec certitude. Choisissez leur patient, ou laissez leurs images de côté.',
+        )}
+      </Text>
+      <Table verticalSpacing="xs">
+        <Table.Tbody>
+          {owners.map((owner) => (
+            <Table.Tr key={owner.key}>
+              <Table.Td>
+                <Text fw={600}>{`${owner.surname} ${owner.name}`.trim() || '—'}</Text>
+                <Text c="dimmed" size="sm">
+                  {[
+                    printedDay(owner.birthDate),
+                    owner.cardNumber && `n° ${owner.cardNumber}`,
+                    t('dbswinImport.total', 'Images : {{count}}', { count: owner.images }),
+                  ]
+                    .filter(Boolean)
+                    .join(' · ')}
+                </Text>
+              </Table.Td>
+              <Table.Td w="20rem">
+                <OwnerPatient
+                  owner={owner}
+                  isSkipped={decisions[owner.key] === 'skip'}
+                  onChoose={(patient) => decide(owner.key, patient?.id)}
+                />
+              </Table.Td>
+              <Table.Td>
+                <Button
+                  variant={decisions[owner.key] === 'skip' ? 'light' : 'default'}
+                  aria-pressed={decisions[owner.key] === 'skip'}
+                  onClick={() => decide(owner.key, decisions[owner.key] === 'skip' ? undefined : 'skip')}
+                >
+                  {t('dbswinImport.skipPatient', 'Laisser de côté')}
+                </Button>
+              </Table.Td>
+            </Table.Tr>
+          ))}
+        </Table.Tbody>
+      </Table>
+    </Section>
+  );
+}
+
+interface OwnerPatientProps {
+  owner: Owner;
+  isSkipped: boolean;
+  onChoose(patient: Candidate | null): void;
+}
+
+function OwnerPatient({ owner, isSkipped, onChoose }: OwnerPatientProps) {
+  const { t } = useTranslation();
+  const [chosen, setChosen] = useState<Candidate | null>(null);
+  return (
+    <SearchSelect<Candidate>
+      proposes
+      aria-label={t('dbswinImport.patientOf', 'Patient de {{name}}', {
+        name: `${owner.surname} ${owner.name}`,
+      })}
+      placeholder={t('dbswinImport.pickPatient', 'Nom ou date de naissance')}
+      value={isSkipped ? null : chosen}
+      onChange={(patient) => {
+        setChosen(patient);
+        onChoose(patient);
+      }}
+      useFound={(typed) => useCandidates(typed, owner)}
+      keyOf={({ id }) => id}
+      nameOf={labelOf}
+    />
+  );
+}
+
+/** Those whom the scan proposes, until two letters are typed. */
+function useCandidates(typed: string, { candidates }: Owner) {
+  const q = typed.trim();
+  const isSearch = q.length >= 2;
+  const { data, error } = useAnswer('search-dbswin-patients', { q }, { enabled: isSearch });
+  return isSearch ? { data, error } : { data: candidates, error: null };
+}
+
+const labelOf = ({ name, birthDate, matricule }: Candidate): string =>
+  [name, printedDay(birthDate), shownMatricule(matricule)].filter(Boolean).join(' · ');
