@@ -1,8 +1,13 @@
 #include "back-end.h"
 #include <stdlib.h>
 
-/** As the package's start script: after an update, the earlier version watches the new one's first start. */
-static wchar_t *command_line(const wchar_t *app, const wchar_t *data) {
+static wchar_t *version_folder(const wchar_t *app, const char *version) {
+  wchar_t *folder = version ? format(L"%ls\\versions\\%hs", app, version) : NULL;
+  return folder && is_file(format(L"%ls\\node.exe", folder)) ? folder : NULL;
+}
+
+/** As the package's start script does: after an update, the earlier version watches the new one's first start. */
+wchar_t *back_end_command(const wchar_t *app, const wchar_t *data) {
   char text[256] = "";
   const HANDLE file = open_file(format(L"%ls\\current", app), GENERIC_READ, OPEN_EXISTING, NULL);
   DWORD length = 0;
@@ -10,10 +15,10 @@ static wchar_t *command_line(const wchar_t *app, const wchar_t *data) {
   ReadFile(file, text, sizeof text - 1, &length, NULL);
   CloseHandle(file);
   const char *version = strtok(text, " \r\n"), *earlier = strtok(NULL, " \r\n");
-  if (!version) return NULL;
-  const wchar_t *folder = format(L"%ls\\versions\\%hs", app, earlier ? earlier : version);
-  if (!is_file(format(L"%ls\\node.exe", folder))) return NULL;
-  const wchar_t *update = earlier ? format(L"--after-update %hs ", version) : L"";
+  const wchar_t *watching = version_folder(app, earlier);
+  const wchar_t *folder = watching ? watching : version_folder(app, version);
+  if (!folder) return NULL;
+  const wchar_t *update = watching ? format(L"--after-update %hs ", version) : L"";
   const wchar_t *end = data[0] && data[wcslen(data) - 1] == L'\\' ? L"\\" : L"";
   return format(L"\"%ls\\node.exe\" \"--env-file=%ls\\services.env\" \"%ls\\dist\\backend\\main.mjs\" %ls"
                 L"--service --data \"%ls%ls\"",
@@ -29,9 +34,7 @@ static HANDLE open_error_log(const wchar_t *data, SECURITY_ATTRIBUTES *inherited
   return open_file(path, FILE_APPEND_DATA, OPEN_ALWAYS, inherited);
 }
 
-bool start_back_end(const wchar_t *app, const wchar_t *data, BackEnd *back_end) {
-  wchar_t *command = command_line(app, data);
-  if (!command) return false;
+bool start_back_end(wchar_t *command, const wchar_t *data, BackEnd *back_end) {
   SECURITY_ATTRIBUTES inherited = {sizeof inherited, NULL, true};
   HANDLE input;
   if (!CreatePipe(&input, &back_end->input, &inherited, 0)) return false;
@@ -53,7 +56,7 @@ bool start_back_end(const wchar_t *app, const wchar_t *data, BackEnd *back_end) 
   };
   PROCESS_INFORMATION process;
   const DWORD flags = CREATE_NO_WINDOW | CREATE_SUSPENDED;
-  const bool is_started = CreateProcessW(NULL, command, NULL, NULL, true, flags, NULL, data, &start, &process);
+  const bool is_started = CreateProcessW(NULL, command, NULL, NULL, true, flags, NULL, NULL, &start, &process);
   CloseHandle(input);
   CloseHandle(none);
   if (errors != INVALID_HANDLE_VALUE) CloseHandle(errors);

@@ -7,7 +7,8 @@ typedef struct {
   HANDLE job;
 } BackEnd;
 
-/** Starts the version that the file "current" names. Returns false if none can be started. */
-bool start_back_end(const wchar_t *app, const wchar_t *data, BackEnd *back_end);
+/** The command line for the version that the file "current" names, or NULL if none is there. */
+wchar_t *back_end_command(const wchar_t *app, const wchar_t *data);
+bool start_back_end(wchar_t *command, const wchar_t *data, BackEnd *back_end);
 /** Ends what is still running, and returns the back end's exit code. */
 DWORD end_back_end(BackEnd *back_end);

@@ -81,7 +81,7 @@ typedef struct {
 Policies read_policies(PSID account);
 
 // registration.c
-#define SERVICE_NAME L"VuzoServer"
+#define SERVICE_NAME L"Vuzo"
 #define SERVICE_KEY L"SYSTEM\\CurrentControlSet\\Services\\" SERVICE_NAME
 /** Starts the back end at once when the service waits after a crash. */
 enum { CONTROL_START_NOW = 128 };

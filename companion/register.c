@@ -1,13 +1,14 @@
 #include "elevated-step.h"
 
-/** Checks a password without leaving a trace of the logon. */
-static DWORD try_logon(const wchar_t *account, const wchar_t *password, DWORD type) {
+/** Logs on as the service will. */
+static DWORD try_logon(const wchar_t *account, const wchar_t *password) {
   wchar_t *domain = format(L"%ls", account);
   wchar_t *name = wcschr(domain, L'\\');
   if (!name) return ERROR_NO_SUCH_USER;
   *name++ = 0;
   HANDLE token;
-  if (!LogonUserW(name, domain, password, type, LOGON32_PROVIDER_DEFAULT, &token)) return GetLastError();
+  if (!LogonUserW(name, domain, password, LOGON32_LOGON_SERVICE, LOGON32_PROVIDER_DEFAULT, &token))
+    return GetLastError();
   CloseHandle(token);
   return NO_ERROR;
 }
@@ -73,13 +74,10 @@ void register_service(const Options *options, const wchar_t *password, Json *jso
   if (found.handle && !(found.is_own_program && (found.is_own_account || found.is_account_unknown)))
     return report_other(json, &found);
 
-  DWORD error = try_logon(account, password, LOGON32_LOGON_NETWORK);
-  const bool is_granted = !error && logon_right(sid) != RIGHT_HELD;
-  if (is_granted) {
-    error = change_logon_right(sid, true);
-    if (!error) note_right_granted(sid, true);
-  }
-  if (!error) error = try_logon(account, password, LOGON32_LOGON_SERVICE);
+  const bool is_granted = logon_right(sid) == RIGHT_MISSING;
+  DWORD error = is_granted ? change_logon_right(sid, true) : NO_ERROR;
+  if (is_granted && !error) note_right_granted(sid, true);
+  if (!error) error = try_logon(account, password);
   const wchar_t *code = error ? code_of(error) : L"unknown";
   bool is_new = false;
   if (!error) error = create(options, account, password, &is_new);

@@ -45,15 +45,18 @@ static DWORD WINAPI control(DWORD code, DWORD type, void *event, void *context) 
 static bool is_stopping(void) { return WaitForSingleObject(stop_asked, 0) == WAIT_OBJECT_0; }
 
 /** Returns the exit code. */
-static DWORD run(BackEnd *back_end) {
-  const HANDLE events[] = {back_end->process, stop_asked};
+static DWORD run(wchar_t *command) {
+  BackEnd back_end;
+  // Its disk may not be there yet, or a virus scanner may hold the program.
+  if (!start_back_end(command, data, &back_end)) return 1;
+  const HANDLE events[] = {back_end.process, stop_asked};
   if (WaitForMultipleObjects(2, events, false, INFINITE) != WAIT_OBJECT_0) {
-    write_all(back_end->input, "quit\n", 5);
+    write_all(back_end.input, "quit\n", 5);
     const ULONGLONG end = GetTickCount64() + STOP_MS;
     do report(SERVICE_STOP_PENDING, 0);
-    while (WaitForSingleObject(back_end->process, 5000) == WAIT_TIMEOUT && GetTickCount64() < end);
+    while (WaitForSingleObject(back_end.process, 5000) == WAIT_TIMEOUT && GetTickCount64() < end);
   }
-  return end_back_end(back_end);
+  return end_back_end(&back_end);
 }
 
 static void wait_after_crash(DWORD delay_ms) {
@@ -74,10 +77,10 @@ static void WINAPI service_main(DWORD count, wchar_t **arguments) {
   report(SERVICE_START_PENDING, 0);
   for (size_t crashes = 0; !is_stopping();) {
     const ULONGLONG started_at = GetTickCount64();
-    BackEnd back_end;
-    if (!start_back_end(app, data, &back_end)) return report(SERVICE_STOPPED, UPDATE_INTERRUPTED);
+    wchar_t *command = back_end_command(app, data);
+    if (!command) return report(SERVICE_STOPPED, UPDATE_INTERRUPTED);
     report(SERVICE_RUNNING, 0);
-    const DWORD code = run(&back_end);
+    const DWORD code = run(command);
     if (code == 0 || is_stopping()) break;
     if (code == RESTART_BACK_END) continue;
     if (GetTickCount64() - started_at > STEADY_MS) crashes = 0;

@@ -3,7 +3,9 @@
 #include <string.h>
 
 int main(int count, char **arguments) {
-  FILE *starts = fopen("starts.txt", "a+");
+  char path[1024];
+  snprintf(path, sizeof path, "%s\\starts.txt", arguments[count - 1]);
+  FILE *starts = fopen(path, "a+");
   int number = 1;
   for (int letter; (letter = fgetc(starts)) != EOF;) number += letter == '\n';
   for (int each = 0; each < count; each++) fprintf(starts, each ? " %s" : "%s", arguments[each]);
