@@ -1,4 +1,5 @@
 import { MemoFile } from './memo-file.ts';
+import { PART_BYTES, type ParadoxCipher } from './paradox-cipher.ts';
 
 /** Each cell ends in ten bytes that say where its content is, and how long. */
 const POINTER_BYTES = 10;
@@ -9,10 +10,12 @@ const ENTRIES_PER_BLOCK = 64;
 /** Reads long texts and pictures of a Paradox table. Short ones are in its records, the others in a file of their own. */
 export class ParadoxBlobs {
   readonly #table: string;
+  readonly #cipher: ParadoxCipher | null;
   #file?: MemoFile;
 
-  constructor(table: string) {
+  constructor(table: string, cipher: ParadoxCipher | null) {
     this.#table = table;
+    this.#cipher = cipher;
   }
 
   /** Returns undefined for a content that the file doesn't have. */
@@ -21,10 +24,8 @@ export class ParadoxBlobs {
     if (start < 0) return undefined;
     const length = cell.readUInt32LE(start + 4);
     if (length <= start) return length ? cell.subarray(0, length) : null;
-    this.#file ??= new MemoFile(this.#table, '.mb');
-    const file = this.#file;
     const block = cell.readUInt32LE(start) & ~0xff;
-    const head = file.read(block, 12 + 5 * ENTRIES_PER_BLOCK);
+    const head = this.#read(block, 12 + 5 * ENTRIES_PER_BLOCK);
     let at = block + 9;
     if (head[0] === SHARED_BLOCK) {
       // The place within the block, in units of 16 bytes.
@@ -33,8 +34,17 @@ export class ParadoxBlobs {
       at = block + place * 16;
     } else if (head[0] !== WHOLE_BLOCKS || head.length < 7 || head.readUInt32LE(3) !== length)
       return undefined;
-    const content = file.read(at, length);
+    const content = this.#read(at, length);
     return content.length === length ? content : undefined;
+  }
+
+  #read(position: number, length: number): Buffer {
+    this.#file ??= new MemoFile(this.#table, '.mb');
+    if (!this.#cipher) return this.#file.read(position, length);
+    const before = position % PART_BYTES;
+    const parts = Math.ceil((before + length) / PART_BYTES);
+    const stored = this.#file.read(position - before, parts * PART_BYTES);
+    return this.#cipher.readMemos(stored).subarray(before, before + length);
   }
 
   close(): void {

@@ -2,6 +2,7 @@ import { basename, extname } from 'node:path';
 import { textDecoder } from './code-pages.ts';
 import { ParadoxBlobs, textOfFormatted, withoutGraphicHead } from './paradox-blobs.ts';
 import { type CellReader, cellReaders, isNothing } from './paradox-cells.ts';
+import { ParadoxCipher } from './paradox-cipher.ts';
 import type {
   RecordCell,
   RecordColumn,
@@ -27,6 +28,8 @@ interface Header {
   blocks: number;
   firstBlock: number;
   codePage: number;
+  /** Of a table with a password. */
+  cipher: ParadoxCipher | null;
   fields: Field[];
 }
 
@@ -48,7 +51,7 @@ export async function openParadoxTable(
     lostCells,
     async *pieces() {
       const decode = textDecoder(codePage);
-      const blobs = new ParadoxBlobs(path);
+      const blobs = new ParadoxBlobs(path, header.cipher);
       const readBlob = ({ name, type, kind }: Field, bytes: Buffer): RecordCell => {
         const content = blobs.read(bytes);
         if (content === undefined) lostCells.set(name, (lostCells.get(name) ?? 0) + 1);
@@ -94,7 +97,8 @@ async function* readBlocks(path: string, file: TableFile, header: Header): Async
   for (let count = 0; next; count++) {
     // A damaged file may name a block twice.
     if (next > blocks || count === blocks) unreadable(path, 'not-a-table');
-    const block = await file.read(headerSize + (next - 1) * blockSize, blockSize);
+    const stored = await file.read(headerSize + (next - 1) * blockSize, blockSize);
+    const block = header.cipher?.readBlock(stored, next) ?? stored;
     next = block.readUInt16LE();
     // Where the last record begins. An empty block has a negative number.
     const last = block.readInt16LE(4);
@@ -130,6 +134,7 @@ async function readHeader(path: string, chosenPage: number | undefined): Promise
       blocks: start.readUInt16LE(0x0c),
       firstBlock: start.readUInt16LE(0x0e),
       codePage,
+      cipher: cipherOf(start),
       fields,
     };
   } finally {
@@ -138,6 +143,14 @@ async function readHeader(path: string, chosenPage: number | undefined): Promise
 }
 
 const WINDOWS_CODE_PAGE = 1252;
+
+/** Newer versions write the key in another place, and a mark in that of the older ones. */
+function cipherOf(header: Buffer): ParadoxCipher | null {
+  const old = header.readUInt32LE(0x25);
+  const key = old === NEWER_KEY ? header.readUInt32LE(0x5c) : old;
+  return key ? new ParadoxCipher(key) : null;
+}
+const NEWER_KEY = 0xff00ff00;
 
 /** Where the fields are described, before Paradox 4 and since. */
 const [FIELDS_BEFORE_4, FIELDS_FROM_4] = [0x58, 0x78];

@@ -79,6 +79,4 @@ export type RecordCell = string | number | boolean | Uint8Array | null;
 export interface RecordTableOptions {
   /** In place of the header's mark, which is often wrong. */
   codePage?: number;
-  /** Of a protected Paradox table. */
-  password?: string;
 }
