@@ -33,7 +33,6 @@ export const imports = defineFeature({
       '/settings/data-medicus-import',
       '/settings/data-gestomed-import',
       '/settings/data-praxis-import',
-      '/settings/patients-gecamed-import',
     ].map((path) => ({
       path,
       title,

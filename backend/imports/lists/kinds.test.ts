@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DBFFile } from 'dbffile';
@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
+import { writeGecamedSample } from '../sample/gecamed.ts';
 import { personLists } from './kinds.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-list-kinds-'));
@@ -105,4 +106,28 @@ test('Perfactive: several telephones, and the matricule in a comment', async () 
       ...{ phones: ['621111111', '26111111'], country: 'France', matricule: '1985030712345' },
     },
   ]);
+});
+
+test('Gecamed: one file a patient, of which a damaged one is counted', async () => {
+  const exported = join(folder, 'gecamed');
+  writeGecamedSample(exported, 'xml', {
+    doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: '10000001' }],
+    people: [{ card: { surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }, doctor: 0 }],
+  });
+  const damaged = join(folder, 'damaged.xml');
+  writeFileSync(damaged, '<patient>');
+  const files = [
+    ...readdirSync(exported)
+      .filter((name) => name.endsWith('.xml'))
+      .map((name) => join(exported, name)),
+    damaged,
+  ];
+  const read = await personLists.gecamed.read(
+    files.map((path) => ({ name: path, path })),
+    options,
+  );
+  expect(read).toMatchObject({
+    persons: [{ surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }],
+    leftOut: { unreadable: 1 },
+  });
 });

@@ -1,6 +1,7 @@
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { euro2002, gestomed } from './dbase-lists.ts';
 import { doctena } from './doctena.ts';
+import { gecamed } from './gecamed.ts';
 import { perfactive } from './perfactive.ts';
 import type { PersonList } from './person-list.ts';
 import { praxis } from './praxis.ts';
@@ -13,4 +14,5 @@ export const personLists: Record<PersonListKind, PersonList> = {
   gestomed,
   praxis,
   doctena,
+  gecamed,
 };

@@ -34,7 +34,7 @@ const upload = { maxBytes: 200 * 1024 ** 2 };
 const seconds = 1800;
 
 const kind = oneOf(...personListKinds);
-const files = listOf(z.object({ name: shortText, size: whole }), 1000);
+const files = listOf(z.object({ name: shortText, size: whole }));
 const rules = record({
   known: oneOf('replace', 'skip', 'update', 'complete', 'contacts', 'emails'),
   groups: z.array(oneOf(...listFieldGroups)),
@@ -103,6 +103,8 @@ export const personListOperations = {
     needs,
     upload,
     seconds,
+    // An export may have a file for each patient.
+    largeInput: true,
     input: {
       kind,
       files,

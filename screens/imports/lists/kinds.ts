@@ -6,6 +6,8 @@ interface ListKind {
   title: Text;
   /** What the file must be. */
   file: Text;
+  /** All files of a folder, one for each patient. */
+  isFolder?: true;
   /** A second file that the list needs. */
   secondFile?: Text;
   /** The endings of its files. */
@@ -80,6 +82,13 @@ export const listKinds: Record<PersonListKind, ListKind> = {
     file: text('patientsDoctenaImport.patientsFile', 'Export des patients (.csv ou .xlsx)'),
     secondFile: text('patientsDoctenaImport.appointmentsFile', 'Export des rendez-vous (.csv ou .xlsx)'),
     ending: '.csv,.xlsx,.xls',
+  },
+  gecamed: {
+    path: '/settings/patients-gecamed-import',
+    title: text('patientsGecamedImport.title', 'Patients de Gecamed'),
+    file: text('patientsGecamedImport.selectFolder', 'Dossier de l’export XML, avec un fichier par patient'),
+    ending: '.xml',
+    isFolder: true,
   },
 };
 

@@ -8,6 +8,7 @@ import { listKinds } from './kinds.ts';
 const reasons = {
   'without-number': text('personLists.withoutNumber', 'Sans matricule, donc laissés de côté : {{count}}.'),
   'without-name': text('personLists.withoutName', 'Sans nom, donc laissés de côté : {{count}}.'),
+  unreadable: text('personLists.unreadable', 'Fichiers illisibles : {{count}}.'),
   'never-seen': text('patientsDoctenaImport.neverSeen', 'Jamais venus au cabinet : {{count}}.'),
   'shared-mailboxes': text(
     'patientsDoctenaImport.sharedMailboxes',

@@ -12,6 +12,7 @@ import { Section } from '../../ui/section.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { AS_WRITTEN, codePages } from '../code-page.tsx';
 import { ColumnsForm, useColumns } from './columns-form.tsx';
+import { FolderField } from './folder-field.tsx';
 import { listKinds, reviewPath } from './kinds.ts';
 
 const MOST_MEBIBYTES = 200;
@@ -32,10 +33,11 @@ export function ListSourcePage() {
 export function ListSource({ kind }: { kind: PersonListKind }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { file: label, secondFile, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
+  const { file: label, isFolder, secondFile, ending, hasCodePage, flags: flagNames = {} } = listKinds[kind];
   const [file, setFile] = useState<File | null>(null);
   const [second, setSecond] = useState<File | null>(null);
-  const files = [file, second].filter((each) => each !== null);
+  const [folder, setFolder] = useState<readonly File[]>([]);
+  const files = isFolder ? folder : [file, second].filter((each) => each !== null);
   const [codePage, setCodePage] = useState<string>(AS_WRITTEN);
   const columns = useColumns(kind, file);
   const { flags, mapping, change } = columns;
@@ -55,14 +57,23 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
   return (
     <>
       <Section title={t('personLists.file', 'Liste')}>
-        <FileDrop
-          autoFocus
-          label={t(label.key, label.french)}
-          ending={ending}
-          most={MOST_MEBIBYTES}
-          file={file}
-          onChange={setFile}
-        />
+        {isFolder ? (
+          <FolderField
+            label={t(label.key, label.french)}
+            ending={ending}
+            files={folder}
+            onChange={setFolder}
+          />
+        ) : (
+          <FileDrop
+            autoFocus
+            label={t(label.key, label.french)}
+            ending={ending}
+            most={MOST_MEBIBYTES}
+            file={file}
+            onChange={setFile}
+          />
+        )}
         {secondFile && (
           <FileDrop
             label={t(secondFile.key, secondFile.french)}
@@ -109,7 +120,7 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
       )}
       <MainAction>
         <Button
-          disabled={!file || (secondFile && !second) || !columns.isReady}
+          disabled={!files.length || (secondFile && files.length < 2) || !columns.isReady}
           loading={read.isPending}
           onClick={start}
         >

@@ -123,6 +123,7 @@ export const personListKinds = [
   'gestomed',
   'praxis',
   'doctena',
+  'gecamed',
 ] as const;
 export type PersonListKind = (typeof personListKinds)[number];
 /** Where a list came from: a file, or another program's database. */
