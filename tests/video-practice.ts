@@ -62,6 +62,14 @@ export async function startVideoPractice() {
   return {
     backend,
     visit,
+    /** The main window, on the day's queue. */
+    async openAgenda(): Promise<Page> {
+      const page = await this.window('/');
+      await page.locator('main button ::-p-text(Dr Anna Weber)').click();
+      await page.locator('nav a[href="/calendar"]').click();
+      await page.waitForSelector('::-p-aria(Autres actions)');
+      return page;
+    },
     /** The window that shows this page, once it is open. */
     async window(path: string): Promise<Page> {
       const address = `http://vuzo.localhost${path}`;

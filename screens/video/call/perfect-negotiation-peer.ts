@@ -14,7 +14,7 @@ interface Config {
  * How long the impolite side leaves the first offer to the other. Both offer as soon as they know of each other, and a
  * browser that has to take its offer back sometimes never finds a way afterwards.
  */
-const FIRST_OFFER = 1_000;
+const FIRST_OFFER = 3_000;
 
 /** The connection to one participant. Either side may renegotiate it at any time. */
 export class PerfectNegotiationPeer {

@@ -6,6 +6,7 @@ import { isEmail } from '#shared/email.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { relationName } from '../../patients/form/relation-names.ts';
 import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useFields } from '../../ui/use-fields.ts';
 import { isSame, type VideoSessionActions } from './use-video-session.ts';
@@ -124,18 +125,20 @@ function NewGuest({
       isComplete={isValid && name.trim() !== '' && !isFull}
       onSubmit={invite}
     >
-      <TextInput
-        type="email"
-        label={t('calendar.video.guestEmail', 'E-mail')}
-        error={
-          hasLeft && email && !isValid
-            ? t('calendar.video.invalidEmail', 'Cette adresse e-mail n’est pas valable.')
-            : undefined
-        }
-        onBlur={() => setLeft(true)}
-        {...field('email')}
-      />
-      <TextInput label={t('calendar.video.guestName', 'Nom')} {...field('name')} />
+      <FormRow>
+        <TextInput
+          type="email"
+          label={t('calendar.video.guestEmail', 'E-mail')}
+          error={
+            hasLeft && email && !isValid
+              ? t('calendar.video.invalidEmail', 'Cette adresse e-mail n’est pas valable.')
+              : undefined
+          }
+          onBlur={() => setLeft(true)}
+          {...field('email')}
+        />
+        <TextInput label={t('calendar.video.guestName', 'Nom')} {...field('name')} />
+      </FormRow>
     </Form>
   );
 }

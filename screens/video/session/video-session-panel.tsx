@@ -1,6 +1,6 @@
 import { ActionIcon, Button, Group, Stack, Text } from '@mantine/core';
 import { IconVideo, IconVideoOff } from '@tabler/icons-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { VideoSession } from '#shared/agenda/video-session.ts';
@@ -43,12 +43,16 @@ function Content({
   const isInvited = isScheduled && session.patientInvited;
   const email = (isScheduled && session.email) || patientEmail;
   const start = useAction('open-video-call', { onSuccess: onClose });
+  const startButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isInvited) startButton.current?.focus();
+  }, [isInvited]);
   const [isCancelling, setCancelling] = useState(false);
   const cancelLabel = t('calendar.video.cancelVideo', 'Annuler la consultation vidéo');
   return (
     <Stack gap="lg" aria-busy={actions.isBusy}>
       <Button
-        data-autofocus={isInvited || undefined}
+        ref={startButton}
         variant={isInvited ? 'filled' : 'default'}
         leftSection={<IconVideo size={18} />}
         loading={start.isPending}
@@ -79,7 +83,7 @@ function Content({
               </ActionIcon>
             </>
           ) : (
-            <Button data-autofocus disabled={!patientEmail} onClick={actions.invitePatient}>
+            <Button autoFocus disabled={!patientEmail} onClick={actions.invitePatient}>
               {t('calendar.video.invite', 'Inviter')}
             </Button>
           )}
