@@ -476,3 +476,17 @@ test('while an exchange file is taken in, a run waits', async () => {
   await exchange;
   expect(visitsOf(db)).toEqual(['Chute']);
 });
+
+test('a laboratory’s report is completed once the export has its PDF', async () => {
+  const { doctor, db } = testPractice();
+  const xml = '<File><Record><Body><ReferenceValue>A1</ReferenceValue></Body></Record></File>';
+  const report = { kind: 'lab-result', reference: 'r1', at, name: 'labo.xml', xml, title: null } as const;
+  const importing = (record: ImportRecord) =>
+    runImport(planOf(doctor, [{ ...anna, records: [record] }]), testTools());
+  await importing(report);
+  await importing({ ...report, pdf: { ...bytes('report'), name: 'labo.pdf' } });
+  expect(db.all`SELECT name, parent_id IS NULL AS isMain FROM files ORDER BY id`).toEqual([
+    { name: 'labo.pdf', isMain: 1 },
+    { name: 'labo.xml', isMain: 0 },
+  ]);
+});
