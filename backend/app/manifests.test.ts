@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { z } from 'zod';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Feature } from '../core/feature.ts';
 import { isLocal } from '../core/operation.ts';
@@ -42,6 +43,29 @@ test('every table is declared for the file that a colleague gets, and an exchang
     .filter(({ uuidColumn, keepsRows }) => !uuidColumn && !keepsRows)
     .filter(({ name }) => !schema.find((table) => table.name === name)!.sql.includes('AUTOINCREMENT'));
   expect(givesIdsAgain.map(({ name }) => name)).toEqual([]);
+});
+
+/** The places of the fields that are named like a path, such as "rows.*.path". */
+function pathFields(schema: z.core.JSONSchema.BaseSchema, at: string[] = []): string[] {
+  const { properties = {}, items, anyOf = [] } = schema;
+  const isNamedSo = /^path$|folder$/i.test(at.at(-1) ?? '') && schema.type === 'string';
+  return [
+    ...(isNamedSo ? [at.join('.')] : []),
+    ...Object.entries(properties).flatMap(([name, field]) => pathFields(Object(field), [...at, name])),
+    ...(items ? pathFields(Object(items), [...at, '*']) : []),
+    ...anyOf.flatMap((choice) => pathFields(Object(choice), at)),
+  ];
+}
+
+// Otherwise the practice's server as a service gets drive letters that only the signed-in person has.
+test('an operation of the computer declares the paths in its input', () => {
+  const undeclared = operations.flatMap(([name, { route, input, paths = [] }]) => {
+    if (route !== 'computer') return [];
+    const fields = pathFields(z.toJSONSchema(input, { io: 'input', unrepresentable: 'any' }));
+    const declared = paths.map((place) => place.join('.'));
+    return fields.filter((field) => !declared.includes(field)).map((field) => `${name}: ${field}`);
+  });
+  expect(undeclared).toEqual([]);
 });
 
 /** What no screen asks yet. Remove a line when its feature is built. */

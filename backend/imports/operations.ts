@@ -182,6 +182,7 @@ export const importOperations = {
   'review-import': operation('computer', {
     needs,
     input: { request: importRequest },
+    paths: [['request', 'documentsFolder']],
     async run({ request }, call) {
       await requireImportRights(call, doctorsOf(request), request.mode);
       requireNoRun();

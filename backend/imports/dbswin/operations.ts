@@ -26,6 +26,7 @@ export const dbswinOperations = {
   'scan-dbswin-folder': operation('computer', {
     needs,
     input: { folder: filled },
+    paths: [['folder']],
     async run({ folder }, call) {
       const doctor = await requireDoctor(call);
       return work('dbswin-scan', doctor, async ({ progress, signal }) => {
@@ -62,6 +63,7 @@ export const dbswinOperations = {
       decisions: z.record(z.string(), z.union([rowId, oneOf('skip')])).default({}),
       documentsDisk: filled.nullable().default(null),
     },
+    paths: [['folder']],
     async run(images, call) {
       const doctor = await requireDoctor(call);
       requireNoRun();

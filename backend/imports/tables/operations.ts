@@ -20,6 +20,7 @@ export const tableOperations = {
   'list-record-tables': operation('computer', {
     needs,
     input: { folder, ending },
+    paths: [['folder']],
     async run(input, call) {
       requireDatabases();
       await requireRightsSomewhere(call);
@@ -29,6 +30,7 @@ export const tableOperations = {
   'read-record-table': operation('computer', {
     needs,
     input: { folder, file, most },
+    paths: [['folder']],
     async run(input, call) {
       requireDatabases();
       await requireRightsSomewhere(call);
@@ -38,6 +40,7 @@ export const tableOperations = {
   'copy-record-tables': operation('computer', {
     needs,
     input: { folder, ending, file: file.optional(), most },
+    paths: [['folder']],
     async run({ folder: chosen, ...wanted }, call) {
       requireDatabases();
       await requireRightsSomewhere(call);
