@@ -6,5 +6,5 @@ export const findInvoiceByCnsId = (
   patientId: number,
   identifiers: readonly string[],
 ): number | undefined =>
-  db.value<number>`SELECT id FROM invoices, json_each(${JSON.stringify(identifiers)})
-    WHERE patient_id = ${patientId} AND instr(lower(concat(data, econnector_response)), lower(value)) LIMIT 1`;
+  db.value<number>`SELECT invoices.id FROM invoices, json_each(${JSON.stringify(identifiers)}) AS identifier
+    WHERE patient_id = ${patientId} AND instr(lower(concat(data, econnector_response)), lower(identifier.value)) LIMIT 1`;
