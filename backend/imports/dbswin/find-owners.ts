@@ -2,6 +2,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { importDay } from '#shared/imports/values.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import type { Database } from '../../core/database.ts';
+import { inPieces } from '../../core/work.ts';
 import { type DbswinItem, matchImagePatient } from '../../imaging/imaging.ts';
 import {
   findPatientsByBirthDate,
@@ -34,21 +35,30 @@ export interface ImageCandidate {
 export const ownerKey = ({ patientGuid, surname, name, birthDate }: DbswinItem): string =>
   patientGuid || [surname, name, birthDate].join('|');
 
-/** In the order in which their images come. */
+/** In the order in which their images come. Others get their turn between two persons. */
 export async function findImageOwners(db: Database, items: readonly DbswinItem[]): Promise<ImageOwner[]> {
   await prepareSearch(db);
-  return [...Map.groupBy(items, ownerKey)].map(([key, images]) => {
-    const { surname, name, birthDate, cardNumber } = images[0]!;
-    const { patientId } = matchImagePatient(db, { surname, name, birthDateIso: birthDate });
-    const candidates =
-      patientId === null
-        ? candidatesOf([
-            ...(birthDate ? findPatientsByBirthDate(db, birthDate) : []),
-            ...searchPatientCards(db, `${surname} ${name}`.trim(), MOST_BY_NAME),
-          ])
-        : [];
-    return { key, surname, name, birthDate, cardNumber, images: images.length, patientId, candidates };
+  return inPieces(function* () {
+    const owners: ImageOwner[] = [];
+    for (const [key, images] of Map.groupBy(items, ownerKey)) {
+      owners.push(ownerOf(db, key, images));
+      yield;
+    }
+    return owners;
   });
+}
+
+function ownerOf(db: Database, key: string, images: readonly DbswinItem[]): ImageOwner {
+  const { surname, name, birthDate, cardNumber } = images[0]!;
+  const { patientId } = matchImagePatient(db, { surname, name, birthDateIso: birthDate });
+  const candidates =
+    patientId === null
+      ? candidatesOf([
+          ...(birthDate ? findPatientsByBirthDate(db, birthDate) : []),
+          ...searchPatientCards(db, `${surname} ${name}`.trim(), MOST_BY_NAME),
+        ])
+      : [];
+  return { key, surname, name, birthDate, cardNumber, images: images.length, patientId, candidates };
 }
 
 /** Those born on a typed day come first. */
