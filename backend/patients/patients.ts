@@ -27,7 +27,6 @@ export {
   insertImportedPatient,
   insertPatientIfMissing,
   listActivePatientIdentities,
-  mergeImportedPatient,
   syncPatientCard,
   upsertPatientByMatricule,
 } from './cards/imports.ts';

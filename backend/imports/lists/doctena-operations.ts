@@ -4,8 +4,8 @@ import { emptyPerson, type ListRow, type ListRules } from '#shared/imports/lists
 import { listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
-import { work } from '../../core/work.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
+import { importList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 
 /*
@@ -85,10 +85,7 @@ export const doctenaOperations = {
       const { doctor, db } = call;
       const rules = rulesFor(scope);
       const parts = await compare.decideDoctena(db.file, decisions, rules);
-      const { writeList } = await import('./write-list.ts');
-      const result = await work('person-list', doctor, (tools) =>
-        writeList(doctor, { kind: 'doctena', rules, parts }, tools),
-      );
+      const result = await importList(doctor, { kind: 'doctena', rules, parts });
       return { ok: true, ...result };
     },
   }),

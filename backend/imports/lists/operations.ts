@@ -19,10 +19,9 @@ import { type Call, operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
 import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { work } from '../../core/work.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { findRun } from '../run/books.ts';
-import { undoImport } from '../run/undo.ts';
+import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 import type { ListFile } from './person-list.ts';
 import type { readTasks } from './read.child.ts';
@@ -151,10 +150,7 @@ export const personListOperations = {
       const { doctor, db } = call;
       const { kind } = openList(doctor, input.id);
       const parts = await compare.decide(db.file, stagedListFile(doctor), input);
-      const { writeList } = await import('./write-list.ts');
-      const result = await work('person-list', doctor, (tools) =>
-        writeList(doctor, { kind, rules: input.rules, parts }, tools),
-      );
+      const result = await importList(doctor, { kind, rules: input.rules, parts });
       await rm(stagedListFile(doctor), { force: true });
       announce('imports', null);
       return result;
@@ -178,7 +174,7 @@ export const personListOperations = {
       requirePermission(call, 'patients.profile');
       const run = findRun(call.db, id);
       if (!run || !listOrigins.some((each) => run.source === sourceOfList(each))) refuse('not_found');
-      await work('person-list', call.doctor, (tools) => undoImport(id, tools));
+      await undoList(call.doctor, id);
     },
   }),
 };

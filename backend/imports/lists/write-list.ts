@@ -27,7 +27,7 @@ import { alone, type RunTools } from '../run/run.ts';
 import { cardOfPerson, listChanges, realNumberOf } from './changes.ts';
 import type { ListDecision } from './decide-list.ts';
 
-interface ListToWrite {
+export interface ListToWrite {
   /** Under which the run is listed. */
   kind: string;
   rules: ListRules;

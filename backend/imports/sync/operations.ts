@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type ExternalSystem, externalSystems, isSynchronised } from '#shared/external-systems.ts';
+import { announce } from '../../core/events.ts';
 import { operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
 import { describeExternalSystem, setExternalSystem } from './external-system.ts';
@@ -19,7 +20,10 @@ export const syncOperations = {
       name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
       settings: z.record(z.string(), z.string()).default({}),
     },
-    run: ({ name, settings }, call) => setExternalSystem(call, name, settings),
+    run({ name, settings }, call) {
+      setExternalSystem(call, name, settings);
+      announce('imports', null);
+    },
   }),
 
   /** The program from which patients are taken over regularly, and how it went; null without one. */

@@ -13,9 +13,9 @@ import { writeFileAtomic } from '../../core/files.ts';
 import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { work } from '../../core/work.ts';
 import { askWorker } from '../../core/worker.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { importList } from '../lists/background.ts';
 import type { listTasks } from '../lists/lists.worker.ts';
 import type { readTasks } from '../lists/read.child.ts';
 import { listsFolder, stagedListFile, stagedText } from '../lists/staged-list.ts';
@@ -55,10 +55,7 @@ export async function synchronisePatients(doctor: DoctorCode): Promise<LastSync>
     const list = join(folder, 'list.json');
     await readers[name](getExternalSystemSettings(db, name), folder, list);
     const { parts, open } = await compare.synchronise(db.file, list, waitingFile(doctor), rules);
-    const { writeList } = await import('../lists/write-list.ts');
-    const { created, updated, errors } = await work('person-list', doctor, (tools) =>
-      writeList(doctor, { kind: name, rules, parts, isSync: true }, tools),
-    );
+    const { created, updated, errors } = await importList(doctor, { kind: name, rules, parts, isSync: true });
     Object.assign(outcome, { created, updated, open: open + errors.length });
   } catch (error) {
     outcome.error = error instanceof Refusal ? error.code : 'sync_failed';

@@ -5,7 +5,6 @@ import { readCard, writeCard } from './card.ts';
 import {
   fillMissingPatientFields,
   insertPatientIfMissing,
-  mergeImportedPatient,
   syncPatientCard,
   upsertPatientByMatricule,
 } from './imports.ts';
@@ -29,25 +28,6 @@ test('a person whom an import writes twice keeps one card, his records and what 
     expect(write(here.db, { ...jean, name: 'Luc' })).toBeNull();
   upsertPatientByMatricule(here.db, { ...jean, phone: '', email: '' });
   expect(readCard(here.db, id)).toMatchObject({ email: null, phone: null, phone_clean: null });
-});
-
-test.each([
-  ['skip', [], { city: 'Luxembourg', phone: jean.phone, surname: 'Müller' }],
-  ['skip', ['phone'], { city: 'Luxembourg', phone: '4711', surname: 'Müller' }],
-  ['update-only', ['address'], { city: 'Wiltz', phone: jean.phone, surname: 'Müller' }],
-  ['replace', [], { city: 'Luxembourg', phone: jean.phone, surname: 'Weber' }],
-] as const)('a list merged with "%s" and the groups %j', (policy, groups, expected) => {
-  const here = testPractice();
-  const numbered = { ...jean, matricule: '1893120105732' };
-  const id = writeCard(here.db, null, numbered);
-  const row = { ...numbered, surname: 'Weber', city: 'Wiltz', phone: '4711' };
-  expect(mergeImportedPatient(here.db, row, groups, policy)).toBe(id);
-  expect(readCard(here.db, id)).toMatchObject(expected);
-  const unknown = mergeImportedPatient(here.db, { ...row, matricule: '1990010112345' }, groups, policy);
-  expect(unknown).toBe(policy === 'update-only' ? null : id + 1);
-  // His son, who was entered under his number.
-  expect(mergeImportedPatient(here.db, { ...row, name: 'Luc' }, ['phone'], policy)).toBeNull();
-  expect(readCard(here.db, id)).toMatchObject({ ...expected, name: 'Jean' });
 });
 
 test('only empty fields are filled, and an address only where there is none', () => {

@@ -10,7 +10,6 @@ import {
   cardKeys,
   cardOf,
   cardOfMatricule,
-  type FieldGroup,
   isOlder,
   keysOf,
   type PatientCard,
@@ -68,25 +67,6 @@ export function insertImportedPatient(
 /** Writes the fields that a review has chosen over those of a stored card. */
 export const changeImportedPatient = (db: Database, id: number, changes: PatientCard): number =>
   writeCard(db, id, withCapital(changes), { also: imported() });
-
-/**
- * Writes the chosen groups of a list's row into the card of its number, with "replace" the names as well. A person
- * who has no card gets one, unless the list is only to update.
- */
-export function mergeImportedPatient(
-  db: Database,
-  card: PatientCard,
-  groups: readonly FieldGroup[],
-  policy: 'skip' | 'update-only' | 'replace',
-): number | null {
-  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
-  if (!stored) return policy === 'update-only' ? null : insertPatientIfMissing(db, card);
-  if (!isOf(db, stored, card)) return null;
-  const names = policy === 'replace' ? (['names'] as const) : [];
-  const chosen = [...groups, ...names];
-  if (chosen.length) writeCard(db, stored.id, only(keysOf(chosen), withCapital(card)));
-  return stored.id;
-}
 
 /** Fills the empty fields of a card. Returns what the changed columns held before. */
 export function fillMissingPatientFields(
