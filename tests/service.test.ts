@@ -84,6 +84,15 @@ test('the practice is handed over by keyboard, stays open, and is taken back', a
   await server.kill();
   expect(await phone(typed)).toBe(true);
   await server.start();
+
+  // While the service is away, the choice of an account says so.
+  await companion(['service-control', 'stop'], null, 30_000);
+  const start = await server.open();
+  await start.waitForSelector('::-p-text(Le serveur du cabinet est arrêté)');
+  await start.locator('button ::-p-text(Ouvrir le cabinet)').click();
+  await start.waitForFunction(() => !document.body.innerText.includes('Ouvrir le cabinet'));
+  await expect.poll(() => phone(typed), { timeout: 60_000 }).toBe(true);
+
   const again = await server.openPage(runtimePage);
   await again.locator('button ::-p-text(Reprendre le cabinet)').click();
   await again.waitForSelector('[role=dialog] ::-p-text(Vuzo se ferme)');

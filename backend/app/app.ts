@@ -51,6 +51,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     for (const service of services.toReversed()) await attempt('stop', () => service.stop?.());
     await attempt('close the windows', () => desktop.close());
     await attempt('close the databases', closeAllDatabases);
+    if (isService()) console.log('[service] everything has stopped; databases closed');
     leaveToService();
     only.release();
   });

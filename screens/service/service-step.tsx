@@ -150,8 +150,7 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
       {!inClientBanner && canRemove(state) && action?.operation !== 'return-to-server' && (
         <Group>
           <Button
-            variant="subtle"
-            color="red"
+            {...(isServer ? { variant: 'subtle', color: 'red' } : { variant: 'default' })}
             disabled={isActing}
             onClick={() => run(isServer ? 'remove-service' : 'return-to-server')}
           >
