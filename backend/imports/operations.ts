@@ -19,7 +19,7 @@ import { readPersonRecords } from './review/person-records.ts';
 import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { type ImportRequest, importRequest } from './review/request.ts';
 import { practiceDoctorsOf, reviewImport } from './review/review-import.ts';
-import { countPeople, listPeople, peopleGroups } from './review/shown-people.ts';
+import { countPeople, listLookalikes, listPeople, peopleGroups } from './review/shown-people.ts';
 import {
   doctorsWithImportRights,
   requireDatabases,
@@ -140,6 +140,7 @@ export const importOperations = {
         tables: listStagedTables(db),
         problems,
         codePage: codePageOf(staged),
+        hasInvoices: !!source.invoices,
         ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
@@ -207,6 +208,12 @@ export const importOperations = {
       await openReview(call);
       return readPersonRecords(id);
     },
+  }),
+
+  'list-import-lookalikes': operation('computer', {
+    needs,
+    input: { id: rowId },
+    run: async ({ id }, call) => listLookalikes(await openReview(call), id),
   }),
 
   'answer-import-person': operation('computer', {

@@ -155,6 +155,8 @@ export interface SourcePerson {
   /** The program lists the card as deleted. Unless it joins a living one, it goes to the deleted patients. */
   isDeleted: boolean;
   card: PatientCard;
+  /** What stands in the place of his number and is none: the review offers to type the right one. */
+  writtenNumber?: string;
   counts: { records: number; documents: number; invoices: number };
   lastRecordAt: string | null;
 }

@@ -54,10 +54,10 @@ export function Choices({
   const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
   const { isPractice, mode, own } = request;
   const isPraxis = loaded.source === 'praxis' && !completion && !isPractice;
-  const takesInvoices = request.withInvoices && request.doctors.length === 1;
+  const takesInvoices = loaded.hasInvoices && request.withInvoices && request.doctors.length === 1;
   return (
     <>
-      {(!completion || completion.isOfOwners) && (
+      {(isPractice || loaded.owners.length > 0) && (!completion || completion.isOfOwners) && (
         <Section title={isPractice ? t('imports.doctors', 'Médecins') : t('imports.owners', 'Dossiers de')}>
           {isPractice ? (
             <PracticeDoctors loaded={loaded} request={request} onChange={change} />
@@ -70,7 +70,9 @@ export function Choices({
         <PeriodFields period={request} onChange={change} />
         {!completion && (
           <Stack gap="md">
-            <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
+            {loaded.hasInvoices && (
+              <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
+            )}
             {Object.entries(loaded.ownChoices).map(([name, choice]) => {
               const label = ownChoiceNames[name]
                 ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)

@@ -7,6 +7,7 @@ import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
+import { DecisionDialog } from './decision-dialog.tsx';
 import { type Review, type ShownPerson, useFieldName } from './names.ts';
 import { PersonRecordsDialog } from './records-dialogs.tsx';
 
@@ -24,6 +25,7 @@ export function PeopleDialog({ group, title, onClose }: Props) {
   const [typed, setTyped] = useState('');
   const [shown, setShown] = useState<Pick<ShownPerson, 'id' | 'name'> | null>(null);
   const [q] = useDebouncedValue(typed, 200);
+  const [opened, setOpened] = useState<ShownPerson | null>(null);
   const people = useAnswer(
     'list-import-people',
     { group, q, most: MOST },
@@ -54,11 +56,20 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                 <Table.Tbody>
                   {found.map((person) => (
                     <Table.Tr key={person.id}>
-                      <Table.Td>{person.name}</Table.Td>
+                      <Table.Td>
+                        {person.choice === 'new' || person.choice === 'leave' ? (
+                          <Anchor component="button" type="button" onClick={() => setOpened(person)}>
+                            {person.name}
+                          </Anchor>
+                        ) : (
+                          person.name
+                        )}
+                      </Table.Td>
                       <Table.Td>{printedDay(person.birthDate)}</Table.Td>
                       <Table.Td>
-                        {shownMatricule(person.matricule)}
-                        {person.isRenumbered && ` → ${shownMatricule(person.newMatricule)}`}
+                        {person.writtenNumber ?? shownMatricule(person.matricule)}
+                        {(person.isRenumbered || person.writtenNumber) &&
+                          ` → ${shownMatricule(person.newMatricule)}`}
                       </Table.Td>
                       <Table.Td>
                         <Changes of={person} />
@@ -87,6 +98,12 @@ export function PeopleDialog({ group, title, onClose }: Props) {
           </>
         )}
       </Answered>
+      {opened && (
+        <DecisionDialog
+          person={people.data?.find(({ id }) => id === opened.id) ?? opened}
+          onClose={() => setOpened(null)}
+        />
+      )}
       {shown && <PersonRecordsDialog {...shown} onClose={() => setShown(null)} />}
     </Dialog>
   );

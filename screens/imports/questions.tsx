@@ -1,5 +1,5 @@
 import { Anchor, Button, Group, Paper, Radio, Stack, Text } from '@mantine/core';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
@@ -68,7 +68,8 @@ export function Questions({ review }: { review: Review }) {
   );
 }
 
-function Question({ person }: { person: ShownPerson }) {
+/** Asks who somebody is. `children` stand under the choices. */
+export function Question({ person, children }: { person: ShownPerson; children?: ReactNode }) {
   const { t } = useTranslation();
   const answer = useAction('answer-import-person');
   const [records, setRecords] = useState<{ id: number; isHere: boolean; name: string } | null>(null);
@@ -135,6 +136,7 @@ function Question({ person }: { person: ShownPerson }) {
           <Radio value="leave" label={t('imports.leave', 'Ne pas importer')} />
         </Stack>
       </Radio.Group>
+      {children}
       {records &&
         (records.isHere ? (
           <WindowDoctor value={person.doctor}>

@@ -33,6 +33,7 @@ export function ReviewSections({ review, onChange }: Props) {
     ['changed', t('imports.groups.changed', 'dont les coordonnées changent')],
     ['join', t('imports.groups.join', 'Fiches en double, réunies')],
     ['renumbered', t('imports.groups.renumbered', 'Nouveau numéro : le leur est celui d’une autre personne')],
+    ['withoutNumber', t('imports.groups.withoutNumber', 'Matricule à compléter')],
     ['leave', t('imports.groups.leave', 'Laissés de côté')],
   ] as const;
   return (

@@ -39,14 +39,18 @@ function numberOf({ MATRICULE }: StagedRow) {
   return importNumber(isOld ? withCheckDigits(written) : written);
 }
 
+/** What stands in the place of the number, if it is none. */
+export function writtenNumber(row: StagedRow): string | undefined {
+  const written = valueText(row.MATRICULE);
+  return numberOf(row).noMatricule && !isPlaceholder(compactMatricule(written)) ? written : undefined;
+}
+
 /** What the program keeps of a patient beyond the fields of a card here. */
 export function gestomedMemo(row: StagedRow, supplement: StagedRow | undefined): string {
   const insured = [row.ASSTITRE, row.ASSPRENOM, row.ASSNOM].map(valueText).filter(Boolean).join(' ');
   const insuredNumber = valueText(supplement?.ASS_MATR);
   const urgent = valueText(row.URGENTTXT);
   const secondInsurer = valueText(row.CAISSE_SUP);
-  const written = valueText(row.MATRICULE);
-  const isLost = numberOf(row).noMatricule && !isPlaceholder(compactMatricule(written));
   const labelled = (label: string, text: string) => text && `${label}: ${text}`;
   return joinLines([
     labelled('Médecin traitant', valueText(supplement?.MEDTRAIT)),
@@ -55,6 +59,6 @@ export function gestomedMemo(row: StagedRow, supplement: StagedRow | undefined):
     labelled('Caisse supplémentaire', /^non$/i.test(secondInsurer) ? '' : secondInsurer),
     textOrRtf(row.REMARQUES),
     textOrRtf(supplement?.TEXTMESS),
-    labelled('Matricule noté dans Gestomed', isLost ? written : ''),
+    labelled('Matricule noté dans Gestomed', writtenNumber(row) ?? ''),
   ]);
 }

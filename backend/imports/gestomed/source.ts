@@ -4,7 +4,7 @@ import { addTextTemplates } from '../../prescriptions/prescriptions.ts';
 import { type Activity, activityByPatient, Selection } from '../selection.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
-import { gestomedCard } from './card.ts';
+import { gestomedCard, writtenNumber } from './card.ts';
 import { gestomedRecords } from './records.ts';
 import { gestomedProblems, isPatient, prepareGestomed } from './store.ts';
 
@@ -76,7 +76,10 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
   for (const row of clients.filter(isPatient)) {
     const reference = row.CLT_NO!;
     const share = selection.shareOf({ section: row.section!, activity: activities.get(reference) ?? [] });
-    if (share) yield { reference, ...share, isDeleted: false, card: gestomedCard(row) };
+    if (!share) continue;
+    const written = writtenNumber(row);
+    const card = gestomedCard(row);
+    yield { reference, ...share, isDeleted: false, card, ...(written && { writtenNumber: written }) };
   }
 }
 

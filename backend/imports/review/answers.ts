@@ -1,10 +1,16 @@
+import { birthDateOfCard } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
+import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { cardOfMatricule, findNearDuplicatePatients, type PatientCard } from '../../patients/patients.ts';
 import { attachTo } from './plan-people.ts';
 import { type Decision, readPersonPlans, readPlanRequest, type StoredPlan } from './plan-store.ts';
 
-/** Keeps what the user decided about a person: "new", "leave", "patient:12", "card:77", or null to leave it open. */
+/**
+ * Keeps what the user decided about a person: "new", "number:1985071412345" for a new patient with that number, "leave",
+ * "patient:12", "card:77", or null to leave it open.
+ */
 export function answerPerson(db: Database, id: number, choice: string | null): void {
   const [plan] = readPersonPlans(db, sql`id = ${id}`, 1);
   if (!plan) refuse('not_found');
@@ -24,11 +30,11 @@ function keep(db: Database, plan: StoredPlan, choice: string | null): void {
   db.run`UPDATE plan_people SET answer = ${decision && JSON.stringify(decision)} WHERE id = ${plan.id}`;
 }
 
-function decisionOf(
-  db: Database,
-  { doctor, person, asNew, candidates }: StoredPlan,
-  choice: string,
-): Decision {
+function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
+  const { doctor, person, asNew } = plan;
+  const [, typed] = /^number:(\d{13})$/.exec(choice) ?? [];
+  if (typed) return { kind: 'new', card: withNumber(db, plan, typed) };
+  const candidates = [...plan.candidates, ...lookalikesOf(plan)];
   if (choice === 'new') return { kind: 'new', card: asNew };
   if (choice === 'leave') return { kind: 'leave', because: 'skipped' };
   for (const candidate of candidates) {
@@ -40,4 +46,25 @@ function decisionOf(
     }
   }
   return refuse('invalid_input', { field: 'choice' });
+}
+
+/** Patients here with his family name or birth date, for somebody whom nothing else connects with them. */
+export function lookalikesOf({
+  doctor,
+  person: { card },
+}: StoredPlan): { patientId: number; isRemoved: false }[] {
+  if (!heldDoctors().includes(doctor)) return [];
+  const sought = { surname: card.surname ?? '', name: card.name ?? '', birthDateIso: card.birthDate ?? null };
+  const { nearMisses } = findNearDuplicatePatients(databaseOf(doctor), sought);
+  return nearMisses.map(({ row }) => ({ patientId: row.id, isRemoved: false }));
+}
+
+/** His card with the number that the user has typed, which nobody else may have. */
+function withNumber(db: Database, { id, doctor, asNew, person }: StoredPlan, matricule: string): PatientCard {
+  const isHeld = heldDoctors().includes(doctor) && cardOfMatricule(databaseOf(doctor), matricule);
+  const isPlanned = db.value`SELECT 1 FROM plan_people WHERE id <> ${id} AND doctor = ${doctor}
+    AND (as_new ->> 'matricule' = ${matricule} OR answer -> 'card' ->> 'matricule' = ${matricule})`;
+  if (isHeld || isPlanned) refuse('patient_number_taken');
+  const birthDate = birthDateOfCard(matricule, person.card.birthDate);
+  return { ...asNew, matricule, noMatricule: false, birthDate };
 }

@@ -3,14 +3,17 @@ import { foldName } from '#shared/patients/names.ts';
 import { birthDateOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type PatientCard, readCard } from '../../patients/patients.ts';
+import { lookalikesOf } from './answers.ts';
 import { type Candidate, type Decision, readPersonPlans, type StoredPlan } from './plan-store.ts';
 
 const groups = {
   questions: sql`proposal IS NULL`,
   open: sql`proposal IS NULL AND answer IS NULL`,
   renumbered: sql`is_renumbered = 1`,
+  withoutNumber: sql`person ->> 'writtenNumber' <> '' AND coalesce(answer, proposal) ->> 'kind' IN ('new', 'leave')`,
   changed: sql`coalesce(answer, proposal) ->> 'changes' <> '{}'`,
   attach: sql`coalesce(answer, proposal) ->> 'kind' = 'attach'`,
   join: sql`coalesce(answer, proposal) ->> 'kind' = 'join'`,
@@ -39,6 +42,15 @@ export function listPeople(
   return readPersonPlans(db, found, most).map((plan) => shownPerson(db, plan));
 }
 
+/** Whom somebody could be whom the review takes for a new patient. */
+export function listLookalikes(db: Database, id: number) {
+  const [plan] = readPersonPlans(db, sql`id = ${id}`, 1);
+  if (!plan) refuse('not_found');
+  const known = new Set(plan.candidates.map((candidate) => 'patientId' in candidate && candidate.patientId));
+  const others = lookalikesOf(plan).filter(({ patientId }) => !known.has(patientId));
+  return [...plan.candidates, ...others].flatMap((candidate) => describe(db, plan.doctor, candidate) ?? []);
+}
+
 function shownPerson(
   db: Database,
   { id, doctor, person, asNew, candidates, isRenumbered, ...plan }: StoredPlan,
@@ -51,7 +63,8 @@ function shownPerson(
     address: [person.card.address, person.card.city].filter(Boolean).join(', '),
     counts: person.counts,
     lastRecordAt: person.lastRecordAt,
-    newMatricule: asNew.matricule ?? '',
+    writtenNumber: person.writtenNumber ?? null,
+    newMatricule: (decision?.kind === 'new' ? decision.card : asNew).matricule ?? '',
     isRenumbered,
     choice: decision && choiceOf(decision),
     changes: decision?.kind === 'attach' ? changesIn(decision) : [],

@@ -33,7 +33,7 @@ export async function writeGestomedSample(
       MATRICULE: card.noMatricule ? '' : card.matricule,
       DATE_NAISS: card.birthDate,
       TITRE: card.sex === 'male' ? 'MR' : card.sex === 'female' ? 'MME' : '',
-      RUE: 'rue de l’Église',
+      RUE: 'rue de la Gare',
       NO: String(id),
       CODE_POST: 'L-1234',
       LIEU: 'Luxembourg',
