@@ -18,6 +18,8 @@ int run_elevated(const Options *options);
 int elevated_step(const Options *options);
 int write_owner_file(const Options *options);
 int session_drives(const Options *options);
+int remote_input(const Options *options);
+int remote_input_elevated(const Options *options);
 int service(const Options *options);
 
 /** The exit codes of the back end, and of the service. */

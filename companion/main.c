@@ -16,6 +16,8 @@ static const Command commands[] = {
     {L"elevated", elevated_step},
     {L"write-owner-file", write_owner_file},
     {L"session-drives", session_drives},
+    {L"remote-input", remote_input},
+    {L"remote-input-elevated", remote_input_elevated},
     {L"service", service},
 };
 

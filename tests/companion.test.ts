@@ -1,4 +1,5 @@
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import {
   closeSync,
@@ -37,11 +38,14 @@ let session: ChildProcess;
 beforeAll(async () => {
   const version = join(folder, 'Vuzo', 'versions', '1.0.0');
   mkdirSync(version, { recursive: true });
-  const backEnd = join(import.meta.dirname, '..', 'companion', 'testing', 'back-end.c');
+  const [backEnd = '', inputClient = ''] = ['back-end.c', 'input-client.c'].map((name) =>
+    join(import.meta.dirname, '..', 'companion', 'testing', name),
+  );
   await Promise.all([
     startWindows(),
     buildCompanion(join(folder, 'Vuzo', 'zuv-winhelper.exe')),
     buildProgram([backEnd], join(version, 'node.exe')),
+    buildProgram([inputClient], join(folder, 'Vuzo', 'input-client.exe')),
   ]);
   renameSync(join(folder, 'Vuzo'), join(drive, 'Vuzo'));
   mkdirSync(join(drive, 'Données'));
@@ -157,4 +161,20 @@ it('reads where network drives lead, and writes a file that nobody else can read
   const file = join(drive, 'Données', 'owner.json');
   expect(readFileSync(file, 'utf8')).toBe(text);
   expect(statSync(file).mode & 0o007).toBe(0);
+});
+
+it('moves the pointer for whoever knows its pipe, and releases the keys when he hangs up', async () => {
+  const id = randomUUID();
+  // Everybody is this account in Wine.
+  const command = ['C:\\Vuzo\\zuv-winhelper.exe', 'remote-input', id, 'S-1-5-21-0-0-0-1000'];
+  const companion = spawn('wine', command, { env, stdio: 'ignore' });
+  const ended = once(companion, 'exit');
+  const events = [
+    { t: 'move', x: 300, y: 200 },
+    { t: 'key', code: 'ControlLeft', down: true },
+    { t: 'text', value: 'été "1"\n' },
+  ].map((event) => `${JSON.stringify(event)}\n`);
+  const seen = await run('wine', ['C:\\Vuzo\\input-client.exe', id], events.join(''));
+  expect(seen.replaceAll('\r', '')).toBe('ready\n300,200 control\n300,200 free\n');
+  await ended;
 });

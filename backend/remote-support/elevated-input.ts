@@ -25,8 +25,8 @@ export interface ElevationStatus {
 const UAC_TIMEOUT = 120_000;
 const PEER_TIMEOUT = 30_000;
 const PIPE_RETRY = 30;
-/** Windows' code for a cancelled operation. */
-const DECLINED = 1223;
+/** Windows' code for a cancelled operation, of which other systems keep eight bits. */
+const DECLINED = process.platform === 'win32' ? 1223 : 1223 & 255;
 const buttonNumbers: Record<MouseButton, number> = { left: 1, middle: 2, right: 3 };
 
 /**

@@ -6,6 +6,7 @@ import { userInfo } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { runHost } from './host.ts';
+import { noteInput } from './remote-input.ts';
 import {
   type Host,
   isAlive,
@@ -46,7 +47,10 @@ const commands: Record<string, () => Promise<Answer> | Answer> = {
 
 if (command === 'service') await runHost();
 else if (command === 'write-owner-file') await writeOwnerFile(detail);
-else await answer(command === 'service-control' ? `${command} ${detail}` : command);
+else if (command === 'remote-input') {
+  await meetFault(command);
+  noteInput(detail);
+} else await answer(command === 'service-control' ? `${command} ${detail}` : command);
 
 async function answer(name: string): Promise<void> {
   const run = commands[name];
