@@ -55,7 +55,7 @@ export async function openSupportDesk() {
     async call(operator: Page, label = 'Nora'): Promise<void> {
       const code = [...relay.guests.keys()][0];
       await operator.evaluate(`operator.call(${JSON.stringify(code)}, ${JSON.stringify(label)})`);
-      await until(() => windowsNamed(QUESTION).length === 1);
+      await until(() => windowAt(QUESTION) !== undefined);
     },
     async stop(): Promise<void> {
       await browser.close();
@@ -71,27 +71,31 @@ export async function openSupportDesk() {
   };
 }
 
-/** The titles of the two windows that stay above all others. */
-export const QUESTION = 'Autoriser la prise en main';
-export const STRIP = 'Prise en main active';
+/** Where the windows stand that stay above all others. They have one title. */
+export const QUESTION = '376,';
+export const STRIP = '936,16 ';
 
 /** The user's own hands. */
 export const xdotool = (...words: string[]) =>
   execFileSync('xdotool', words, { encoding: 'utf8', stdio: 'pipe' }).trim();
 
-/** The windows that are shown, the newest last. */
+/** The window at that place, or undefined. */
+export function windowAt(place: string): string | undefined {
+  return windowsNamed('Vuzo — Assistance').find((window) =>
+    xdotool('getwindowgeometry', window).includes(`Position: ${place}`),
+  );
+}
+
 export function windowsNamed(name: string): string[] {
   try {
-    const found = xdotool('search', '--onlyvisible', '--name', name).split('\n');
-    return found.sort((a, b) => Number(a) - Number(b));
+    return xdotool('search', '--onlyvisible', '--name', name).split('\n');
   } catch {
     return [];
   }
 }
 
-/** Clicks into the newest window of a name. Her hand takes its time on the way. */
-export async function click(name: string, x: number, y: number): Promise<void> {
-  const window = windowsNamed(name).at(-1)!;
+/** Clicks into a window. Her hand takes its time on the way. */
+export async function click(window: string, x: number, y: number): Promise<void> {
   for (const away of [40, 20, 0]) {
     xdotool('mousemove', '--window', window, String(x - away), String(y));
     await sleep(50);
@@ -101,7 +105,7 @@ export async function click(name: string, x: number, y: number): Promise<void> {
 
 /** Allows the request by the keyboard: the first button refuses, the second allows. */
 export function allow(): void {
-  xdotool('windowactivate', '--sync', windowsNamed(QUESTION)[0]!);
+  xdotool('windowactivate', '--sync', windowAt(QUESTION)!);
   xdotool('key', 'Tab', 'Tab', 'Return');
 }
 

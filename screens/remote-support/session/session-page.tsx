@@ -59,13 +59,6 @@ function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
         .catch(fail);
   }, [onTop, isAllowed]);
 
-  const title = isAllowed
-    ? t('remoteDesktop.strip.active', 'Prise en main active')
-    : t('remoteDesktop.consent.heading', 'Autoriser la prise en main à distance ?');
-  useEffect(() => {
-    if (onTop) onTop.document.title = title;
-  }, [onTop, title]);
-
   if (!onTop) return null;
   return (
     <>
@@ -86,12 +79,17 @@ function end(): void {
   makeRequest('end-support-session', {}).catch(() => {});
 }
 
+const focus = (element: HTMLElement | null) => element?.focus();
+
 function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): void }) {
   const { t } = useTranslation();
   return (
     <Stack
       className={classes.question}
       role="alertdialog"
+      // On no button: whoever was typing must not answer by accident.
+      ref={focus}
+      tabIndex={-1}
       aria-labelledby="support-question"
       onKeyDown={({ key }) => key === 'Escape' && end()}
     >
