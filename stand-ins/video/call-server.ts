@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { WebSocket } from 'ws';
 import type { Handler, StandInResponse } from '../harness.ts';
+import page from './participant.html?raw';
 
 interface Participant {
   id: string;
@@ -13,8 +12,6 @@ interface Seat extends Participant {
   room: number;
   socket?: WebSocket;
 }
-
-const page = readFileSync(join(import.meta.dirname, 'participant.html'), 'utf8');
 
 /** The signalling server of the calls, and the page on which patients and guests take part. */
 export class CallServer {
