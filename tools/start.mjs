@@ -26,7 +26,15 @@ const standIns =
       )
     : {};
 if (Object.keys(standIns).length) console.log(`Stand-ins answer for ${Object.keys(standIns).join(', ')}.`);
+// The demo can be handed over to a service on every system, and registers none with Windows.
+const companion = Object.keys(standIns).length
+  ? {
+      VUZO_COMPANION: join(top, 'stand-ins', 'companion', 'companion.ts'),
+      VUZO_COMPANION_STATE: join(demoData, 'companion'),
+    }
+  : {};
 await runInstead(process.execPath, [join(out, 'backend', 'main.mjs'), ...options], {
+  ...companion,
   ...process.env,
   ...standIns,
 });
