@@ -80,6 +80,18 @@ export function work<Result>(
 }
 
 const LONGEST_TURN_MS = 10;
+let turnStarted: number | undefined;
+
+/** Many short works one after the other, such as one for each patient, share a turn until it is over. */
+function timeOfTurn(): number {
+  if (turnStarted === undefined) {
+    turnStarted = performance.now();
+    void nextTurn().then(() => {
+      turnStarted = undefined;
+    });
+  }
+  return performance.now() - turnStarted;
+}
 
 /** Runs work that yields after each piece, and lets other calls in between. */
 export async function inPieces<Result>(
@@ -87,7 +99,7 @@ export async function inPieces<Result>(
   { progress, signal }: Partial<Tools> = {},
 ): Promise<Result> {
   const pieces = run();
-  let turnStarted = performance.now();
+  timeOfTurn();
   let piece = await pieces.next();
   while (!piece.done) {
     const { value } = piece;
@@ -95,10 +107,7 @@ export async function inPieces<Result>(
       const { part, step = undefined } = typeof value === 'number' ? { part: value } : value;
       progress?.(part, step);
     }
-    if (performance.now() - turnStarted > LONGEST_TURN_MS) {
-      await nextTurn();
-      turnStarted = performance.now();
-    }
+    if (timeOfTurn() > LONGEST_TURN_MS) await nextTurn();
     piece = await (signal?.aborted ? pieces.throw(new Refusal('cancelled')) : pieces.next());
   }
   return piece.value;

@@ -88,11 +88,9 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
 
 /** Where the CNS has paid these physicians most often. */
 export const bankOfCns = (db: Database, physicians: readonly string[]): string | undefined =>
-  db.value<string>`SELECT upper(trim(PAYBANK)) AS bank FROM own_Payment AS payment JOIN own_Invoice AS invoice
-      ON invoice.INVNUMBER = payment.INVNUMBER
-    WHERE upper(trim(REL)) = 'PID' AND trim(PAYBANK) <> ''
-      AND ${physicians.length ? sql`REFDOC IN ${sql.list(physicians)}` : sql`1`}
-    GROUP BY bank ORDER BY count(*) DESC LIMIT 1`;
+  db.value<string>`SELECT bank FROM own_cns_banks
+    WHERE ${physicians.length ? sql`physician IN ${sql.list(physicians)}` : sql`1`}
+    GROUP BY bank ORDER BY sum(payments) DESC LIMIT 1`;
 
 const sumOf = (amounts: readonly { cents: Cents }[]): Cents =>
   amounts.reduce((sum, each) => sum + each.cents, 0);

@@ -39,6 +39,8 @@ export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
   yield;
   placeDocuments(db);
   yield;
+  countCnsPayments(db);
+  yield;
   yield* countActivity(db);
 }
 
@@ -79,6 +81,14 @@ function placeDocuments(db: Database): void {
       JOIN own_Dsf AS pdf ON pdf.REFPAT = lab.REFPAT AND pdf.REFMDS = lab.REFMDS
       WHERE upper(pdf.CLASSDSF) = 'PDF' AND CAST(pdf.SERIAL AS INTEGER) = 1 AND file_in(pdf.DSFDATA) IS NOT NULL;
     CREATE INDEX own_lab_files_lab ON own_lab_files (lab); CREATE INDEX own_lab_files_pdf ON own_lab_files (pdf)`);
+}
+
+/** Reading all payments during the run would hold up everybody. */
+function countCnsPayments(db: Database): void {
+  db.script(`DROP TABLE IF EXISTS own_cns_banks;
+    CREATE TABLE own_cns_banks AS SELECT REFDOC AS physician, upper(trim(PAYBANK)) AS bank, count(*) AS payments
+      FROM own_Payment AS payment JOIN own_Invoice AS invoice ON invoice.INVNUMBER = payment.INVNUMBER
+      WHERE upper(trim(REL)) = 'PID' AND trim(PAYBANK) <> '' GROUP BY 1, 2`);
 }
 
 /** The tables whose rows belong to a patient and to a physician, with the columns of their day. */

@@ -45,9 +45,9 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
 
   for (const [index, doctor] of targets.entries()) {
     yield { part: index / targets.length, step: 'people' };
-    const people: SourcePerson[] = [];
+    const people: Ranked[] = [];
     for (const person of surveyedPeople(db, index)) {
-      people.push(person);
+      people.push({ person, trust: trustOf(person.card) });
       yield;
     }
     const places: Places = {
@@ -58,17 +58,22 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
       numbers,
       policy: request.cards,
     };
-    for (const [position, person] of people.sort(byWorth).entries()) {
+    for (const [position, { person }] of people.sort(byWorth).entries()) {
       storePersonPlan(db, doctor, planOf(person, places));
       yield { part: (index + position / people.length) / targets.length };
     }
   }
 }
 
+interface Ranked {
+  person: SourcePerson;
+  trust: number;
+}
+
 /** Of two cards of one person, the living one with the better number and the newer records leads. */
-const byWorth = (one: SourcePerson, other: SourcePerson): number =>
+const byWorth = ({ person: one, trust }: Ranked, { person: other, trust: trustOfOther }: Ranked): number =>
   Number(one.isDeleted) - Number(other.isDeleted) ||
-  trustOf(other.card) - trustOf(one.card) ||
+  trustOfOther - trust ||
   (other.lastRecordAt ?? '').localeCompare(one.lastRecordAt ?? '') ||
   one.reference.localeCompare(other.reference);
 

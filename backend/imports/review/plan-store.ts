@@ -122,6 +122,8 @@ export function readImportPlan(): ImportPlan {
   const staged = stagedExport();
   const { request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
   const { mode, doctors, invoiceStartNumber } = request;
+  // A source works out once for each choices what they select.
+  const choices = new Map(doctors.map(({ doctor }) => [doctor, choicesOf(request, doctor)]));
   return {
     id: staged.db.value<string>`SELECT id FROM plan_request`!,
     source: staged.source,
@@ -130,7 +132,7 @@ export function readImportPlan(): ImportPlan {
     doctors: doctors.map(({ doctor }) => doctor),
     newDoctors,
     invoiceStartNumber,
-    choices: (doctor) => choicesOf(request, doctor),
+    choices: (doctor) => choices.get(doctor)!,
     people: (doctor) => plannedPeople(staged.db, doctor),
   };
 }

@@ -9,7 +9,7 @@ export interface StoredCard extends Person {
   isRemoved: boolean;
 }
 
-const PAGE = 2000;
+const PAGE = 300;
 
 /** Reads a doctor's cards page by page, so that others are served in between. The removed ones count unless they go for good. */
 export function* indexStoredCards(
