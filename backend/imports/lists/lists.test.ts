@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -11,12 +11,15 @@ import {
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
+import { writeFileAtomic } from '../../core/files.ts';
 import { insertPatientIfMissing, type PatientCard } from '../../patients/patients.ts';
+import { runningImport } from '../run/run.ts';
 import { contentOf } from '../run/testing.ts';
 import { decideList } from './decide-list.ts';
 import { readListCards } from './list-cards.ts';
 import { reviewList } from './review-list.ts';
 import { personOfRow } from './spreadsheet.ts';
+import { listsFolder, stagedListFile, stagedText } from './staged-list.ts';
 import { readListTable } from './tables.ts';
 import { writeList } from './write-list.ts';
 
@@ -70,6 +73,27 @@ test('a spreadsheet with its columns in any order updates telephones, adds who i
 
   await ask('undo-person-list', { id: result.id! });
   expect(contentOf(db)).toEqual(before);
+});
+
+test('a list that is loaded while another one is written stays', async () => {
+  const { doctor, ask } = testPractice();
+  const load = (id: string, name: string) =>
+    writeFileAtomic(
+      stagedListFile(doctor),
+      stagedText({
+        id,
+        kind: 'spreadsheet',
+        leftOut: {},
+        persons: [{ ...emptyPerson, surname: 'Ries', name }],
+      }),
+    );
+  mkdirSync(listsFolder(), { recursive: true });
+  load('first', 'Anna');
+  const imported = ask('import-person-list', { id: 'first', rules: replace, choices: {}, emails: {} });
+  await expect.poll(() => runningImport()).not.toBeNull();
+  load('second', 'Pol');
+  expect(await imported).toMatchObject({ created: 1 });
+  expect((await ask('review-person-list'))!.rows).toMatchObject([{ person: { name: 'Pol' } }]);
 });
 
 test('whoever may be somebody else is asked about, and gets a number of his own if he is new', async () => {

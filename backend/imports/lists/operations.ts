@@ -151,7 +151,8 @@ export const personListOperations = {
       const { kind } = openList(doctor, input.id);
       const parts = await compare.decide(db.file, stagedListFile(doctor), input);
       const result = await importList(doctor, { kind, rules: input.rules, parts });
-      await rm(stagedListFile(doctor), { force: true });
+      // Another window may have loaded the next list meanwhile.
+      if (readStagedHead(doctor)?.id === input.id) await rm(stagedListFile(doctor), { force: true });
       announce('imports', null);
       return result;
     },
