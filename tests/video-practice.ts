@@ -59,6 +59,7 @@ export async function startVideoPractice() {
     executablePath: findBrowser(),
     args: [...sandboxArguments, ...camera],
   });
+  let bare: Browser | undefined;
   return {
     backend,
     visit,
@@ -68,6 +69,20 @@ export async function startVideoPractice() {
       await page.locator('main button ::-p-text(Dr Anna Weber)').click();
       await page.locator('nav a[href="/calendar"]').click();
       await page.waitForSelector('::-p-aria(Autres actions)');
+      return page;
+    },
+    /** Takes part as the doctor on a bare page, in a window of a browser of its own. */
+    async openBareCall(): Promise<Page> {
+      bare ??= await puppeteer.launch({
+        executablePath: findBrowser(),
+        headless: false,
+        defaultViewport: null,
+        args: [...sandboxArguments, ...camera],
+      });
+      const token = `doctor ${backend.nextId()}`;
+      backend.calls.admit(visit.id, { id: 'doctor', role: 'doctor', name: '' }, token);
+      const page = await bare.newPage({ type: 'window' });
+      await page.goto(`${services.agenda.address}/calls?token=${token}`);
       return page;
     },
     /** The window that shows this page, once it is open. */
@@ -85,6 +100,7 @@ export async function startVideoPractice() {
       return page;
     },
     async close(): Promise<void> {
+      await bare?.close();
       await patients.close();
       await windows.disconnect();
       application.kill();

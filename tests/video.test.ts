@@ -61,7 +61,7 @@ test.skipIf(missingTools.length)(
     await main.focus('::-p-aria(Commencer la consultation vidéo)');
     await press(main, 'Enter');
 
-    const call = await here.window('/video');
+    const call = await here.window('/video?call');
     await shows(call, 'patient');
     for (const { id } of guests()) await shows(call, `g${id}`);
   },
@@ -70,7 +70,7 @@ test.skipIf(missingTools.length)(
 test.skipIf(missingTools.length)(
   'in the call he mutes, changes the camera and sends a guest away, while the record is open beside it',
   async () => {
-    const call = await here.window('/video');
+    const call = await here.window('/video?call');
     await press(call, 'Enter');
     await call.waitForSelector('::-p-aria(Micro)[aria-pressed=false]');
     await press(call, 'Enter', 'Tab', 'Tab', 'Tab', 'Enter');
@@ -95,7 +95,7 @@ test.skipIf(missingTools.length)(
 test.skipIf(missingTools.length)(
   'nobody notices that the signalling server is away, and both hang up',
   async () => {
-    const call = await here.window('/video');
+    const call = await here.window('/video?call');
     here.backend.calls.isAway = true;
     await new Promise((resolve) => setTimeout(resolve, 5_000));
     here.backend.calls.isAway = false;

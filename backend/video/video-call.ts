@@ -19,6 +19,8 @@ interface VideoCall {
 /** There is at most one. */
 let current: VideoCall | null = null;
 
+/** The query has the page start the camera while it loads; see `screens/public/start-camera.js`. */
+const VIDEO_PATH = '/video?call';
 const SIZE = { width: 1100, height: 720 };
 const LEAST = { width: 800, height: 520 };
 
@@ -47,7 +49,7 @@ async function openWindow(
   const patientName = access.patientName ?? appointment.patientName;
   const start = { selfId, iceServers, startAt, ...appointment, patientName };
   await desktop().windows.open({
-    path: '/video',
+    path: VIDEO_PATH,
     ...SIZE,
     opening(window) {
       setSession(window.key, { ...sessionOf(opener.window ?? ''), doctor: opener.doctor });

@@ -8,8 +8,18 @@ interface Device {
   label: string;
 }
 
+declare global {
+  interface Window {
+    /** From `start-camera.js`. */
+    startingCamera?: Promise<MediaStream>;
+  }
+}
+
 /** Without ids, the system chooses. */
 export function openCamera(cameraId = '', microphoneId = ''): Promise<MediaStream> {
+  const starting = window.startingCamera;
+  window.startingCamera = undefined;
+  if (starting) return starting;
   const exactly = (id: string) => (id ? { deviceId: { exact: id } } : {});
   return navigator.mediaDevices.getUserMedia({
     video: { width: { ideal: 1280 }, height: { ideal: 720 }, ...exactly(cameraId) },
