@@ -74,9 +74,8 @@ describe.skipIf(missingTools.length)('remote support', () => {
     ['the browser’s own bar', () => click(windowsNamed('is sharing your screen')[0]!, 386, 29)],
     ['closing the strip', () => click(windowAt(STRIP)!, 228, 17)],
     ['the end of its browser', killBrowser],
-    ['the end of the application', () => desk.backEnd().kill('SIGKILL')],
   ];
-  test.each(ends)('%s ends picture and input, whatever is still to come', async (_, end) => {
+  const ending = async (_: string, end: () => unknown) => {
     await connect(nora);
     await sendAll(nora, [{ t: 'key', code: 'ControlLeft', down: true }]);
     await until(() => heldKeys() === 1);
@@ -92,5 +91,37 @@ describe.skipIf(missingTools.length)('remote support', () => {
     const [place, frames] = [xdotool('getmouselocation'), await framesOf(nora)];
     await sleep(1500);
     expect([xdotool('getmouselocation'), await framesOf(nora), heldKeys()]).toEqual([place, frames, 0]);
+  };
+  test.each(ends)('%s ends picture and input, whatever is still to come', ending);
+
+  test('a second operator changes nothing until she accepts him, nor does the loss of the relay', async () => {
+    await connect(nora);
+    const tom = await desk.newOperator();
+    await desk.call(tom, 'Tom');
+    // Nora can't answer for her.
+    await sendAll(nora, [
+      { t: 'key', code: 'Tab', down: true },
+      { t: 'key', code: 'Enter', down: true },
+    ]);
+    await sleep(500);
+    expect([heldKeys(), await stateOf(tom)]).toEqual([0, 'calling']);
+    xdotool('windowactivate', '--sync', windowAt(QUESTION)!, 'key', 'Escape');
+    await until(async () => (await stateOf(tom)) === 'refused');
+
+    desk.relay.setDown(true);
+    const move = async (x: number) => {
+      await sendAll(nora, [{ t: 'move', x, y: 0.5 }]);
+      await until(() => xdotool('getmouselocation').startsWith(`x:${x * 1200} y:400`));
+    };
+    await sleep(1500);
+    await move(0.5);
+    desk.relay.setDown(false);
+    await until(() => desk.relay.guests.size === 1);
+    await move(0.25);
+
+    await connect(tom);
+    expect(await stateOf(nora)).toBe('ended');
   });
+
+  test('the end of the application ends them too', () => ending('', () => desk.backEnd().kill('SIGKILL')));
 });

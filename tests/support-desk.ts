@@ -80,17 +80,20 @@ export const xdotool = (...words: string[]) =>
   execFileSync('xdotool', words, { encoding: 'utf8', stdio: 'pipe' }).trim();
 
 /** The window at that place, or undefined. */
-export function windowAt(place: string): string | undefined {
-  return windowsNamed('Vuzo — Assistance').find((window) =>
-    xdotool('getwindowgeometry', window).includes(`Position: ${place}`),
+export const windowAt = (place: string): string | undefined =>
+  windowsNamed('Vuzo — Assistance').find((window) =>
+    tried('getwindowgeometry', window).includes(`Position: ${place}`),
   );
-}
 
-export function windowsNamed(name: string): string[] {
+export const windowsNamed = (name: string): string[] =>
+  tried('search', '--onlyvisible', '--name', name).split('\n').filter(Boolean);
+
+/** The window may be gone already. */
+function tried(...words: string[]): string {
   try {
-    return xdotool('search', '--onlyvisible', '--name', name).split('\n');
+    return xdotool(...words);
   } catch {
-    return [];
+    return '';
   }
 }
 
