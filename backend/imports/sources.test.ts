@@ -1,18 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { foldName } from '#shared/patients/names.ts';
-import { Database } from '../core/database.ts';
 import { difficultPractice } from '../patients/testing-people.ts';
-import { indexDocuments } from './documents.ts';
 import { writeGestomedSample } from './sample/gestomed.ts';
 import { writeMedicusSample } from './sample/medicus.ts';
 import { writeMediproSample } from './sample/medipro.ts';
 import { writePraxisSample } from './sample/praxis.ts';
-import type { ImportChoices } from './source.ts';
 import { importSources } from './sources.ts';
-import { writeStagingFile } from './staging/staging-file.ts';
+import { everythingOf, readExport, stage, temporaryFolder } from './testing.ts';
 
 const practice = {
   doctors: [
@@ -24,43 +18,14 @@ const practice = {
 
 /** Each person with the days of his visits, his documents and the sum of his invoices, as the import would write them. */
 async function movedIn(key: string, write: (folder: string) => unknown) {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-sources-'));
+  const folder = temporaryFolder();
   await write(folder);
   const source = importSources.find((each) => each.key === key)!;
-  const found = (await source.recognise(folder))!;
-  const file = join(folder, 'staged.db');
-  await writeStagingFile(file, source, found);
-  const db = new Database(file);
-  onTestFinished(() => {
-    db.close();
-    rmSync(folder, { recursive: true });
-  });
-  await indexDocuments(db, found.path);
-  const staged = { db, found };
-  const own = Object.fromEntries(
-    Object.entries(source.ownChoices).map(([name, choice]) => [
-      name,
-      Array.isArray(choice) ? choice[0] : true,
-    ]),
-  );
-  const choices: ImportChoices = {
-    ...{
-      ownerIds: [],
-      practice: null,
-      from: null,
-      until: null,
-      withInvoices: true,
-      documentsFolder: null,
-      own,
-    },
-  };
-  return [...source.people(staged, choices)]
-    .map((person) => {
-      const records = [...source.records(staged, person, choices)];
-      const invoices = [...(source.invoices?.(staged, person, choices) ?? [])];
+  return readExport(source, await stage(source, folder), everythingOf(source))
+    .map(({ card, records, invoices }) => {
       return {
-        name: foldName(`${person.card.surname} ${person.card.name}`),
-        matricule: person.card.matricule,
+        name: foldName(`${card.surname} ${card.name}`),
+        matricule: card.matricule,
         visits: records.flatMap((record) => (record.kind === 'visit' ? record.at.slice(0, 10) : [])).sort(),
         scans: records.filter(({ kind }) => kind === 'file').length,
         invoiced: invoices.reduce(

@@ -1,14 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { teethIn } from '#shared/imports/teeth.ts';
-import { Database } from '../../core/database.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { indexDocuments } from '../documents.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
-import type { ImportChoices, ImportRecord } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import type { ImportRecord } from '../source.ts';
+import { everythingOf, readExport, stage, temporaryFolder } from '../testing.ts';
 import { gecamed } from './source.ts';
 
 const doctors = [
@@ -18,45 +13,19 @@ const doctors = [
 ];
 
 test.each(['dump', 'xml'] as const)('a %s gives each record once, with its doctor', async (form) => {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-gecamed-'));
+  const folder = temporaryFolder();
   const people = difficultPractice({ cards: 200 }).map(({ card, doctor }) => ({ card, doctor }));
   const sample = writeGecamedSample(folder, form, { doctors, people });
-  const found = (await gecamed.recognise(folder))!;
-  expect(found.form).toBe(form);
-  const file = join(folder, 'staged.db');
-  await writeStagingFile(file, gecamed, found);
-  const db = new Database(file);
-  onTestFinished(() => {
-    db.close();
-    rmSync(folder, { recursive: true });
-  });
-  await indexDocuments(db, found.path);
-  const staged = { db, found };
+  const staged = await stage(gecamed, folder);
+  expect(staged.found.form).toBe(form);
   expect(gecamed.problems(staged)).toEqual([]);
 
-  const own = Object.fromEntries(
-    Object.entries(gecamed.ownChoices).map(([name, choice]) => [
-      name,
-      typeof choice === 'boolean' ? true : choice[0]!,
-    ]),
-  );
   const share = (ownerIds: string[]) => {
-    const choices: ImportChoices = {
-      ...{
-        ownerIds,
-        practice: null,
-        from: null,
-        until: null,
-        withInvoices: true,
-        documentsFolder: null,
-        own,
-      },
-    };
-    const persons = [...gecamed.people(staged, choices)];
+    const persons = readExport(gecamed, staged, { ...everythingOf(gecamed), ownerIds });
     return {
       persons,
-      records: persons.flatMap((person) => [...gecamed.records(staged, person, choices)]),
-      invoices: persons.flatMap((person) => [...gecamed.invoices!(staged, person, choices)]),
+      records: persons.flatMap((person) => person.records),
+      invoices: persons.flatMap((person) => person.invoices),
     };
   };
   const all = share([]);

@@ -1,66 +1,30 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
-import { Database } from '../../core/database.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { indexDocuments } from '../documents.ts';
 import { writeGestomedSample } from '../sample/gestomed.ts';
 import { writeDbf } from '../sample/write-dbf.ts';
 import type { SampleRow } from '../sample/write-tables.ts';
-import type { ImportChoices, Staged } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
 import { splitNotes } from './notes.ts';
 import { gestomed } from './source.ts';
-
-const everything: ImportChoices = {
-  ownerIds: [],
-  practice: null,
-  from: null,
-  until: null,
-  withInvoices: true,
-  documentsFolder: null,
-  own: {},
-};
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-gestomed-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return folder;
-}
-
-async function stage(folder: string): Promise<Staged> {
-  const found = (await gestomed.recognise(folder))!;
-  const file = join(temporaryFolder(), 'staged.db');
-  await writeStagingFile(file, gestomed, found);
-  const db = new Database(file);
-  onTestFinished(() => db.close());
-  await indexDocuments(db, folder);
-  return { db, found };
-}
 
 async function stageTables(tables: Record<string, SampleRow[]>, files: Record<string, string> = {}) {
   const folder = temporaryFolder();
   for (const [name, rows] of Object.entries(tables)) await writeDbf(join(folder, `${name}.dbf`), rows);
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text, 'latin1');
-  return stage(folder);
+  return stage(gestomed, folder);
 }
-
-const read = (staged: Staged, choices = everything) =>
-  [...gestomed.people(staged, choices)].map((person) => ({
-    ...person,
-    records: [...gestomed.records(staged, person, choices)],
-  }));
 
 test('a folder gives each record once, with its person, and only those of the chosen sections', async () => {
   const folder = temporaryFolder();
   const people = difficultPractice({ cards: 200 }).map(({ card }) => ({ card, doctor: 0 }));
   const sample = await writeGestomedSample(folder, people);
-  const staged = await stage(folder);
+  const staged = await stage(gestomed, folder);
   expect(gestomed.problems(staged)).toEqual([]);
 
-  const all = read(staged);
+  const all = readExport(gestomed, staged);
   const countOf = (kind: string) =>
     all.flatMap(({ records }) => records).filter((record) => record.kind === kind).length;
   expect(all).toHaveLength(sample.people);
@@ -69,7 +33,7 @@ test('a folder gives each record once, with its person, and only those of the ch
   expect(countOf('left-out')).toBe(sample.missingScans);
   const sections = gestomed.owners(staged);
   expect(sections).toMatchObject([{ id: 'A' }, { id: 'B', people: 25 }]);
-  expect(read(staged, { ...everything, ownerIds: ['B'] })).toHaveLength(25);
+  expect(readExport(gestomed, staged, { ...everything, ownerIds: ['B'] })).toHaveLength(25);
 });
 
 test('registers and prescriptions come by their days, and say so where they have none', async () => {
@@ -98,7 +62,7 @@ test('registers and prescriptions come by their days, and say so where they have
     },
     { 'lettre.doc': 'x', 'MED.INI': '[Autre]\r\nRTFNOTES=Non\r\n [Registres]\r\nRTFNOTES = Médecine\r\n' },
   );
-  const [weber, faber, ...others] = read(staged);
+  const [weber, faber, ...others] = readExport(gestomed, staged);
   expect(others).toEqual([]);
   expect(weber).toMatchObject({
     card: {

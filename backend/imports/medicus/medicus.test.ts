@@ -1,58 +1,21 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { Database } from '../../core/database.ts';
+import { expect, test } from 'vitest';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { indexDocuments } from '../documents.ts';
 import { writeMedicusSample } from '../sample/medicus.ts';
 import { writeDbf } from '../sample/write-dbf.ts';
 import type { SampleRow } from '../sample/write-tables.ts';
-import type { ImportChoices, Staged } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import type { Staged } from '../source.ts';
+import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
 import { splitFullName } from './card.ts';
 import { medicus } from './source.ts';
-
-const everything: ImportChoices = {
-  ownerIds: [],
-  practice: null,
-  from: null,
-  until: null,
-  withInvoices: true,
-  documentsFolder: null,
-  own: {},
-};
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-medicus-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return folder;
-}
-
-async function stage(folder: string): Promise<Staged> {
-  const found = (await medicus.recognise(folder))!;
-  const file = join(temporaryFolder(), 'staged.db');
-  await writeStagingFile(file, medicus, found);
-  const db = new Database(file);
-  onTestFinished(() => db.close());
-  await indexDocuments(db, folder);
-  return { db, found };
-}
 
 /** A data folder with these tables, as "comm/PATIENT", beside those that every folder has. */
 async function stageTables(tables: Record<string, SampleRow[]>): Promise<Staged> {
   const folder = temporaryFolder();
   for (const [name, rows] of Object.entries({ 'comm/DOC': [{ NOM: 'THILL Anne', SPECI: '' }], ...tables }))
     await writeDbf(join(folder, `${name}.DBF`), rows);
-  return stage(folder);
+  return stage(medicus, folder);
 }
-
-const read = (staged: Staged, choices = everything) =>
-  [...medicus.people(staged, choices)].map((person) => ({
-    ...person,
-    records: [...medicus.records(staged, person, choices)],
-    invoices: [...medicus.invoices!(staged, person, choices)],
-  }));
 
 test('a data folder gives each record once, with its person and doctor', async () => {
   const folder = temporaryFolder();
@@ -62,14 +25,14 @@ test('a data folder gives each record once, with its person and doctor', async (
   ];
   const people = difficultPractice({ cards: 200 }).map(({ card, doctor }) => ({ card, doctor: doctor % 2 }));
   const sample = await writeMedicusSample(folder, { doctors, people });
-  const staged = await stage(folder);
+  const staged = await stage(medicus, folder);
   expect(medicus.problems(staged).filter(({ kind }) => kind !== 'missing-table')).toEqual([]);
   expect(medicus.owners(staged)).toMatchObject([
     { id: 'doc01', name: 'THILL Anne', providerCode: '90000136', card: { name: 'Anne', surname: 'THILL' } },
     { id: 'doc02' },
   ]);
 
-  const all = read(staged);
+  const all = readExport(medicus, staged);
   const countOf = (persons: typeof all, kind: string) =>
     persons.flatMap(({ records }) => records).filter((record) => record.kind === kind).length;
   expect(all).toHaveLength(sample.people);
@@ -88,10 +51,12 @@ test('a data folder gives each record once, with its person and doctor', async (
   });
 
   // Moving in alone, a doctor brings all patients and his invoices. A practice divides them.
-  const alone = read(staged, { ...everything, ownerIds: ['doc01'] });
+  const alone = readExport(medicus, staged, { ...everything, ownerIds: ['doc01'] });
   expect(alone).toHaveLength(sample.people);
   const practice = [['doc01'], ['doc02']];
-  const shares = practice.map((ownerIds) => read(staged, { ...everything, ownerIds, practice }));
+  const shares = practice.map((ownerIds) =>
+    readExport(medicus, staged, { ...everything, ownerIds, practice }),
+  );
   expect(shares.reduce((sum, share) => sum + countOf(share, 'visit'), 0)).toBe(sample.visits);
   expect(shares.map((share) => share.flatMap(({ invoices }) => invoices).length)).toEqual([
     alone.flatMap(({ invoices }) => invoices).length,
@@ -129,7 +94,7 @@ test('a text in place of a matricule goes to the notes, and a contact keeps his 
     // A case that is listed nowhere.
     'comm/DOSL': [{ DOS_CLE: 7, DOS_DCRE: '2024-03-01', DOS_HCRE: '930', DOS_LIG: 1, DOS_TXT: 'Toux' }],
   });
-  expect(read(staged)).toMatchObject([
+  expect(readExport(medicus, staged)).toMatchObject([
     {
       card: { surname: 'WEBER', name: 'Léa', matricule: null, noMatricule: true, title: 'Madame' },
       records: [
@@ -166,7 +131,7 @@ test('a direct payment is shared act by act, and a deleted visit makes a cancell
       { FAC_CLE: 1, PAYEM_MNT: 12, PAYEM_VAL: null, BQE_CLE: 'CAI' },
     ],
   });
-  const [person] = read(staged);
+  const [person] = readExport(medicus, staged);
   expect(person!.invoices).toMatchObject([
     {
       cnsIds: [uuid],

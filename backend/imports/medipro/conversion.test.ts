@@ -1,13 +1,10 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { readLabReport } from '#shared/labs/report.ts';
-import { Database } from '../../core/database.ts';
-import { indexDocuments } from '../documents.ts';
 import { type SampleTables, writeTables } from '../sample/write-tables.ts';
 import type { ImportChoices, ImportRecord, LeftOut } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import { everything, stage, temporaryFolder } from '../testing.ts';
 import { medipro } from './source.ts';
 
 const patient = {
@@ -43,21 +40,13 @@ async function convert(
     form?: 'csv' | 'xlsx' | 'xml';
   } = {},
 ) {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-conversion-'));
+  const folder = temporaryFolder();
   writeTables(folder, form, { patient: [patient], utilisateurs: users, ...tables });
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
-  const found = (await medipro.recognise(folder))!;
-  const file = join(folder, 'staged.db');
-  await writeStagingFile(file, medipro, found);
-  const db = new Database(file);
-  onTestFinished(() => {
-    db.close();
-    rmSync(folder, { recursive: true });
-  });
-  await indexDocuments(db, folder);
-  const staged = { db, found };
+  const staged = await stage(medipro, folder);
   const choices: ImportChoices = {
-    ...{ ownerIds, practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
+    ...everything,
+    ownerIds,
     own: {
       foreignRecords: true,
       scannedDocuments: true,

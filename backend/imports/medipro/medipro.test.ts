@@ -1,5 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -9,8 +8,8 @@ import { findDocument, indexDocuments } from '../documents.ts';
 import { surveyExport } from '../review/survey.ts';
 import { digestOfRecord } from '../run/known-records.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
-import type { ImportChoices, ImportRecord, Staged } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import type { ImportChoices, ImportRecord } from '../source.ts';
+import { everything, stage, temporaryFolder } from '../testing.ts';
 import { medipro } from './source.ts';
 
 const doctors = [
@@ -18,37 +17,16 @@ const doctors = [
   { firstName: 'Luc', lastName: 'Faber', providerCode: '90000233' },
   { firstName: 'Eva', lastName: 'Weiß', providerCode: '90000330' },
 ];
-const everything: ImportChoices = {
-  ownerIds: [],
-  practice: null,
-  from: null,
-  until: null,
-  withInvoices: true,
-  documentsFolder: null,
+const choicesOfAll: ImportChoices = {
+  ...everything,
   own: { ownerRule: 'referent', foreignRecords: true, scannedDocuments: true, implausibleMeasures: false },
 };
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-medipro-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return folder;
-}
-
-async function stage(folder: string): Promise<Staged> {
-  const found = (await medipro.recognise(folder))!;
-  const file = join(folder, 'staged.db');
-  await writeStagingFile(file, medipro, found);
-  const db = new Database(file);
-  onTestFinished(() => db.close());
-  await indexDocuments(db, folder);
-  return { db, found };
-}
 
 test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record once', async (form) => {
   const folder = temporaryFolder();
   const people = difficultPractice({ cards: 300 }).map(({ card, doctor }) => ({ card, doctor }));
   const sample = writeMediproSample(folder, form, { doctors, people });
-  const staged = await stage(folder);
+  const staged = await stage(medipro, folder);
   expect(staged.found).toMatchObject({ form, missing: [] });
   const problems = medipro.problems(staged);
   expect(problems.filter(({ kind }) => kind !== 'missing-table')).toEqual([]);
@@ -58,7 +36,7 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
   );
 
   const shares = [[], ['1'], ['2'], ['3']].map((ownerIds) => {
-    const choices = { ...everything, ownerIds };
+    const choices = { ...choicesOfAll, ownerIds };
     const persons = [...medipro.people(staged, choices)];
     const records = persons.flatMap((person) => [...medipro.records(staged, person, choices)]);
     const invoices = persons.flatMap((person) => [...medipro.invoices!(staged, person, choices)]);
@@ -78,7 +56,7 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
   // Also when each doctor gets a database of his own.
   const practice = [['1'], ['2'], ['3']];
   const ofPractice = practice.flatMap((ownerIds) => {
-    const choices = { ...everything, ownerIds, practice };
+    const choices = { ...choicesOfAll, ownerIds, practice };
     return [...medipro.people(staged, choices)].flatMap((person) => [
       ...medipro.records(staged, person, choices),
     ]);
@@ -87,7 +65,7 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
   // Tomorrow, the same export says the same.
   const digests = () =>
     all.persons.flatMap((person) =>
-      [...medipro.records(staged, person, everything)].map((record) =>
+      [...medipro.records(staged, person, choicesOfAll)].map((record) =>
         record.kind === 'left-out' ? '' : digestOfRecord(record),
       ),
     );
@@ -113,8 +91,8 @@ test('a period brings only the people and records that are dated in it', async (
   const folder = temporaryFolder();
   const people = difficultPractice({ cards: 60 }).map(({ card, doctor }) => ({ card, doctor }));
   writeMediproSample(folder, 'csv', { doctors, people });
-  const staged = await stage(folder);
-  const choices = { ...everything, from: '2025-03-01', until: '2025-03-31' };
+  const staged = await stage(medipro, folder);
+  const choices = { ...choicesOfAll, from: '2025-03-01', until: '2025-03-31' };
   const { counts } = surveyExport(staged, medipro, [choices], () => {});
   const visited = staged.db.get`SELECT count(*) AS consultations, count(DISTINCT PATIENT_ID_) AS patients
     FROM own_consultation WHERE ch_date LIKE '%/03/2025'`;

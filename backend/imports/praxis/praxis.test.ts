@@ -1,32 +1,13 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { Database } from '../../core/database.ts';
+import { expect, test } from 'vitest';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { indexDocuments } from '../documents.ts';
 import { writePraxisSample } from '../sample/praxis.ts';
 import { type ParadoxRow, writeParadoxTables } from '../sample/write-paradox.ts';
 import type { ImportChoices, Staged } from '../source.ts';
-import { writeStagingFile } from '../staging/staging-file.ts';
+import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
 import { formatKeyValueMemo } from './fixed-data.ts';
 import { praxis } from './source.ts';
-
-function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'vuzo-praxis-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  return folder;
-}
-
-async function stage(folder: string): Promise<Staged> {
-  const found = (await praxis.recognise(folder))!;
-  const file = join(temporaryFolder(), 'staged.db');
-  await writeStagingFile(file, praxis, found);
-  const db = new Database(file);
-  onTestFinished(() => db.close());
-  await indexDocuments(db, found.documentsFolder ?? found.path);
-  return { db, found };
-}
 
 /** An export with these tables and documents. */
 async function stageTables(
@@ -43,19 +24,11 @@ async function stageTables(
   mkdirSync(join(folder, 'Documents'));
   for (const [name, content] of Object.entries(documents))
     writeFileSync(join(folder, 'Documents', name), content);
-  return stage(join(folder, 'Data'));
+  return stage(praxis, join(folder, 'Data'));
 }
 
-function read(staged: Staged, ownerIds: string[] = [], own: ImportChoices['own'] = {}) {
-  const choices: ImportChoices = {
-    ...{ ownerIds, practice: null, from: null, until: null, withInvoices: true, documentsFolder: null, own },
-  };
-  return [...praxis.people(staged, choices)].map((person) => ({
-    ...person,
-    records: [...praxis.records(staged, person, choices)],
-    invoices: [...praxis.invoices!(staged, person, choices)],
-  }));
-}
+const read = (staged: Staged, ownerIds: string[] = [], own: ImportChoices['own'] = {}) =>
+  readExport(praxis, staged, { ...everything, ownerIds, own });
 
 test('an export gives each record once, with its person and physician', async () => {
   const folder = temporaryFolder();
@@ -68,7 +41,7 @@ test('an export gives each record once, with its person and physician', async ()
     doctor: Number(index > 79),
   }));
   const counts = writePraxisSample(folder, { doctors, people });
-  const staged = await stage(folder);
+  const staged = await stage(praxis, folder);
   expect(praxis.problems(staged).filter(({ kind }) => kind !== 'missing-table')).toEqual([]);
   expect(praxis.owners(staged)).toMatchObject([
     { id: 'D1', name: 'Thill Anne', providerCode: '90000136', people: 80 },

@@ -6,7 +6,8 @@ import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, type PatientCard } from '../../patients/patients.ts';
 import { tablesOf } from '../journal/tables.ts';
 import { type ImportPlan, type PlannedPerson, seenCard } from '../plan.ts';
-import type { ImportChoices, ImportInvoice, ImportRecord, ImportSource, LeftOut } from '../source.ts';
+import type { ImportInvoice, ImportRecord, ImportSource, LeftOut } from '../source.ts';
+import { everything } from '../testing.ts';
 import type { RunTools } from './run.ts';
 
 export interface TestPerson {
@@ -37,15 +38,6 @@ export function planOf(
     records: (_, { reference }) => find(reference).records ?? [],
     invoices: (_, { reference }) => find(reference).invoices ?? [],
   };
-  const choices: ImportChoices = {
-    ownerIds: [],
-    practice: null,
-    from: null,
-    until: null,
-    withInvoices: true,
-    documentsFolder: null,
-    own: {},
-  };
   return {
     id: 'plan',
     source,
@@ -54,7 +46,7 @@ export function planOf(
     doctors: [doctor],
     newDoctors: [],
     invoiceStartNumber: null,
-    choices: () => choices,
+    choices: () => everything,
     *people(of) {
       for (const { reference, card, isDeleted = false, invoices = [], ...person } of people) {
         const known = cardOfMatricule(databaseOf(of), normalizeMatricule(card.matricule));
