@@ -108,7 +108,7 @@ export function Form({
     if (event.key === 'Escape' && !isTaken && !isBusy) void cancel?.();
   };
   const buttons = (
-    <Group justify="end" gap="sm">
+    <Group justify="end" gap="sm" data-form-buttons>
       {beside}
       {cancel && (
         <Button variant="default" disabled={isBusy} onClick={cancel}>
