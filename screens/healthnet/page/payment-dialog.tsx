@@ -31,7 +31,9 @@ export function PaymentDialog({ rows, onPaid, onClose }: Props) {
     >
       <PaymentForm
         due={rows.reduce((sum, { due }) => sum + due, 0)}
-        about={rows.map(({ name }) => name).join(' · ')}
+        about={rows
+          .map(({ name }) => t('invoiceStep1.customNumber', 'N° {{number}}', { number: name }))
+          .join(' · ')}
         payableFrom={
           rows
             .map(({ payableFrom }) => payableFrom)

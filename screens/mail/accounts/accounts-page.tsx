@@ -5,6 +5,7 @@ import type { EmailAccount, OAuthProvider } from '#shared/mail/mail.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
+import { openDoctorOf } from '../../shell/page.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -18,7 +19,7 @@ import { type EmailProviderPreset, presetForImapHost } from './presets.ts';
 /** The doctor's mailboxes, and the texts of the invoices and documents that they send. */
 export function EmailAccountsPage() {
   const { t } = useTranslation();
-  const { user } = useInstallation();
+  const installation = useInstallation();
   const accounts = useAnswer('get-email-accounts', {});
   const [dialog, setDialog] = useState<
     'picker' | { preset: EmailProviderPreset; account?: EmailAccount } | null
@@ -39,7 +40,7 @@ export function EmailAccountsPage() {
       }
     >
       <Section title={mailboxes} wide="full">
-        {!user && (
+        {!installation.user && (
           <Text c="dimmed">
             {t(
               'emailSettingsPage.needsUser',
@@ -49,7 +50,16 @@ export function EmailAccountsPage() {
         )}
         <Answered
           by={accounts}
-          empty={<Empty>{t('emailSettingsPage.noAccounts', 'Aucune boîte n’est encore reliée.')}</Empty>}
+          empty={
+            <Empty>
+              {openDoctorOf(installation)?.isDemo
+                ? t(
+                    'emailSettingsPage.onlyDemoAccounts',
+                    'Les boîtes de la démonstration n’existent que dans Vuzo. Vous pouvez relier une vraie boîte.',
+                  )
+                : t('emailSettingsPage.noAccounts', 'Aucune boîte n’est encore reliée.')}
+            </Empty>
+          }
         >
           {(rows) => (
             <Table aria-label={mailboxes}>
