@@ -5,6 +5,7 @@ import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { ImportSteps } from './import-steps.tsx';
+import { ImportedLists } from './lists/imported-lists.tsx';
 import { ListsSection } from './lists/lists-section.tsx';
 import { OnServer } from './on-server.tsx';
 
@@ -27,6 +28,7 @@ export function ImportPage() {
         <>
           <OnServer />
           <ListsSection />
+          <ImportedLists />
         </>
       ) : (
         <ImportSteps key={doctor} />

@@ -1,12 +1,13 @@
-import { Button, Text } from '@mantine/core';
+import { Anchor, Button, Group, Text } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import { programNames } from '#shared/imports/programs.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
-import { exportForms } from './names.ts';
+import { exportForms, toolPages } from './names.ts';
 import { PathField } from './path-field.tsx';
 
 export function LoadSection() {
@@ -38,6 +39,13 @@ export function LoadSection() {
         onChange={setPath}
         onKeyDown={(event) => event.key === 'Enter' && start()}
       />
+      <Group>
+        {Object.values(toolPages).map(({ path: page, title }) => (
+          <Anchor key={page} component={Link} to={page} underline="always">
+            {t(title.key, title.french)}
+          </Anchor>
+        ))}
+      </Group>
       <WorkProgress work="import-load" />
       <MainAction>
         <Button disabled={!path.trim()} loading={load.isPending} onClick={start}>

@@ -1,7 +1,9 @@
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import { externalSystems } from '#shared/external-systems.ts';
 import { sourceOfList } from '#shared/imports/lists/person.ts';
 import { programNames } from '#shared/imports/programs.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { listKinds } from './lists/kinds.ts';
@@ -168,6 +170,17 @@ export function useFieldName(): (field: string) => string {
   return (field) => {
     const name = fieldNames[field];
     return name ? t(name.key, name.french) : field;
+  };
+}
+
+/** Returns what a card's field holds, as people read it. */
+export function useFieldValue(): (field: string, value: string) => string {
+  const { t } = useTranslation();
+  return (field, value) => {
+    if (field === 'birthDate') return printedDay(value);
+    if (field === 'matricule') return shownMatricule(value);
+    if (field !== 'sex') return value;
+    return { male: t('common.male', 'Masculin'), female: t('common.female', 'Féminin') }[value] ?? value;
   };
 }
 

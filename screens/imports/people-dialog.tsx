@@ -8,7 +8,7 @@ import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { DecisionDialog } from './decision-dialog.tsx';
-import { type Review, type ShownPerson, useFieldName } from './names.ts';
+import { type Review, type ShownPerson, useFieldName, useFieldValue } from './names.ts';
 import { PersonRecordsDialog } from './records-dialogs.tsx';
 
 const MOST = 200;
@@ -111,10 +111,11 @@ export function PeopleDialog({ group, title, onClose }: Props) {
 
 function Changes({ of: { changes } }: { of: ShownPerson }) {
   const nameOf = useFieldName();
+  const shownValue = useFieldValue();
   return changes.map(({ field, from, to }) => (
     <div key={field}>
       <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
-      {from && <s>{from}</s>} {to}
+      {from && <s>{shownValue(field, from)}</s>} {shownValue(field, to)}
     </div>
   ));
 }

@@ -50,7 +50,7 @@ export function RunsSection({ runs }: { runs: readonly Run[] }) {
   );
 }
 
-export function momentOf({ startedAt }: Run): string {
+export function momentOf({ startedAt }: Pick<Run, 'startedAt'>): string {
   const moment = parseMoment(startedAt);
   return moment ? `${printedDay(startedAt)} ${moment.toTimeString().slice(0, 5)}` : '';
 }

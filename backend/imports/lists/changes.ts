@@ -1,6 +1,6 @@
 import { mergeEmailField, splitContactList } from '#shared/imports/doctena/emails.ts';
 import type { FieldChange, ListPerson, ListRules } from '#shared/imports/lists/person.ts';
-import { trustOfNumber } from '#shared/patients/card.ts';
+import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { normalizePhoneList, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { fold } from '#shared/text.ts';
@@ -25,8 +25,10 @@ export function listChanges(
     const emailChange = email === null ? [] : [{ field: 'email', from: known.email ?? '', to: email }];
     if (rules.known === 'emails') return emailChange;
     const keys = rules.known === 'complete' ? [...fillable, 'sex', 'title'] : fillable;
+    // The number tells it, too.
+    const birthDate = shownIdentity(stored).birth_date;
     const missing = Object.entries(incoming).filter(
-      ([key]) => keys.includes(key) && !known[key as keyof PatientCard],
+      ([key]) => keys.includes(key) && !{ ...known, birthDate }[key as keyof PatientCard],
     );
     return [
       ...emailChange,

@@ -39,7 +39,7 @@ export const doctena: PersonList = {
 
 const missingName = (files: readonly ListFile[]): string => files.at(-1)!.name;
 
-const isDoctenaAppointmentFile = ({ columns }: ListTable): boolean => {
+export const isDoctenaAppointmentFile = ({ columns }: ListTable): boolean => {
   const names = columns.map((name) => name.trim().toLowerCase());
   return names.includes('status') && names.includes('practicepatient');
 };

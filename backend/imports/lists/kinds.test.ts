@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DBFFile } from 'dbffile';
@@ -7,6 +7,7 @@ import { localDay } from '#shared/dates.ts';
 import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
+import { writeDbf } from '../sample/write-dbf.ts';
 import { personLists } from './kinds.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-list-kinds-'));
@@ -130,4 +131,13 @@ test('Gecamed: one file a patient, of which a damaged one is counted', async () 
     persons: [{ surname: 'Ries', name: 'Pol', birthDate: '1949-08-30' }],
     leftOut: { unreadable: 1 },
   });
+});
+
+test('a table is enough, without the file that has its long texts', async () => {
+  const path = join(folder, 'memos.dbf');
+  const long = { MATRICULE: '1980010112345', NOM: 'Weber', REMARQUES: 'x'.repeat(300) };
+  await writeDbf(path, [long]);
+  const memos = readdirSync(folder).find((name) => /^memos\.dbt$/i.test(name))!;
+  rmSync(join(folder, memos));
+  expect((await read('gestomed', path)).persons).toMatchObject([{ surname: 'Weber' }]);
 });

@@ -20,7 +20,7 @@ import { requirePermission } from '../../core/permission.ts';
 import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
-import { findRun } from '../run/books.ts';
+import { findRun, listRuns, type Run } from '../run/books.ts';
 import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 import type { ListFile } from './person-list.ts';
@@ -85,6 +85,8 @@ function openList(doctor: DoctorCode, id: string) {
   const list = readStagedHead(doctor);
   return list?.id === id ? list : refuse('changed_meanwhile');
 }
+
+const isOfList = ({ source }: Run): boolean => listOrigins.some((each) => source === sourceOfList(each));
 
 export const personListOperations = {
   /** What the columns of a spreadsheet hold, for the user to check. */
@@ -166,7 +168,22 @@ export const personListOperations = {
     },
   }),
 
-  /** Also from a workstation, where the page with all imports can't be. */
+  /** The lists that were imported here, for a workstation, where the page with all imports can't be. */
+  'list-imported-lists': operation('GET patient-lists/runs', {
+    needs,
+    reads: 'imports',
+    run: (_, { db }) =>
+      listRuns(db)
+        .filter(isOfList)
+        .map(({ key, source, startedAt, state, hasJournal }) => ({
+          id: key,
+          source,
+          startedAt,
+          state: state === 'undoing' ? ('interrupted' as const) : state,
+          canUndo: state !== 'undone' && hasJournal === 1,
+        })),
+  }),
+
   'undo-person-list': operation('POST patient-lists/undo', {
     needs,
     seconds,
@@ -174,7 +191,7 @@ export const personListOperations = {
     async run({ id }, call) {
       requirePermission(call, 'patients.profile');
       const run = findRun(call.db, id);
-      if (!run || !listOrigins.some((each) => run.source === sourceOfList(each))) refuse('not_found');
+      if (!run || !isOfList(run)) refuse('not_found');
       await undoList(call.doctor, id);
     },
   }),

@@ -1,7 +1,10 @@
+import { basename } from 'node:path';
 import { columnsOfList, guessColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { serveProcess } from '../../core/process.ts';
+import { refuse } from '../../core/refusal.ts';
+import { isDoctenaAppointmentFile } from './doctena.ts';
 import { personLists } from './kinds.ts';
 import type { ListFile, ListOptions } from './person-list.ts';
 import { type StagedList, stagedText } from './staged-list.ts';
@@ -23,7 +26,11 @@ export const readTasks = serveProcess({
 
   /** The headings, each with the first value below it, and what the columns seem to hold. */
   async columns(kind: PersonListKind, file: ListFile) {
-    const { columns, rows } = await readListTable(file);
+    const table = await readListTable(file);
+    // The user is told before she wonders at its columns.
+    if (kind === 'doctena' && isDoctenaAppointmentFile(table))
+      refuse('import_other_list', { file: basename(file.path) });
+    const { columns, rows } = table;
     const samples: string[] = [];
     let seen = 0;
     for await (const row of rows) {

@@ -19,7 +19,7 @@ interface RecordList {
 /** The patient table of a program that stores it as dBase or Paradox. */
 export const recordList = (list: RecordList): PersonList => ({
   async read([file], { flags, codePage = list.codePage }) {
-    const table = await openRecordTable(file!.path, { codePage });
+    const table = await openRecordTable(file!.path, { codePage, withoutMemos: true });
     const names = table.columns.map(({ name }) => name.toUpperCase());
     if (!names.includes(list.needs)) refuse('import_other_list', { file: file!.name });
     async function* records() {

@@ -47,6 +47,8 @@ export interface ListResult {
   /** Persons whose card somebody else with better reasons got. */
   unplaced: number;
   errors: { patientName: string; message: string }[];
+  /** Who has another number here than in the list, because it is somebody else's or no real one. */
+  changedMatricules: { patientName: string; from: string; to: string }[];
 }
 
 /**
@@ -68,6 +70,7 @@ export const writeList = (
       skipped: 0,
       unplaced: 0,
       errors: [],
+      changedMatricules: [],
     };
     let run: Run | undefined;
     const open = () => {
@@ -157,6 +160,7 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
     () => insertImportedPatient(here.db, { ...card, ...number }) ?? refuse('changed_meanwhile'),
   );
   books.result.created++;
+  if (renumbered) books.result.changedMatricules.push({ patientName: nameOf(person), ...renumbered });
 }
 
 function madeUpNumber(here: DoctorData, person: ListPerson): { matricule: string; noMatricule: boolean } {

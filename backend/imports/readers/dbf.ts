@@ -47,6 +47,7 @@ export async function openDbf(
       const decode = textDecoder(codePage);
       const memos = new DbfMemos(path, isFoxPro);
       const readMemo = ({ name, kind }: Field, pointer: Buffer): RecordCell => {
+        if (options.withoutMemos) return null;
         const bytes = memos.read(pointer);
         if (bytes === undefined) lostCells.set(name, (lostCells.get(name) ?? 0) + 1);
         if (!bytes?.length) return null;

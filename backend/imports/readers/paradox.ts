@@ -53,6 +53,7 @@ export async function openParadoxTable(
       const decode = textDecoder(codePage);
       const blobs = new ParadoxBlobs(path, header.cipher);
       const readBlob = ({ name, type, kind }: Field, bytes: Buffer): RecordCell => {
+        if (options.withoutMemos) return null;
         const content = blobs.read(bytes);
         if (content === undefined) lostCells.set(name, (lostCells.get(name) ?? 0) + 1);
         if (!content?.length) return null;

@@ -79,4 +79,6 @@ export type RecordCell = string | number | boolean | Uint8Array | null;
 export interface RecordTableOptions {
   /** In place of the header's mark, which is often wrong. */
   codePage?: number;
+  /** Leaves out long texts and pictures: they are in a second file, which then needn't be there. */
+  withoutMemos?: true;
 }

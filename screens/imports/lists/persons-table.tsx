@@ -2,11 +2,12 @@ import { ActionIcon, Text } from '@mantine/core';
 import { IconMail } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedDay } from '#shared/dates.ts';
 import type { ListPerson, ListRow } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import type { Key } from '../../ui/long-table.tsx';
-import { useFieldName } from '../names.ts';
+import { useFieldName, useFieldValue } from '../names.ts';
 import { EmailsDialog } from './emails-dialog.tsx';
 
 interface Props {
@@ -27,6 +28,7 @@ const columns: readonly [field: string, value: (person: ListPerson) => string, w
   ['maidenName', ({ maidenName }) => maidenName, '9rem'],
   ['surname', ({ surname }) => surname, '9rem'],
   ['matricule', ({ matricule }) => formatMatricule(matricule), '10rem'],
+  ['birthDate', ({ birthDate }) => printedDay(birthDate), '9rem'],
   ['address', ({ address }) => address, '12rem'],
   ['houseNumber', ({ houseNumber }) => houseNumber, '5rem'],
   ['postalCode', ({ postalCode }) => postalCode, '6rem'],
@@ -41,6 +43,7 @@ const columns: readonly [field: string, value: (person: ListPerson) => string, w
 export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...marks }: Props) {
   const { t } = useTranslation();
   const nameOf = useFieldName();
+  const shownValue = useFieldValue();
   const all = columns.map(
     ([field, value, width]): Column<ListRow> => ({
       title: nameOf(field),
@@ -65,8 +68,8 @@ export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...mar
           <span key={field}>
             {index > 0 && ' · '}
             <Text span c="dimmed">{`${nameOf(field)} : `}</Text>
-            {from && `${from} → `}
-            {to || '—'}
+            {from && `${shownValue(field, from)} → `}
+            {shownValue(field, to) || '—'}
           </span>
         )),
     },
@@ -81,7 +84,7 @@ export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...mar
         rows={state}
         keyOf={({ index }) => index}
         columns={hasChanges ? changed : all}
-        minWidth={hasChanges ? undefined : '125rem'}
+        minWidth={hasChanges ? undefined : '134rem'}
         {...marks}
         {...(onEmails && {
           onOpen: setEdited,

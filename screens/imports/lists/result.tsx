@@ -1,13 +1,12 @@
 import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
+import { formatMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../../data/bridge.ts';
-import { notifySuccess } from '../../data/notifications.ts';
-import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { confirm } from '../../ui/confirm.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import type { Result } from './review-page.tsx';
+import { useUndoList } from './use-undo-list.ts';
 
 /** What the import of a list has done, and the way back. */
 export function ListResult({ result, onClose }: { result: Result; onClose(): void }) {
@@ -17,18 +16,13 @@ export function ListResult({ result, onClose }: { result: Result; onClose(): voi
     onClose();
     void navigate('/misc/import');
   };
-  const undo = useAction('undo-person-list', {
-    onSuccess() {
-      notifySuccess(t('imports.undone', 'L’import est annulé.'));
-      leave();
-    },
-  });
-  const { id, created, updated, unchanged, skipped, errors } = result;
+  const undo = useUndoList(leave);
+  const { id, created, updated, unchanged, skipped, unplaced, errors, changedMatricules } = result;
   const counts = [
     t('patientsPerfactiveImport.resultCreated', 'Créés : {{count}}', { count: created }),
     t('patientsPerfactiveImport.resultUpdated', 'Modifiés : {{count}}', { count: updated }),
     t('patientsPerfactiveImport.resultUnchanged', 'Inchangés : {{count}}', { count: unchanged }),
-    t('patientsPerfactiveImport.resultSkipped', 'Laissés de côté : {{count}}', { count: skipped }),
+    t('patientsPerfactiveImport.resultSkipped', 'Laissés de côté : {{count}}', { count: skipped + unplaced }),
   ];
   return (
     <SettingsPage>
@@ -51,24 +45,24 @@ export function ListResult({ result, onClose }: { result: Result; onClose(): voi
             ))}
           </Alert>
         )}
+        {changedMatricules.length > 0 && (
+          <Alert
+            color="yellow"
+            title={t('personLists.changedMatricules', 'Ont reçu un autre matricule : {{count}}', {
+              count: changedMatricules.length,
+            })}
+          >
+            {changedMatricules.map(({ patientName, from, to }) => (
+              <Text key={to}>{`${patientName} : ${shownMatricule(from)} → ${formatMatricule(to)}`}</Text>
+            ))}
+          </Alert>
+        )}
         <Group>
           <Button autoFocus onClick={leave}>
             {t('patientsPerfactiveImport.newImportBtn', 'Terminer')}
           </Button>
           {id && (
-            <Button
-              variant="default"
-              loading={undo.isPending}
-              onClick={async () => {
-                const question = {
-                  title: t('personLists.undoTitle', 'Annuler cet import ?'),
-                  message: t('personLists.undoHint', 'Ce que quelqu’un a modifié depuis reste tel quel.'),
-                  yes: t('imports.undo', 'Annuler l’import'),
-                  no: t('personLists.keep', 'Le garder'),
-                };
-                if (await confirm(question)) undo.mutate({ id });
-              }}
-            >
+            <Button variant="default" loading={undo.isPending} onClick={() => undo.ask(id)}>
               {t('imports.undo', 'Annuler l’import')}
             </Button>
           )}
