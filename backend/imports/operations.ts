@@ -12,7 +12,7 @@ import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
-import { offeredDemoExport } from './demo.ts';
+import { offeredDemoExports } from './demo.ts';
 import { findShortDisks } from './disk-space.ts';
 import { answerOpenQuestions, answerPerson } from './review/answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
@@ -72,8 +72,8 @@ export const importOperations = {
     },
   }),
 
-  /** An export to try the import with, in the demo. */
-  'get-sample-import': operation('computer', { needs, run: offeredDemoExport }),
+  /** Exports to try the import with, in the demo. */
+  'list-sample-imports': operation('computer', { needs, run: offeredDemoExports }),
 
   'load-import': operation('computer', {
     needs,

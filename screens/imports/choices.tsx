@@ -192,7 +192,15 @@ function requestFor(loaded: LoadedImport, doctor: string | null): ImportRequest 
   const last = loaded.lastRequest;
   const isOfAccount =
     last && (doctor ? last.doctors[0]?.doctor === doctor && !last.isPractice : last.isPractice);
-  return isOfAccount ? last : firstRequest(loaded, doctor);
+  const first = firstRequest(loaded, doctor);
+  if (!isOfAccount) return first;
+  // The last import may have completed an earlier one, which says nothing about whose records come next, and what of them.
+  const wasOfNobody = last.doctors.every(({ ownerIds }) => !ownerIds.length);
+  const doctors = wasOfNobody ? first.doctors : last.doctors;
+  const isLikeFirst = last.own.scope === first.own.scope;
+  if (loaded.review || isLikeFirst) return { ...last, doctors };
+  const own = { ...last.own, ...('scope' in first.own && { scope: first.own.scope }) };
+  return { ...first, doctors, documentsFolder: last.documentsFolder, own };
 }
 
 function firstRequest({ owners, doctors, ownChoices }: LoadedImport, doctor: string | null): ImportRequest {

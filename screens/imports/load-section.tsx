@@ -12,7 +12,8 @@ import { PathField } from './path-field.tsx';
 
 export function LoadSection() {
   const { t } = useTranslation();
-  const sample = useAnswer('get-sample-import', {}).data;
+  const samples = useAnswer('list-sample-imports', {}).data ?? [];
+  const sample = samples[0]?.path;
   const [path, setPath] = useState('');
   useEffect(() => {
     if (sample) setPath((typed) => typed || sample);
@@ -39,6 +40,16 @@ export function LoadSection() {
         onChange={setPath}
         onKeyDown={(event) => event.key === 'Enter' && start()}
       />
+      {samples.length > 0 && (
+        <Group gap="sm">
+          <Text>{t('imports.samples', 'Exemples de la démonstration :')}</Text>
+          {samples.map(({ program, path: folder }) => (
+            <Anchor key={program} component="button" type="button" onClick={() => setPath(folder)}>
+              {programNames[program]}
+            </Anchor>
+          ))}
+        </Group>
+      )}
       <Group>
         {Object.values(toolPages).map(({ path: page, title }) => (
           <Anchor key={page} component={Link} to={page} underline="always">

@@ -139,3 +139,31 @@ test.each([
     name,
   });
 });
+
+test('a workstation that has read Doctena’s files itself gets the review, and its decisions are written', async () => {
+  const { db, add, ask } = listPractice();
+  const anna = add({ surname: 'Muller', name: 'Anna', matricule: number('19800101'), phone: '621111111' });
+  const listed = { surname: 'Muller', phones: ['621111111'], emails: ['anna.muller@pt.lu'] };
+  const persons = [
+    { ...listed, name: 'Anna', birthDate: '1980-01-01', birthDates: ['1980-01-01'] },
+    { ...listed, name: 'Tom', birthDate: '2018-05-05', birthDates: ['2018-05-05'] },
+  ];
+  const preview = await ask('preview-doctena-import', { persons, scope: 'all' });
+  expect(preview).toMatchObject({
+    ...{ ok: true, scope: 'all' },
+    rows: [
+      { status: 'update', patient: { id: anna }, changes: [{ field: 'email', to: 'anna.muller@pt.lu' }] },
+      // No child gets his mother's card.
+      { status: 'unmatched' },
+    ],
+  });
+  const decisions = [
+    { index: 0, action: 'update' as const, patientId: anna, claim: 'certain', person: persons[0]! },
+    // He shares her telephone, but she has better reasons.
+    { index: 1, action: 'update' as const, patientId: anna, claim: 'contact', person: persons[1]! },
+  ];
+  expect(await ask('apply-doctena-import', { scope: 'email', decisions })).toMatchObject({
+    ...{ ok: true, created: 0, updated: 1, unplaced: 1, errors: [] },
+  });
+  expect(db.all`SELECT name, email FROM patients`).toEqual([{ name: 'Anna', email: 'anna.muller@pt.lu' }]);
+});

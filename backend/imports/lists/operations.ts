@@ -20,6 +20,7 @@ import { requirePermission } from '../../core/permission.ts';
 import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
+import { offeredDemoList } from '../demo.ts';
 import { findRun, listRuns, type Run } from '../run/books.ts';
 import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
@@ -97,6 +98,15 @@ export const personListOperations = {
     input: { kind, files },
     run: (input, call) =>
       withFiles(call, input.files, ([file]) => reader(call.signal).columns(input.kind, file!)),
+  }),
+
+  /** A list to try the import with, in the demo. */
+  'get-sample-list': operation('GET patient-lists/sample', {
+    needs,
+    run(_, call) {
+      requirePermission(call, 'patients.profile');
+      return offeredDemoList(call.db);
+    },
   }),
 
   /** Reads a list and keeps it for the review, in place of an earlier one. Returns the number of persons. */

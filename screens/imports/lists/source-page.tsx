@@ -1,10 +1,10 @@
-import { Button, Checkbox, Select } from '@mantine/core';
+import { Button, Checkbox, Group, Select } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { columnsOfList } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
-import { upload, useAction } from '../../data/operations.ts';
+import { upload, useAction, useAnswer } from '../../data/operations.ts';
 import { FileDrop } from '../../ui/file-drop.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
@@ -83,6 +83,7 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
             onChange={setSecond}
           />
         )}
+        {kind === 'spreadsheet' && !file && <SampleList onChoose={setFile} />}
         {columns.error && <Failed error={columns.error} retry={columns.retry} />}
         {hasCodePage && (
           <Select
@@ -128,5 +129,22 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
         </Button>
       </MainAction>
     </>
+  );
+}
+
+/** In the demo, a list to begin with. */
+function SampleList({ onChoose }: { onChoose(file: File): void }) {
+  const { t } = useTranslation();
+  const sample = useAnswer('get-sample-list', {}).data;
+  if (!sample) return null;
+  return (
+    <Group>
+      <Button
+        variant="default"
+        onClick={() => onChoose(new File([sample], t('personLists.sampleName', 'exemple.csv')))}
+      >
+        {t('personLists.sample', 'Prendre l’exemple de la démonstration')}
+      </Button>
+    </Group>
   );
 }
