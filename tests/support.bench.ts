@@ -27,10 +27,12 @@ export async function bench(): Promise<Figure[]> {
   const bare = async () => {
     const before = performance.now();
     for (let x = 1; x <= MOVES; x++) xdotool('mousemove', String(x), '50');
-    // The user's own hand has moved the pointer, which stops the operator for a second.
-    await operator.evaluate(`operator.input.send(JSON.stringify({ t: 'move', x: 0.5, y: 0.5 }))`);
     const time = performance.now() - before;
-    await new Promise((resume) => setTimeout(resume, 1500));
+    // The user's own hand has moved the pointer, which stops the operator for a second.
+    await until(async () => {
+      await operator.evaluate(`operator.input.send(JSON.stringify({ t: 'move', x: 0.5, y: 0.5 }))`);
+      return xdotool('getmouselocation').startsWith('x:600 y:400');
+    });
     return time;
   };
   const figure = await compare('support', ours, bare, 3);
