@@ -14,6 +14,8 @@ export interface ImportPlan {
   staged: Staged;
   /** "replace" first empties the databases of its doctors, which keep a checked copy. */
   mode: 'add' | 'replace';
+  /** Cards that are here already get what they lack. */
+  completesCards: boolean;
   doctors: readonly DoctorCode[];
   /** Those of them who don't exist yet. The run creates each before his patients, and its undo removes him. */
   newDoctors: readonly NewDoctor[];

@@ -121,7 +121,7 @@ export const readSurvey = (db: Database): Survey =>
 export function readImportPlan(): ImportPlan {
   const staged = stagedExport();
   const { request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
-  const { mode, doctors, invoiceStartNumber } = request;
+  const { mode, cards, doctors, invoiceStartNumber } = request;
   // A source works out once for each choices what they select.
   const choices = new Map(doctors.map(({ doctor }) => [doctor, choicesOf(request, doctor)]));
   return {
@@ -129,6 +129,7 @@ export function readImportPlan(): ImportPlan {
     source: staged.source,
     staged,
     mode,
+    completesCards: cards !== 'keep',
     doctors: doctors.map(({ doctor }) => doctor),
     newDoctors,
     invoiceStartNumber,

@@ -10,6 +10,7 @@ import { databaseOf } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import {
   changeImportedPatient,
+  fillMissingPatientFields,
   insertImportedPatient,
   judgeCards,
   listDeletedPatients,
@@ -95,8 +96,8 @@ async function writeInPieces(
   const { run, doctor } = job;
   const db = databaseOf(doctor);
   const here = { doctor, db };
-  const target = findTarget(job, db, person, decision);
   const details = noDetails();
+  const target = findTarget(job, db, person, decision, details);
   const records = new PersonRecords(job, here, person, details);
   let patientId = target.patientId;
   if (patientId !== null) records.useKnown(findIdentity(db, run.source, person.reference, patientId));
@@ -118,7 +119,6 @@ async function writeInPieces(
         () => {
           if (!records.hasBegun) {
             patientId = target.write();
-            details.isCardChanged = decision.kind === 'attach' && Object.keys(decision.changes).length > 0;
             const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
             records.begin(patientId, new KnownRecords(db, id), isNew && target.patientId !== null);
             if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);
@@ -159,6 +159,7 @@ function findTarget(
   db: Database,
   person: SourcePerson,
   decision: PlannedPerson['decision'],
+  details: PersonDetails,
 ): Target {
   const { run } = job;
   switch (decision.kind) {
@@ -167,7 +168,17 @@ function findTarget(
     case 'join': {
       const { patientId, outcome } = findPerson(db, run, decision.reference) ?? {};
       if (!patientId || !(outcome === 'new' || outcome === 'added')) throw new LeftBehind('joined-left');
-      return { patientId, outcome: 'added', write: () => patientId };
+      return {
+        patientId,
+        outcome: 'added',
+        write() {
+          // The leading card may lack what this one has. Cards that were here before stay as the user wants them.
+          if (outcome === 'new' || job.plan.completesCards)
+            details.isCardChanged =
+              Object.keys(fillMissingPatientFields(db, patientId, person.card)).length > 0;
+          return patientId;
+        },
+      };
     }
     case 'attach': {
       const { patientId, seen, changes } = decision;
@@ -182,7 +193,8 @@ function findTarget(
         outcome: 'added',
         write() {
           if (!isUnchanged()) throw new LeftBehind('changed-since');
-          if (Object.keys(changes).length) changeImportedPatient(db, patientId, changes);
+          details.isCardChanged = Object.keys(changes).length > 0;
+          if (details.isCardChanged) changeImportedPatient(db, patientId, changes);
           return patientId;
         },
       };

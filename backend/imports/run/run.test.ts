@@ -277,12 +277,16 @@ test('two cards of one person become one patient, and a deleted card goes to the
   const leading = { ...jos, records: [...jos.records!, scan('one')] };
   const twin: TestPerson = {
     ...jos,
+    card: { ...jos.card, name: 'Josy', phone: '621 000 000' },
     reference: '9',
     records: [visit('w', 'Suivi'), scan('two')],
     decision: { kind: 'join', reference: '8' },
   };
   await runImport(planOf(doctor, [leading, twin, { ...anna, isDeleted: true }]), testTools());
-  expect(db.all`SELECT surname FROM patients`).toEqual([{ surname: 'Weber' }]);
+  // The leading card lacks a telephone.
+  expect(db.all`SELECT surname, name, phone FROM patients`).toMatchObject([
+    { surname: 'Weber', name: 'Jos', phone: expect.stringContaining('621') },
+  ]);
   expect(db.value`SELECT count(*) FROM consultation_data WHERE patient_id = (SELECT id FROM patients)`).toBe(
     2,
   );

@@ -43,6 +43,7 @@ export function planOf(
     source,
     staged: options.staged ?? stagedIn(tmpdir()),
     mode: 'add',
+    completesCards: false,
     doctors: [doctor],
     newDoctors: [],
     invoiceStartNumber: null,
