@@ -73,6 +73,7 @@ function Fields(props: Props & { stored?: Record<string, string | number | null>
           <Button
             variant="subtle"
             color="red"
+            mr="auto"
             leftSection={<IconTrash size={16} />}
             loading={remove.isPending}
             onClick={askToRemove}

@@ -120,6 +120,11 @@ export const theme = createTheme({
         closeButtonProps: { 'aria-label': i18next.t('ui.closeNotice', 'Masquer le message') },
       }),
     },
+    PasswordInput: {
+      defaultProps: () => ({
+        visibilityToggleButtonProps: { 'aria-label': i18next.t('ui.showPassword', 'Afficher le mot de passe') },
+      }),
+    },
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
     Select: suggests,
     Switch: { defaultProps: { withThumbIndicator: false } },

@@ -166,7 +166,8 @@ function CommandDialog({
       <Stack gap="md">
         <Code block>{text}</Code>
         <Button
-          style={{ alignSelf: 'start' }}
+          data-autofocus
+          style={{ alignSelf: 'end' }}
           leftSection={<IconCopy size={16} />}
           onClick={() => onCopy(text)}
         >
