@@ -53,6 +53,10 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
   });
 
   function outcome() {
+    if (lines.length + chronicLines.length === 0)
+      return (
+        <Empty>{t('vidalCheck.noMedicine', 'L’ordonnance ne contient pas encore de médicament.')}</Empty>
+      );
     if (!hasRefs || check.data?.code === 'VIDAL_NOTHING_TO_CHECK')
       return (
         <Empty>
