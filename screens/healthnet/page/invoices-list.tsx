@@ -161,7 +161,7 @@ export function InvoicesList() {
           },
           {
             title: t('columnsConfig.dueAmount', 'Reste dû'),
-            width: '6.75rem',
+            width: '7.5rem',
             align: 'end',
             value: ({ due }) => due,
             show: ({ due }) => (due > 0 ? shownAmount(due) : '—'),
