@@ -122,7 +122,9 @@ export const theme = createTheme({
     },
     PasswordInput: {
       defaultProps: () => ({
-        visibilityToggleButtonProps: { 'aria-label': i18next.t('ui.showPassword', 'Afficher le mot de passe') },
+        visibilityToggleButtonProps: {
+          'aria-label': i18next.t('ui.showPassword', 'Afficher le mot de passe'),
+        },
       }),
     },
     Paper: Paper.extend({ defaultProps: { withBorder: true } }),
