@@ -66,6 +66,14 @@ test('the practice is handed over by keyboard, stays open, and is taken back', a
   const phone = async (from: Page) => JSON.stringify(await ask(from, 'get-doctor')).includes('26 11 22 33');
   expect(await phone(client)).toBe(true);
 
+  // What leaves the practice, and comes in, is still where this person chooses.
+  const path = join(state, 'colleague.vnx');
+  const chosen = { path, password: 'un long mot de passe' };
+  const content = { period: { mode: 'all' }, categories: ['patients'], includeFiles: false };
+  await ask(client, 'write-package', { ...chosen, options: content });
+  const received = await ask(client, 'open-package', { ...chosen, options: { neverOverwrite: false } });
+  expect(received).toMatchObject({ fileName: 'colleague.vnx', totals: { inserted: 0 } });
+
   // A restore restarts the service, and the windows go on.
   await ask(client, 'set-backup-switch', { name: 'isLocalBackupsEnabled', value: true });
   await ask(client, 'back-up-now');

@@ -3,7 +3,7 @@ import { localDay } from '#shared/dates.ts';
 import { fullName, joined, type PrintedPatient } from '#shared/documents/people.ts';
 import { type DossierSelection, isWordSection } from '#shared/files/dossier.ts';
 import { logActivity } from '../core/activity-log.ts';
-import { desktop } from '../core/desktop.ts';
+import type { Database } from '../core/database.ts';
 import type { Call } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
@@ -11,6 +11,7 @@ import { pageContext } from '../documents/documents.ts';
 import { writeCopy } from '../files/files.ts';
 import { getPatientAggregateFixedData, getPatientAggregateHistory } from '../record/record.ts';
 import { planDossierFilesZip, sanitizeDossierFileName, zipEntries } from './archive.ts';
+import { archiveName, type ChoosePlace } from './places.ts';
 import { buildDossierSections, type Section } from './sections.ts';
 import type { tasks } from './write.worker.ts';
 
@@ -24,12 +25,17 @@ type Advance = (part: number | null, step: 'sections' | 'saving' | 'files') => v
 
 const worker = askWorker<typeof tasks>('dossier-write');
 const formats = {
-  pdf: { label: 'PDF', filter: 'PDF', write: writePdf },
-  docx: { label: 'Word', filter: 'Document Word', write: writeWord },
+  pdf: writePdf,
+  docx: writeWord,
 };
 
 /** Saves a patient's record where the user chooses, then the archive of the files. The answer names what is absent. */
-export async function exportPatientDossier(call: Call, request: ExportRequest, advance: Advance) {
+export async function exportPatientDossier(
+  call: Call,
+  request: ExportRequest,
+  choose: ChoosePlace,
+  advance: Advance,
+) {
   const { db } = call;
   const { patientId, format } = request;
   const context = pageContext(db, patientId);
@@ -39,28 +45,27 @@ export async function exportPatientDossier(call: Call, request: ExportRequest, a
     { here: call, patientId, context, fixed, history: getPatientAggregateHistory(db, [patientId]) },
     { ...request, sections: request.sections.filter((key) => format === 'pdf' || isWordSection(key)) },
   );
-  const { label, filter, write } = formats[format];
   const title = joined(' — ', 'Dossier médical', fullName(context.patient));
-  const { bytes, absent } = await write(sections, title, advance);
+  const { bytes, absent } = await formats[format](sections, title, advance);
   if (sections.slice(1).every((section) => absent.has(section))) refuse('dossier_empty');
 
   advance(null, 'saving');
-  const base = dossierFileBaseName(context.patient);
-  const filePath =
-    (await desktop().dialogs.save({
-      title: `Enregistrer le dossier patient (${label})`,
-      name: `${base}.${format}`,
-      filters: [{ name: filter, extensions: [format] }],
-    })) ?? refuse('cancelled');
+  const name = dossierFileBaseName(context.patient);
+  const filePath = (await choose(format, name)) ?? refuse('cancelled');
   await writeCopy({ open: () => Readable.from([bytes]), isUntrusted: false }, filePath);
   return {
     filePath,
     absent: [...absent].map((section) => section.title),
     archive: request.sections.includes('files')
-      ? await saveDossierFilesZip(call, patientId, base, advance)
+      ? await saveDossierFilesZip(call, patientId, () => choose('zip', archiveName(name)), advance)
       : null,
   };
 }
+
+export const nameDossier = (db: Database, patientId: number) => ({
+  name: dossierFileBaseName(pageContext(db, patientId).patient),
+  hasFiles: db.value<number>`SELECT EXISTS (SELECT 1 FROM files WHERE patient_id = ${patientId})` === 1,
+});
 
 const dossierFileBaseName = ({ surname, name }: PrintedPatient) =>
   ['dossier', ...[surname, name].map(sanitizeDossierFileName), localDay().replaceAll('-', '')]
@@ -102,7 +107,12 @@ async function writeWord(sections: Section[], title: string, advance: Advance) {
 }
 
 /** Returns null for a patient without files. A refusal is part of the answer, since the document is saved by then. */
-async function saveDossierFilesZip(call: Call, patientId: number, base: string, advance: Advance) {
+async function saveDossierFilesZip(
+  call: Call,
+  patientId: number,
+  choose: () => Promise<string | null>,
+  advance: Advance,
+) {
   const missing: string[] = [];
   try {
     const { entries, isUntrusted, ...plan } = await planDossierFilesZip(call, patientId, () =>
@@ -111,12 +121,7 @@ async function saveDossierFilesZip(call: Call, patientId: number, base: string, 
     missing.push(...plan.missing);
     if (!entries.length && !missing.length) return null;
     if (!entries.length) refuse('dossier_files_unreadable');
-    const filePath =
-      (await desktop().dialogs.save({
-        title: 'Enregistrer les fichiers du patient (ZIP)',
-        name: `${base}-fichiers.zip`,
-        filters: [{ name: 'ZIP', extensions: ['zip'] }],
-      })) ?? refuse('cancelled');
+    const filePath = (await choose()) ?? refuse('cancelled');
     const open = () => Readable.from(zipEntries(entries, (part) => advance(part, 'files')));
     await writeCopy({ open, isUntrusted }, filePath);
     return { filePath, missing, refusal: null };

@@ -12,6 +12,7 @@ import { colon, text } from '../data/text.ts';
 import { usePatient } from '../patients/current-patient.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { MainAction } from '../ui/main-action.tsx';
@@ -30,7 +31,7 @@ export function PatientDossierExportPage() {
   const { t } = useTranslation();
   return (
     <SettingsPage>
-      {useInstallation().isClient ? (
+      {!holdsData(useInstallation()) ? (
         <Empty>
           {t(
             'dossier.serverOnly',

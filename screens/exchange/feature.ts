@@ -2,6 +2,7 @@ import { IconTransfer } from '@tabler/icons-react';
 import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
 const useIsAvailable = (): boolean => useAnswer('get-exchange-status', {}).data?.available === true;
@@ -16,7 +17,7 @@ export const exchange = defineFeature({
       group: hubGroups.practice,
       under: '/misc',
       needs: 'data.exchange',
-      shownTo: ({ isClient }) => !isClient,
+      shownTo: holdsData,
       useIsListed: useIsAvailable,
       order: 186,
       load: async () => (await import('./page.tsx')).DataExchangePage,

@@ -11,7 +11,7 @@ import { decidePermission } from '#shared/permissions.ts';
 import { isRestoringFiles } from '../../backup/backup.ts';
 import { desktop } from '../../core/desktop.ts';
 import { announce } from '../../core/events.ts';
-import { flag, listOf } from '../../core/fields.ts';
+import { filled, flag, listOf } from '../../core/fields.ts';
 import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { askProcess } from '../../core/process.ts';
@@ -34,55 +34,31 @@ const optionsInput = z.object({
   includeFiles: flag,
 });
 
-const previews = new Map<string | null, AbortController>();
+/** Only such a file is ever written. */
+const packagePath = filled.refine((path) => path.toLowerCase().endsWith(`.${PACKAGE_EXTENSION}`));
+const password = z.string().max(1000);
 
-/** They run where the databases are, for the person at that computer: the file lies on its disk. */
-export const exportOperations = {
-  /** Whether this window may exchange data, or why not. */
-  'get-exchange-status': operation('desktop', {
-    needs: 'user',
-    reads: ['exchange', 'doctors'],
-    run(_, call) {
-      const reason = whyUnavailable(call);
-      const known = reason === 'client' || !call.doctorIfAny ? null : readExchangeDoctor(call.db);
-      return {
-        available: !reason && known !== null,
-        reason: reason ?? (known ? null : ('no-doctor' as const)),
-        doctorCode: known?.code ?? null,
-        doctorName: known?.name ?? null,
-        lastExportAt: !reason && known ? lastExportTime(call.db) : null,
-      };
-    },
-  }),
+const previews = new Map<string, AbortController>();
 
-  'preview-export': operation('desktop', {
+/** A large practice's documents, on a slow drive. */
+const LONGEST_SECONDS = 24 * 3600;
+
+/** What an export does on either side of the choice of a place, which a window of the service shows itself. */
+const writingOperations = {
+  /** Refuses what can't be exported before the user chooses. */
+  'name-package': operation('computer', {
     needs,
     input: { options: optionsInput },
-    run({ options }, call) {
-      const order = orderOf(call, options);
-      // Whoever changes the options waits only for the last answer.
-      previews.get(call.window)?.abort();
-      const latest = new AbortController();
-      previews.set(call.window, latest);
-      return exportProcess(latest.signal)
-        .previewExport(order)
-        .catch((error) => (latest.signal.aborted ? refuse('cancelled') : refuseFailure(error, 'export')))
-        .finally(() => previews.get(call.window) === latest && previews.delete(call.window));
-    },
+    run: ({ options }, call) => fileNameOf(orderOf(call, options)),
   }),
 
-  'export-package': operation('desktop', {
+  'write-package': operation('computer', {
     needs,
-    input: { options: optionsInput, password: z.string().max(1000) },
-    async run({ options, password }, call): Promise<ExportedPackage | { cancelled: true }> {
-      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
+    seconds: LONGEST_SECONDS,
+    input: { options: optionsInput, password: password.min(EXCHANGE_PASSWORD_LENGTH), path: packagePath },
+    paths: [['path']],
+    run({ options, password, path }, call): Promise<ExportedPackage> {
       const order = orderOf(call, options);
-      const path = await desktop().dialogs.save({
-        title: 'Vuzo',
-        name: fileNameOf(order),
-        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
-      });
-      if (!path) return { cancelled: true };
       return runExchange(call.doctor, async ({ progress, signal }) => {
         progress(null, 'select');
         removeUnfinished(call.doctor);
@@ -100,6 +76,65 @@ export const exportOperations = {
           removeUnfinished(call.doctor);
         }
       });
+    },
+  }),
+};
+
+/** Records leave only where the databases are, for the person at that computer. */
+export const exportOperations = {
+  ...writingOperations,
+
+  /** Whether this window may exchange data, or why not. */
+  'get-exchange-status': operation('computer', {
+    needs: 'user',
+    reads: ['exchange', 'doctors'],
+    run(_, call) {
+      const reason = whyUnavailable(call);
+      const known = reason === 'client' || !call.doctorIfAny ? null : readExchangeDoctor(call.db);
+      return {
+        available: !reason && known !== null,
+        reason: reason ?? (known ? null : ('no-doctor' as const)),
+        doctorCode: known?.code ?? null,
+        doctorName: known?.name ?? null,
+        lastExportAt: !reason && known ? lastExportTime(call.db) : null,
+      };
+    },
+  }),
+
+  'preview-export': operation('computer', {
+    needs,
+    seconds: 600,
+    input: { options: optionsInput },
+    run({ options }, call) {
+      const order = orderOf(call, options);
+      // Whoever changes the options waits only for the last answer.
+      const asker = call.window ?? call.doctor;
+      previews.get(asker)?.abort();
+      const latest = new AbortController();
+      previews.set(asker, latest);
+      return exportProcess(latest.signal)
+        .previewExport(order)
+        .catch((error) => (latest.signal.aborted ? refuse('cancelled') : refuseFailure(error, 'export')))
+        .finally(() => previews.get(asker) === latest && previews.delete(asker));
+    },
+  }),
+
+  'export-package': operation('desktop', {
+    needs,
+    input: { options: optionsInput, password },
+    async run({ options, password }, { ask }): Promise<ExportedPackage | { cancelled: true }> {
+      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
+      const path = await desktop().dialogs.save({
+        title: 'Vuzo',
+        name: await ask(writingOperations['name-package'], { options }),
+        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
+      });
+      if (!path) return { cancelled: true };
+      // The service may know the place by another name.
+      return {
+        ...(await ask(writingOperations['write-package'], { options, password, path })),
+        filePath: path,
+      };
     },
   }),
 };

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { EXCHANGE_PASSWORD_LENGTH, PACKAGE_EXTENSION } from '#shared/exchange.ts';
 import { requireRoomForCopy } from '../../backup/backup.ts';
 import { desktop } from '../../core/desktop.ts';
-import { flag, rowId, shortText } from '../../core/fields.ts';
+import { filled, flag, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { refuseFailure } from '../failures.ts';
@@ -25,6 +25,9 @@ import {
 import { goBackBefore, listEarlierImports } from './way-back.ts';
 
 const needs = 'data.exchange';
+/** A large practice's documents, from a slow drive. */
+const LONGEST_SECONDS = 24 * 3600;
+const password = z.string().max(1000);
 
 const choice = z.object({
   choice: z.enum(['colleague', 'package', 'both']),
@@ -36,19 +39,16 @@ const options = z.object({
   people: z.record(z.string(), z.object({ card: z.string().nullable(), seen: z.string() })).default({}),
 });
 
-export const importOperations = {
-  'open-import': operation('desktop', {
+/** Opens the file that the user has chosen, perhaps in a window of the service. */
+const readingOperations = {
+  'open-package': operation('computer', {
     needs,
     largeInput: true,
-    input: { password: z.string().max(1000), options },
-    async run({ password, options }, call) {
+    seconds: LONGEST_SECONDS,
+    input: { password, options, path: filled },
+    paths: [['path']],
+    run({ password, options, path }, call) {
       requireOwnDatabase(call);
-      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
-      const [path] = await desktop().dialogs.open({
-        title: 'Vuzo',
-        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
-      });
-      if (!path) return { cancelled: true as const };
       const session = newSession(call, basename(path));
       return runExchange(call.doctor, async ({ progress, signal }) => {
         try {
@@ -67,10 +67,32 @@ export const importOperations = {
       });
     },
   }),
+};
 
-  'preview-import': operation('desktop', {
+/** Records come in only where the databases are, for the person at that computer. */
+export const importOperations = {
+  ...readingOperations,
+
+  'open-import': operation('desktop', {
     needs,
     largeInput: true,
+    input: { password, options },
+    async run({ password, options }, { ask }) {
+      if (password.length < EXCHANGE_PASSWORD_LENGTH) refuse('passwordTooShort');
+      const [path] = await desktop().dialogs.open({
+        title: 'Vuzo',
+        filters: [{ name: 'Vuzo exchange package', extensions: [PACKAGE_EXTENSION] }],
+      });
+      return path
+        ? ask(readingOperations['open-package'], { password, options, path })
+        : { cancelled: true as const };
+    },
+  }),
+
+  'preview-import': operation('computer', {
+    needs,
+    largeInput: true,
+    seconds: LONGEST_SECONDS,
     input: { sessionId: shortText, options },
     run({ sessionId, options }, call) {
       requireOwnDatabase(call);
@@ -83,9 +105,10 @@ export const importOperations = {
     },
   }),
 
-  'apply-import': operation('desktop', {
+  'apply-import': operation('computer', {
     needs,
     largeInput: true,
+    seconds: LONGEST_SECONDS,
     input: { sessionId: shortText, options },
     async run({ sessionId, options }, call) {
       requireOwnDatabase(call);
@@ -110,7 +133,7 @@ export const importOperations = {
     },
   }),
 
-  'list-earlier-imports': operation('desktop', {
+  'list-earlier-imports': operation('computer', {
     needs,
     reads: ['exchange'],
     run(_, call) {
@@ -120,7 +143,7 @@ export const importOperations = {
   }),
 
   /** The restart is the caller's. */
-  'go-back-before-import': operation('desktop', {
+  'go-back-before-import': operation('computer', {
     needs,
     input: { id: rowId },
     run({ id }, call) {
@@ -130,7 +153,7 @@ export const importOperations = {
     },
   }),
 
-  'close-import': operation('desktop', {
+  'close-import': operation('computer', {
     needs: 'user',
     input: { sessionId: shortText },
     run: ({ sessionId }, call) => closeSession(sessionId, call.doctor),

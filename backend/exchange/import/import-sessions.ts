@@ -43,9 +43,13 @@ export function newSession({ doctor, window }: Pick<Call, 'doctor' | 'window'>, 
   return { id, doctor, window, fileName, folder: userDataFile('exchange-import', `import-${id}`) };
 }
 
+/** The service doesn't hear when a window is closed. Nobody looks at a preview for longer than a day's work. */
+const LONGEST_MS = 12 * 3600_000;
+
 export function keepSession(opened: OpenedSession): ImportSession {
   const session = { ...opened, isApplying: false, isCloseRequested: false };
   sessions.set(session.id, session);
+  if (!session.window) setTimeout(() => closeUnasked(session), LONGEST_MS).unref();
   return session;
 }
 
@@ -74,7 +78,10 @@ export async function removeSession({ id, folder }: Pick<ImportSession, 'id' | '
 /** A closed window can't close what it opened. */
 export function closeSessionsOf(window: string): void {
   for (const session of [...sessions.values()].filter((each) => each.window === window))
-    closeSession(session.id, session.doctor).catch((error) =>
-      console.error('data-exchange: unpacked records were not removed', error),
-    );
+    closeUnasked(session);
 }
+
+const closeUnasked = ({ id, doctor }: ImportSession): void =>
+  void closeSession(id, doctor).catch((error) =>
+    console.error('data-exchange: unpacked records were not removed', error),
+  );
