@@ -6,6 +6,7 @@ import type { AnswerOf } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { colon } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { formatSize } from '../ui/file-size.ts';
 import { Empty } from '../ui/states.tsx';
@@ -41,7 +42,7 @@ export function BackupTable({
   onRestore(chosen: Chosen): void;
 }) {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
+  const isHere = holdsData(useInstallation());
   const placeOf = (root: string | null) => root ?? t('backupV2.title', 'Sauvegarde à distance');
   const unknown = t('backupV2.remote.unknown', 'inconnu');
   const restoreLabel = t('restoreFromSeed.buttons.restore', 'Restaurer');
@@ -119,7 +120,7 @@ export function BackupTable({
                   </Text>
                 </Table.Td>
                 <Table.Td ta="right">
-                  {isClient ? (
+                  {!isHere ? (
                     <Text c="dimmed" size="sm" data-testid="seed-restore-server-only">
                       {t('restoreFromSeed.serverOnly', 'À restaurer sur le poste serveur')}
                     </Text>

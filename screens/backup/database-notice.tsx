@@ -8,12 +8,13 @@ import { notifyWarning } from '../data/notifications.ts';
 import { useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
 
 /** Says in every window that nothing can be saved for now, or that the database is damaged, and what to do. */
 export function DatabaseNotice() {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
+  const isHere = holdsData(useInstallation());
   const [isOpen, setOpen] = useState(false);
   const { data, error } = useAnswer('get-database-problem', {});
   // The damage may be where the users are, and then no call is answered.
@@ -43,7 +44,7 @@ export function DatabaseNotice() {
             {t('database.savedAs', 'Tout ce qui était enregistré est gardé dans {{savedAs}}', data)}
           </Text>
         )}
-        {(data?.savedAs || isDamaged) && !isClient && (
+        {(data?.savedAs || isDamaged) && isHere && (
           <Group justify="end" mt="lg">
             <Button
               variant="default"

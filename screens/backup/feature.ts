@@ -5,6 +5,7 @@ import { alerts } from '../settings/extension-points.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
 import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
+import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { refusals } from './refusals.ts';
 
@@ -59,7 +60,7 @@ export const backup = defineFeature({
       path: '/settings/restore-from-backup',
       title: text('restoreFromSeed.title', 'Restaurer une sauvegarde'),
       atStart: { offer: text('restoreFromSeed.offer', 'Avec la phrase de récupération d’un médecin.') },
-      shownTo: ({ isClient }) => !isClient,
+      shownTo: holdsData,
       load: async () => (await import('./restore-page.tsx')).RestoreFromSeedPage,
     },
   ],

@@ -7,7 +7,7 @@ import { Refusal } from '../data/bridge.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { openDoctorOf } from '../shell/page.ts';
+import { holdsData, openDoctorOf } from '../shell/page.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
@@ -108,7 +108,7 @@ export function RestoreFromSeedPage() {
           />
         </FormRow>
         <Group gap="sm">
-          {!installation.isClient && (
+          {holdsData(installation) && (
             <Button variant="default" onClick={() => chooseFolder.mutate({})}>
               {t('restoreFromSeed.chooseFolder', 'Chercher aussi dans un dossier')}
             </Button>

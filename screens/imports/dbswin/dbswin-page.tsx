@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
+import { holdsData } from '../../shell/page.ts';
 import { formatSize } from '../../ui/file-size.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
@@ -19,10 +20,11 @@ import { type Decisions, OwnersToLink } from './owners-to-link.tsx';
 
 /** Takes in the X-rays and photos of DS-Win's folders, each for the patient whom it names. */
 export function DbswinImportPage() {
-  const { isClient, doctor } = useInstallation();
+  const installation = useInstallation();
+  const { doctor } = installation;
   return (
     <SettingsPage>
-      {isClient || !doctor ? <OnServer /> : <Images key={doctor} doctor={doctor} />}
+      {!holdsData(installation) || !doctor ? <OnServer /> : <Images key={doctor} doctor={doctor} />}
     </SettingsPage>
   );
 }

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { text } from '../../data/text.ts';
 import { useInstallation } from '../../shell/context.ts';
+import { holdsData } from '../../shell/page.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { ImportSteps } from '../import-steps.tsx';
@@ -21,9 +22,10 @@ const labels = Object.entries({
 /** The tables of Praxis as they are, and what completes an import from it. */
 export function PraxisToolsPage() {
   const { t } = useTranslation();
-  const { isClient, doctor } = useInstallation();
+  const installation = useInstallation();
+  const { doctor } = installation;
   const [tab, setTab] = useState<Tab>('viewer');
-  if (isClient)
+  if (!holdsData(installation))
     return (
       <ListPage>
         <Empty>

@@ -2,6 +2,7 @@ import { Stack, Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useInstallation } from '../../shell/context.ts';
+import { holdsData } from '../../shell/page.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { ListSource } from '../lists/source-page.tsx';
@@ -10,9 +11,9 @@ import { TableExplorer } from './table-explorer.tsx';
 /** The tables of Gestomed as they are, and its list of patients. */
 export function GestomedToolsPage() {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
+  const isHere = holdsData(useInstallation());
   const [tab, setTab] = useState<'viewer' | 'patients'>('viewer');
-  if (isClient)
+  if (!isHere)
     return (
       <ListPage>
         <Empty>
