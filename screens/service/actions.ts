@@ -44,10 +44,10 @@ export const isOrphanRight = (state: ServiceClientState): boolean =>
   state.role === 'server' && state.state === 'off' && state.logonRightGrantedByZuv === true;
 export const canRemove = (state: ServiceClientState): boolean => isOurs(state) || isOrphanRight(state);
 
-export function actionFor(state: ServiceClientState, inBanner: boolean): ServiceAction | null {
+export function actionFor(state: ServiceClientState): ServiceAction | null {
   if (state.error) return null;
   const isClient = state.role === 'serviceClient';
-  const other = otherAction(state, isClient, inBanner);
+  const other = otherAction(state, isClient);
   const label = passwordLabel(state, isClient);
   if (label && !(isClient && state.state === 'off'))
     return { operation: isClient ? 'repair-service' : 'hand-over-to-service', label, needsPassword: true };
@@ -65,13 +65,9 @@ function passwordLabel(state: ServiceClientState, isClient: boolean): Text | nul
   return isDue ? enable : null;
 }
 
-function otherAction(
-  { state, serving }: ServiceClientState,
-  isClient: boolean,
-  inBanner: boolean,
-): keyof typeof others | null {
+function otherAction({ state, serving }: ServiceClientState, isClient: boolean): keyof typeof others | null {
   if (!isClient) return state === 'stopped' ? 'hand-over-to-service' : null;
   if (state === 'stopped' || state === 'startFailed') return 'start-service';
   if (state === 'running' && !serving) return 'restart-service';
-  return state === 'off' && !inBanner ? 'return-to-server' : null;
+  return state === 'off' ? 'return-to-server' : null;
 }

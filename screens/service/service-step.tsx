@@ -50,7 +50,7 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
   const state = read.data;
   if (!state?.available || (inClientBanner && state.serving !== false)) return null;
 
-  const action = actionFor(state, inClientBanner);
+  const action = actionFor(state);
   const isServer = state.role === 'server';
   const shown = result ?? (state.lastFailure && { ...state.lastFailure, success: false });
   const said = shown && resultText(t, shown, { account: state.account, isServer });
@@ -83,6 +83,12 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
         yes: t('econnectorSaasDockerModal.checklist.steps.vuzo.enable', 'Ouvrir le cabinet en permanence'),
         isHarmless: true,
       });
+    const rightGoes = (account = '') =>
+      t(
+        'econnectorSaasDockerModal.checklist.steps.vuzo.confirmReturnRight',
+        'Le droit de Windows donné pour cela à {{account}} est retiré.',
+        { account },
+      );
     const restarts = t(
       'econnectorSaasDockerModal.checklist.steps.vuzo.confirmRestartServer',
       'Vuzo se ferme, puis s’ouvre à nouveau. Les autres postes attendent quelques secondes.',
@@ -93,7 +99,9 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
           'econnectorSaasDockerModal.checklist.steps.vuzo.confirmReturnTitle',
           'Reprendre le cabinet dans cette fenêtre ?',
         ),
-        message: restarts,
+        message: [restarts, state?.available && state.logonRightGrantedByZuv && rightGoes(state.account)]
+          .filter(Boolean)
+          .join(' '),
         yes: t(returnLabel.key, returnLabel.french),
         isHarmless: true,
       });
@@ -103,10 +111,17 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
         'econnectorSaasDockerModal.checklist.steps.vuzo.confirmTitle',
         'Ne plus garder le cabinet ouvert ?',
       ),
-      message: t(
-        'econnectorSaasDockerModal.checklist.steps.vuzo.confirmMessage',
-        'Les autres postes n’auront accès aux données que si Vuzo est ouvert ici.',
-      ),
+      message:
+        state?.available && isOrphanRight(state)
+          ? t(
+              'econnectorSaasDockerModal.checklist.steps.vuzo.confirmRightMessage',
+              'Windows retire à {{account}} un droit qui ne sert plus. Le cabinet travaille comme avant.',
+              { account: state.account },
+            )
+          : t(
+              'econnectorSaasDockerModal.checklist.steps.vuzo.confirmMessage',
+              'Les autres postes n’auront accès aux données que si Vuzo est ouvert ici.',
+            ),
       yes: t('econnectorSaasDockerModal.checklist.steps.vuzo.disable', 'Ne plus garder ouvert'),
     });
   }
@@ -114,6 +129,14 @@ export function ServiceHandOverStep({ inClientBanner = false }: { inClientBanner
   const isBlocked = isPolicyBlocked(state) && action?.operation !== 'return-to-server';
   return (
     <Stack gap="sm">
+      {isServer && (
+        <Text>
+          {t(
+            'econnectorSaasDockerModal.checklist.steps.vuzo.intro',
+            'Windows peut garder le cabinet ouvert, même quand personne n’est connecté à cet ordinateur.',
+          )}
+        </Text>
+      )}
       <Group gap="sm" wrap="nowrap" align="start" role="status">
         {isActing && <Loader size="xs" mt={3} />}
         <Text c={isServer || state.serving ? undefined : 'red'}>{stateText(t, state)}</Text>
@@ -221,7 +244,16 @@ function Hints({
         </Text>
       )}
       {state.installError && <Text>{checkFailed(t, state.installError)}</Text>}
-      {isRightMissing(state) && !isPolicyBlocked(state) && <Text>{rightMissing(t, account)}</Text>}
+      {state.serving && account && (
+        <Text c="dimmed">
+          {t(
+            'econnectorSaasDockerModal.checklist.steps.vuzo.account',
+            'Windows l’ouvre avec le compte {{account}}.',
+            { account },
+          )}
+        </Text>
+      )}
+      {isRightMissing(state) && !isPolicyBlocked(state) && <Text>{rightMissing(t, state)}</Text>}
       {isOrphanRight(state) && (
         <Text>
           {t(
@@ -258,6 +290,12 @@ function Hints({
               'Configuration ordinateur > Paramètres Windows > Paramètres de sécurité > Stratégies locales > Attribution des droits utilisateur > Ouvrir une session en tant que service',
             )}
           </Code>
+          <Text mt="xs">
+            {t(
+              'econnectorSaasDockerModal.checklist.steps.vuzo.gpoAfter',
+              'Ensuite, vous pourrez continuer ici.',
+            )}
+          </Text>
         </Alert>
       )}
       {gpoErrors && gpoErrors.length > 0 && (

@@ -99,14 +99,15 @@ export function stateText(t: TFunction, state: ServiceClientState): string {
   );
 }
 
-function logonText(t: TFunction, { failure }: ServiceClientState, account: string): string {
+function logonText(t: TFunction, state: ServiceClientState, account: string): string {
+  const { failure } = state;
   if (failure!.error === LOGON_FAILURE)
     return t(
       'econnectorSaasDockerModal.checklist.steps.vuzo.state.logonFailed',
       'Le mot de passe Windows de {{account}} a changé. Indiquez le nouveau pour rouvrir le cabinet.',
       { account },
     );
-  if (failure!.error === LOGON_TYPE_NOT_GRANTED) return rightMissing(t, account);
+  if (failure!.error === LOGON_TYPE_NOT_GRANTED) return rightMissing(t, state);
   return t(
     'econnectorSaasDockerModal.checklist.steps.vuzo.state.logonOther',
     'Windows n’a pas pu ouvrir le cabinet : {{message}}',
@@ -128,12 +129,19 @@ export const otherService = (t: TFunction, account: string, path: string): strin
     { account, path },
   );
 
-export const rightMissing = (t: TFunction, account: string): string =>
-  t(
+/** The password grants the right, unless a group policy forbids it. */
+export function rightMissing(t: TFunction, state: ServiceClientState): string {
+  const missing = t(
     'econnectorSaasDockerModal.checklist.steps.vuzo.rightMissing',
     'Windows ne permet pas encore à {{account}} d’ouvrir le cabinet tout seul.',
-    { account },
+    { account: state.account },
   );
+  if (state.gpoConflict || state.gpoDenied) return missing;
+  return `${missing} ${t(
+    'econnectorSaasDockerModal.checklist.steps.vuzo.rightHint',
+    'Son mot de passe suffit pour le permettre.',
+  )}`;
+}
 
 /** The same inside another sentence's message. */
 export function shortState(t: TFunction, name: string | undefined): string {
