@@ -173,10 +173,11 @@ describe.skipIf(missingTools.length)('windows', () => {
     expect(new URL(page.url()).pathname).toBe('/');
 
     const states = await page.evaluate(async () => {
-      const names = ['microphone', 'camera', 'clipboard-write', 'geolocation', 'notifications'];
+      const allowed = ['microphone', 'camera', 'clipboard-write'];
+      const names = [...allowed, 'geolocation', 'notifications', 'display-capture'];
       const asked = names.map((name) => navigator.permissions.query({ name: name as PermissionName }));
       return (await Promise.all(asked)).map((answer) => answer.state);
     });
-    expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied']);
+    expect(states).toEqual(['granted', 'granted', 'granted', 'denied', 'denied', 'denied']);
   });
 });

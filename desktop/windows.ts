@@ -163,7 +163,7 @@ export class ApplicationWindows implements Windows {
       client.send('Storage.setCookies', { cookies: [{ ...this.#server.callers.cookie, ...guarded }] }),
       client.send('Browser.grantPermissions', {
         origin: ORIGIN,
-        permissions: ['audioCapture', 'videoCapture', 'displayCapture', 'clipboardSanitizedWrite'],
+        permissions: ['audioCapture', 'videoCapture', 'clipboardSanitizedWrite'],
       }),
     ]);
     return browser;

@@ -1,8 +1,8 @@
-import axe from 'axe-core';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { features } from '#screens/features.ts';
 import { pagesOf } from '#screens/shell/feature.ts';
+import { seriousFaults } from './accessible.ts';
 import { type Application, startApplication } from './application.ts';
 
 let application: Application;
@@ -16,12 +16,13 @@ beforeAll(async () => {
   await page.waitForSelector('[role=option] ::-p-text(Hoffmann)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('[data-patient-header] ::-p-text(Hoffmann)');
-  await page.evaluate(axe.source);
   await page.addStyleTag({ content: '* { transition: none !important }' });
 });
 afterAll(() => application.stop());
 
+// A window of its own has something to show only for what it was opened.
 const paths = pagesOf(features)
+  .filter(({ isWindow }) => !isWindow)
   .map(({ path }) => path)
   .filter((path) => !path.includes(':'));
 
@@ -64,22 +65,5 @@ async function goTo(path: string): Promise<void> {
 }
 
 async function expectAccessible(): Promise<void> {
-  expect([...(await seriousFaults('light')), ...(await seriousFaults('dark'))]).toEqual([]);
-}
-
-function seriousFaults(scheme: 'light' | 'dark'): Promise<string[]> {
-  return page.evaluate(async (scheme) => {
-    document.documentElement.dataset.mantineColorScheme = scheme;
-    // Frames hold printed sheets, which run no script.
-    const { violations } = await (window as unknown as { axe: typeof axe }).axe.run({
-      iframes: false,
-      // Only colours differ in the dark.
-      ...(scheme === 'dark' && { runOnly: ['color-contrast', 'link-in-text-block'] }),
-    });
-    return violations
-      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-      .flatMap(({ id, nodes }) =>
-        nodes.slice(0, 3).map(({ html, failureSummary }) => `${scheme}, ${id}: ${html} ${failureSummary}`),
-      );
-  }, scheme);
+  expect([...(await seriousFaults(page, 'light')), ...(await seriousFaults(page, 'dark'))]).toEqual([]);
 }

@@ -90,6 +90,7 @@ export async function startVideoPractice() {
       const address = `http://vuzo.localhost${path}`;
       const target = await windows.waitForTarget((found) => found.url() === address, { timeout: 60_000 });
       const page = (await target.page())!;
+      page.setDefaultTimeout(60_000);
       await page.evaluate(() => Object.assign(window, { __DOCS_NO_AUTO_HELP: true }));
       return page;
     },

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { missingTools } from '#desktop/testing.ts';
+import { seriousFaults } from './accessible.ts';
 import { startVideoPractice } from './video-practice.ts';
 
 let here: Awaited<ReturnType<typeof startVideoPractice>>;
@@ -82,6 +83,8 @@ test.skipIf(missingTools.length)(
     await call.locator('button::-p-aria(Inviter quelqu’un)').click();
     await call.locator('::-p-aria(Retirer cet invité)').click();
     await see('1 sur 8 invités', call);
+    // It stays dark, also if the other windows are made light now.
+    expect(await seriousFaults(call, 'light')).toEqual([]);
     await call.waitForFunction(() => document.querySelectorAll('[data-participant]').length === 2);
 
     await main.bringToFront();

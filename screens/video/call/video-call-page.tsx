@@ -1,5 +1,5 @@
 import { Center, Loader } from '@mantine/core';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VideoCallStart } from '#shared/video/call.ts';
 import { useSlice } from '../../data/observable.ts';
@@ -14,11 +14,10 @@ import { VideoCall } from './video-call.ts';
 import { VideoCallTile } from './video-call-tile.tsx';
 import { VideoPicture } from './video-picture.tsx';
 
-/** What the window of a video consultation shows. */
+/** What the window of a video consultation shows. It is always dark: see `screens/public/color-scheme.js`. */
 export function VideoCallPage() {
   const { t } = useTranslation();
   const start = useAnswer('get-video-call', {}, { staleTime: Number.POSITIVE_INFINITY });
-  useDarkWindow();
   return (
     <main className={classes.window}>
       <Answered
@@ -44,21 +43,23 @@ function VideoCallApp({ start }: { start: VideoCallStart }) {
   if (mediaError) return <MediaFailure error={mediaError} retry={() => call.open()} />;
   return (
     <>
-      <header className={classes.header}>
-        <strong>{start.patientName}</strong>
-        {start.startAt && <span>{timeOfDay(start.startAt)}</span>}
-      </header>
-      <div className={classes.grid} data-columns={columnsFor(peers.length)}>
-        {peers.map((peer) => (
-          <VideoCallTile key={peer.info.id} peer={peer} />
-        ))}
+      <div className={classes.call}>
+        <header className={classes.header}>
+          <strong>{start.patientName}</strong>
+          {start.startAt && <span>{timeOfDay(start.startAt)}</span>}
+        </header>
+        <div className={classes.grid} data-columns={columnsFor(peers.length)}>
+          {peers.map((peer) => (
+            <VideoCallTile key={peer.info.id} peer={peer} />
+          ))}
+        </div>
+        <Status peers={peers} isReconnecting={isReconnecting} />
+        {stream && isCameraOn && (
+          <VideoPicture className={classes.preview} stream={stream} muted data-testid="own-picture" />
+        )}
+        <CallControls call={call} panel={panel} onPanel={setPanel} />
       </div>
-      <Status peers={peers} isReconnecting={isReconnecting} />
-      {stream && isCameraOn && (
-        <VideoPicture className={classes.preview} stream={stream} muted data-testid="own-picture" />
-      )}
       {panel === 'guests' && <CallGuests start={start} peers={peers} onClose={() => setPanel(null)} />}
-      <CallControls call={call} panel={panel} onPanel={setPanel} />
     </>
   );
 }
@@ -84,15 +85,3 @@ const columnsFor = (peers: number) => (peers <= 1 ? 'single' : peers <= 4 ? 'col
 
 const timeOfDay = (instant: string) =>
   new Date(instant).toLocaleTimeString('fr', { hour: '2-digit', minute: '2-digit' });
-
-/** Pictures of people want a dark room, whichever colours the other windows have. */
-function useDarkWindow(): void {
-  useLayoutEffect(() => {
-    const { dataset } = document.documentElement;
-    const before = dataset.mantineColorScheme;
-    dataset.mantineColorScheme = 'dark';
-    return () => {
-      dataset.mantineColorScheme = before;
-    };
-  }, []);
-}

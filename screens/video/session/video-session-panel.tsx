@@ -53,6 +53,7 @@ function Content({
     <Stack gap="lg" aria-busy={actions.isBusy}>
       <Button
         ref={startButton}
+        data-autofocus={isInvited || undefined}
         variant={isInvited ? 'filled' : 'default'}
         leftSection={<IconVideo size={18} />}
         loading={start.isPending}
