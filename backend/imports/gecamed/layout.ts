@@ -6,11 +6,7 @@
  * simple children are the columns, and the element around it is what the row belongs to.
  */
 
-interface TableLayout {
-  /** Columns by which rows are found. An import refuses a dump whose table lacks one. */
-  keys: string;
-  columns: string;
-}
+import type { TableLayout } from '../table-layout.ts';
 
 const layout = {
   physician: { keys: 'id', columns: 'name first_name ucm_code speciality obsolete' },

@@ -1,21 +1,11 @@
 import { importDay } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import {
-  createOwnView,
-  ownRows,
-  recordsOfNobody,
-  type StagedRow,
-  type StagedTable,
-  stagedTables,
-  unknownColumns,
-} from '../staged-rows.ts';
+import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
+import { createOwnViews, missingKeys, refuseIncomplete, unknownParts, wordsOf } from '../table-layout.ts';
 import { type GecamedTable, gecamedLayout, gecamedTables, requiredTables } from './layout.ts';
 import type { PatientFile } from './tables.ts';
-
-const words = (text: string) => text.split(/\s+/).filter(Boolean);
 
 /** Gives every table of the layout a view or table of its own, and counts what each physician wrote for whom. */
 export async function* prepareGecamed(staged: Staged): AsyncGenerator<void> {
@@ -29,23 +19,11 @@ const tableName = (name: string) => name.toLowerCase().split('.').at(-1)!;
 
 function* createViews(db: Database): Generator<void> {
   const staged = new Map(stagedTables(db).map((table) => [tableName(table.name), table]));
-  refuseIncomplete(staged);
-  for (const table of gecamedTables) {
-    const { keys, columns } = gecamedLayout[table];
-    createOwnView(db, table, staged.get(table), { keys: words(keys), columns: words(columns) });
-    yield;
-  }
-}
-
-function refuseIncomplete(staged: ReadonlyMap<string, StagedTable>): void {
-  const missing = gecamedTables.flatMap((name) => {
-    const table = staged.get(name);
-    if (!table) return requiredTables.includes(name) ? [name] : [];
-    return words(gecamedLayout[name].keys)
-      .filter((key) => !table.columns.some((column) => column.toLowerCase() === key))
-      .map((key) => `${name}.${key}`);
-  });
-  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
+  refuseIncomplete([
+    ...requiredTables.filter((name) => !staged.has(name)),
+    ...gecamedTables.flatMap((name) => missingKeys(staged.get(name), gecamedLayout[name])),
+  ]);
+  yield* createOwnViews(db, gecamedLayout, (name) => staged.get(name));
 }
 
 async function* takeApartFiles(db: Database): AsyncGenerator<void> {
@@ -53,10 +31,10 @@ async function* takeApartFiles(db: Database): AsyncGenerator<void> {
   db.script('DROP TABLE IF EXISTS own_unreadable_files; CREATE TABLE own_unreadable_files (name TEXT)');
   for (const table of gecamedTables) {
     const { keys, columns } = gecamedLayout[table];
-    const names = words(`${keys} ${columns} xml_file`);
+    const names = wordsOf(`${keys} ${columns} xml_file`);
     db.script(`DROP TABLE IF EXISTS ${quoted(`own_${table}`).text};
       CREATE TABLE ${quoted(`own_${table}`).text} (row_number INTEGER PRIMARY KEY, ${names.map((name) => quoted(name).text).join()})`);
-    for (const key of words(keys)) db.script(`CREATE INDEX own_${table}_${key} ON own_${table} (${key})`);
+    for (const key of wordsOf(keys)) db.script(`CREATE INDEX own_${table}_${key} ON own_${table} (${key})`);
   }
   const physicians = new Set<string>();
   let after = 0;
@@ -82,7 +60,7 @@ function addRows(db: Database, name: string, read: () => PatientFile, physicians
   }
   for (const table of gecamedTables) {
     const { keys, columns } = gecamedLayout[table];
-    const known = words(`${keys} ${columns}`);
+    const known = wordsOf(`${keys} ${columns}`);
     for (const row of tables[table]) {
       // Every file repeats the practice's physicians.
       if (table === 'physician' && (!row.id || physicians.has(row.id))) continue;
@@ -119,14 +97,12 @@ export const rowsOf: (db: Database, table: GecamedTable, key: string, value: str
 
 /** What the layout doesn't know, files that can't be read, and the records of people whom the export lacks. */
 export function gecamedProblems({ db, found }: Staged): SourceProblem[] {
-  const unknown = stagedTables(db).flatMap((staged): SourceProblem[] => {
-    const table = tableName(staged.name) as GecamedTable;
-    if (!staged.rows || found.form === 'xml') return [];
-    if (!gecamedTables.includes(table))
-      return [{ kind: 'unknown-table', table: staged.name, rows: staged.rows }];
-    const known = words(`${gecamedLayout[table].keys} ${gecamedLayout[table].columns}`);
-    return unknownColumns(db, staged, (column) => known.includes(column.toLowerCase()));
-  });
+  const unknown =
+    found.form === 'xml'
+      ? []
+      : stagedTables(db).flatMap((table) =>
+          unknownParts(db, table, gecamedLayout[tableName(table.name) as GecamedTable]),
+        );
   const unreadable =
     found.form === 'xml'
       ? db.all<{ name: string }>`SELECT name FROM own_unreadable_files`.map(({ name }) => ({

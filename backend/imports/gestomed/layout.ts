@@ -3,12 +3,7 @@
  * plain guesses, and the rest is from descriptions. Correct them here; readers, checks and test folders follow.
  */
 
-interface TableLayout {
-  /** Columns by which rows are found. An import refuses a present table without one. */
-  keys: string;
-  /** The other columns that the import reads. */
-  columns: string;
-}
+import type { TableLayout } from '../table-layout.ts';
 
 const layout = {
   clients: {

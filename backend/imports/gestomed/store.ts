@@ -1,32 +1,15 @@
 import { importDay, recordId } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import {
-  createOwnView,
-  ownRows,
-  recordsOfNobody,
-  type StagedRow,
-  stagedTables,
-  unknownColumns,
-} from '../staged-rows.ts';
+import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
+import { createOwnViews, missingKeys, refuseIncomplete, unknownParts } from '../table-layout.ts';
 import { type GestomedTable, gestomedLayout, gestomedTables, SETTINGS_FILE } from './layout.ts';
-
-const words = (text: string) => text.split(/\s+/).filter(Boolean);
 
 /** Gives every table of the layout a view of its own, and counts what there is of whom. */
 export async function* prepareGestomed({ db }: Staged): AsyncGenerator<void> {
   const staged = new Map(stagedTables(db).map((table) => [table.name, table]));
-  const missing = gestomedTables.flatMap((name) => {
-    const columns = staged.get(name)?.columns.map((column) => column.toUpperCase());
-    return columns ? words(gestomedLayout[name].keys).filter((key) => !columns.includes(key)) : [];
-  });
-  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
-  for (const name of gestomedTables) {
-    const { keys, columns } = gestomedLayout[name];
-    createOwnView(db, name, staged.get(name), { keys: words(keys), columns: words(columns) });
-    yield;
-  }
+  refuseIncomplete(gestomedTables.flatMap((name) => missingKeys(staged.get(name), gestomedLayout[name])));
+  yield* createOwnViews(db, gestomedLayout, (name) => staged.get(name));
   db.connection.function('import_day', (value) => importDay(value as string), { deterministic: true });
   countActivity(db);
 }
@@ -63,12 +46,8 @@ export const registerName = (db: Database, table: GestomedTable): string =>
 
 /** What the layout doesn't know, and the records of nobody. */
 export function gestomedProblems({ db }: Staged): SourceProblem[] {
-  const unknown = stagedTables(db).flatMap((table): SourceProblem[] => {
-    if (!table.rows || table.name === SETTINGS_FILE) return [];
-    const layout = gestomedLayout[table.name as GestomedTable];
-    if (!layout) return [{ kind: 'unknown-table', table: table.name, rows: table.rows }];
-    const known = words(`${layout.keys} ${layout.columns}`);
-    return unknownColumns(db, table, (column) => known.includes(column.toUpperCase()));
-  });
+  const unknown = stagedTables(db)
+    .filter(({ name }) => name !== SETTINGS_FILE)
+    .flatMap((table) => unknownParts(db, table, gestomedLayout[table.name as GestomedTable]));
   return [...unknown, ...recordsOfNobody(db, 'clients', 'CLT_NO')];
 }

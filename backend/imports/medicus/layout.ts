@@ -3,11 +3,9 @@
  * guesses, and the rest is from descriptions. Correct them here; readers, checks and test folders follow.
  */
 
-export interface TableLayout {
-  /** Columns by which rows are found. An import refuses a present table without one. */
-  keys: string;
-  /** The other columns that the import reads. */
-  columns: string;
+import type { TableLayout } from '../table-layout.ts';
+
+export interface MedicusTable extends TableLayout {
   /** Rows marked as deleted are read too, with their mark. */
   withDeleted?: true;
   /** Nothing is imported if it is damaged: without it, records would lose their person, or invoices their acts. */
@@ -34,7 +32,7 @@ const common = {
   cerl: { keys: 'MVTORD_CLE', columns: 'MVTORD_LIG MVTORD_LIB MVTORD_TXT' }, // the columns: guess
   patmem: { keys: 'PAT_CLE', columns: 'MEM_LIG MEM_TXT' }, // the columns: guess
   docext: { keys: 'PAT_CLE', columns: 'DOC_FIC DOC_EXT DOC_DCRE DOC_HCRE DOC_TXT' },
-} as const satisfies Record<string, TableLayout>;
+} as const satisfies Record<string, MedicusTable>;
 
 /** In the folder of each doctor: "doc01", "doc02". */
 const ofDoctor = {
@@ -63,12 +61,12 @@ const ofDoctor = {
     isRequired: true,
   },
   tarif: { keys: 'TARIF_CLE', columns: 'TARIF_DES' },
-} as const satisfies Record<string, TableLayout>;
+} as const satisfies Record<string, MedicusTable>;
 
 export type CommonTable = keyof typeof common;
 export type DoctorTable = keyof typeof ofDoctor;
-export const commonLayout: Readonly<Record<CommonTable, TableLayout>> = common;
-export const doctorLayout: Readonly<Record<DoctorTable, TableLayout>> = ofDoctor;
+export const commonLayout: Readonly<Record<CommonTable, MedicusTable>> = common;
+export const doctorLayout: Readonly<Record<DoctorTable, MedicusTable>> = ofDoctor;
 
 export const doctorFolder = /^doc\d+$/i;
 

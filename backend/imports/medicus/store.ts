@@ -1,28 +1,13 @@
 import { importDay, recordId, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import { DELETED_COLUMN } from '../readers/record-table.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import {
-  ownRows,
-  recordsOfNobody,
-  type StagedRow,
-  type StagedTable,
-  stagedTables,
-  unknownColumns,
-} from '../staged-rows.ts';
+import { ownRows, recordsOfNobody, type StagedRow, type StagedTable, stagedTables } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
-import {
-  type CommonTable,
-  commonLayout,
-  type DoctorTable,
-  doctorLayout,
-  expectedTables,
-  type TableLayout,
-} from './layout.ts';
+import { missingKeys, refuseIncomplete, type TableLayout, unknownParts, wordsOf } from '../table-layout.ts';
+import { type CommonTable, commonLayout, type DoctorTable, doctorLayout, expectedTables } from './layout.ts';
 import { medicusTime } from './values.ts';
 
-const words = (text: string) => text.split(/\s+/).filter(Boolean);
 const commonTables = Object.keys(commonLayout) as CommonTable[];
 const doctorTables = Object.keys(doctorLayout) as DoctorTable[];
 
@@ -35,12 +20,7 @@ const placeOf = ({ name }: StagedTable) => {
 /** Gives every table of the layout one of its own, over all doctors' folders, and counts what there is for whom. */
 export async function* prepareMedicus({ db }: Staged): AsyncGenerator<void> {
   const staged = stagedTables(db).map((table) => ({ ...table, ...placeOf(table) }));
-  const missing = staged.flatMap((table) => {
-    const columns = table.columns.map((column) => column.toLowerCase());
-    return words(layoutOf(table)?.keys ?? '')
-      .filter((key) => !columns.includes(key.toLowerCase()))
-      .map((key) => `${table.name}.${key}`);
-  });
+  const missing = staged.flatMap((table) => missingKeys(table, layoutOf(table)));
   // Without their acts, invoices would look cancelled.
   for (const { table, folder, rows } of staged)
     if (
@@ -49,7 +29,7 @@ export async function* prepareMedicus({ db }: Staged): AsyncGenerator<void> {
       !staged.some((other) => other.table === 'visite' && other.folder === folder)
     )
       missing.push(`${folder}/visite`);
-  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
+  refuseIncomplete(missing);
 
   // The same key is a number in one table and "000123" in another.
   db.connection.function('record_key', (value) => keyText(value as string), { deterministic: true });
@@ -83,7 +63,7 @@ function createOwnTable(
   parts: readonly (StagedTable & { folder: string })[],
 ): void {
   const layout: TableLayout = { ...commonLayout, ...doctorLayout }[name];
-  const [keys, columns] = [words(layout.keys), words(layout.columns)];
+  const [keys, columns] = [wordsOf(layout.keys), wordsOf(layout.columns)];
   const own = quoted(`own_${name}`);
   const list = sql.join([...keys, ...columns].map(quoted), ', ');
   db.script(`DROP TABLE IF EXISTS ${own.text};
@@ -139,13 +119,9 @@ export const rowsOf: (
 /** What the layout doesn't know, what every practice has and this folder lacks, and the records of nobody. */
 export function medicusProblems({ db }: Staged): SourceProblem[] {
   const staged = stagedTables(db).map((table) => ({ ...table, ...placeOf(table) }));
-  const unknown = staged.flatMap((table): SourceProblem[] => {
-    const layout = layoutOf(table);
-    if (!table.rows) return [];
-    if (!layout) return [{ kind: 'unknown-table', table: table.name, rows: table.rows }];
-    const known = words(`${layout.keys} ${layout.columns} ${DELETED_COLUMN}`.toLowerCase());
-    return unknownColumns(db, table, (column) => known.includes(column.toLowerCase()));
-  });
+  const unknown = staged
+    .flatMap((table) => unknownParts(db, table, layoutOf(table)))
+    .filter(({ column }) => column !== DELETED_COLUMN);
   const missing = expectedTables
     .filter((name) => !staged.some(({ table, folder }) => table === name && !folder))
     .map((table): SourceProblem => ({ kind: 'missing-table', table, rows: 0 }));

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { listTableFiles, readTableFolder } from '../readers/table-folder.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
-import { commonLayout, doctorFolder, doctorLayout, type TableLayout } from './layout.ts';
+import { commonLayout, doctorFolder, doctorLayout, type MedicusTable } from './layout.ts';
 
 /** An unpacked archive often lies in a folder of its own. */
 const DEEPEST = 3;
@@ -34,7 +34,7 @@ export async function* readMedicusTables({ path, codePage }: FoundExport): Async
   for (const [name, folder] of await foldersIn(path)) {
     const isOfDoctor = doctorFolder.test(name);
     if (!isOfDoctor && name !== 'comm') continue;
-    const layout: Record<string, TableLayout> = isOfDoctor ? doctorLayout : commonLayout;
+    const layout: Record<string, MedicusTable> = isOfDoctor ? doctorLayout : commonLayout;
     const those = (key: 'isRequired' | 'withDeleted') =>
       Object.keys(layout).filter((table) => layout[table]![key]);
     const options = { withDeleted: those('withDeleted'), ...(codePage && { codePage }) };

@@ -3,17 +3,15 @@
  * the rest is from descriptions. Correct them here; readers, checks and test exports follow.
  */
 
+import { type TableLayout, wordsOf } from '../table-layout.ts';
+
 export type MediproForm = 'xlsx' | 'csv' | 'xml';
 
-interface TableLayout {
+interface MediproFile extends TableLayout {
   /** The file in an archive without its ending, where it isn't the table's name. Null if archives have no such file. */
   archive?: string | null;
   /** The file isn't in a folder of workbooks. */
   isArchiveOnly?: true;
-  /** Columns by which rows are found. An import refuses a present table without one. */
-  keys: string;
-  /** The other columns that the import reads. */
-  columns: string;
   /** Columns in which a zero says something. In the others, "0" and "false" are how MediPro writes nothing. */
   zeros?: string;
 }
@@ -180,10 +178,10 @@ const layout = {
     columns: 'DATE DOC DOSS SERIE TYPEDOC REF PAGE TEXTE TEXTE2',
   },
   zz_visites: { isArchiveOnly: true, keys: 'PATIENT', columns: `DDATE DOC DOSS TEXTE PERIMETRE ${measures}` },
-} as const satisfies Record<string, TableLayout>;
+} as const satisfies Record<string, MediproFile>;
 
 export type MediproTable = keyof typeof layout;
-export const mediproLayout: Readonly<Record<MediproTable, TableLayout>> = layout;
+export const mediproLayout: Readonly<Record<MediproTable, MediproFile>> = layout;
 export const mediproTables = Object.keys(layout) as MediproTable[];
 
 /** Without these, there is nothing to import. */
@@ -215,8 +213,6 @@ export function fileOf(table: MediproTable, form: MediproForm): string | null {
   if (form === 'xlsx') return isArchiveOnly ? null : table;
   return archive === undefined ? table : archive;
 }
-
-export const wordsOf = (text: string): string[] => text.split(/\s+/).filter(Boolean);
 
 /** Whether the import knows the column. A name that ends in "*" stands for all that begin so. */
 export function knowsColumn(table: MediproTable, column: string): boolean {

@@ -1,6 +1,5 @@
 import { importDay, isTrueCell, plausibleDay, recordId, valueText } from '#shared/imports/values.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
 import {
   createOwnView,
@@ -8,11 +7,11 @@ import {
   ownRows,
   recordsOfNobody,
   type StagedRow,
-  type StagedTable,
   stagedTables,
   unknownColumns,
 } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
+import { missingKeys, refuseIncomplete, wordsOf } from '../table-layout.ts';
 import {
   attachedTables,
   expectedTables,
@@ -23,7 +22,6 @@ import {
   mediproLayout,
   mediproTables,
   prescriptionServices,
-  wordsOf,
 } from './layout.ts';
 
 /** The tables whose rows belong to a patient and to a user, with the columns of their day, the best first. */
@@ -49,7 +47,11 @@ export type RecordTable = keyof typeof recordTables;
 export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<void> {
   const form = found.form as MediproForm;
   const staged = new Map(stagedTables(db).map((table) => [table.name.toLowerCase(), table]));
-  refuseIncomplete(form, staged);
+  refuseIncomplete(
+    mediproTables.flatMap((table) =>
+      missingKeys(staged.get(fileOf(table, form) ?? ''), mediproLayout[table]),
+    ),
+  );
   for (const table of mediproTables) {
     const { keys, columns } = mediproLayout[table];
     const isSplit = form !== 'xlsx' && (table === 'radio' || table === 'prescriptions');
@@ -84,20 +86,6 @@ export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<voi
     SELECT lower(texte) AS name FROM own_radio WHERE texte LIKE '%.%' UNION SELECT lower(texte) FROM own_prescriptions
     WHERE texte LIKE '%.%' UNION SELECT lower(nom_originale) FROM own_ext_docs;
     CREATE INDEX own_scan_names_name ON own_scan_names (name)`);
-}
-
-/** Without the columns that link its rows, a table can't be imported. */
-function refuseIncomplete(form: MediproForm, staged: ReadonlyMap<string, StagedTable>): void {
-  const missing = mediproTables.flatMap((name) => {
-    const file = fileOf(name, form);
-    const table = file === null ? undefined : staged.get(file);
-    if (!table?.rows) return [];
-    const columns = new Set(table.columns.map((column) => column.toLowerCase()));
-    return wordsOf(mediproLayout[name].keys)
-      .filter((key) => !columns.has(key.toLowerCase()))
-      .map((key) => `${table.name}.${key}`);
-  });
-  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
 }
 
 function* countActivity(db: Database): Generator<void> {

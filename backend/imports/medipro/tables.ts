@@ -4,7 +4,8 @@ import { readCsv } from '../readers/csv.ts';
 import { readWorkbook } from '../readers/workbook.ts';
 import { readXmlTable } from '../readers/xml-table.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
-import { fileOf, type MediproForm, mediproLayout, mediproTables, requiredTables, wordsOf } from './layout.ts';
+import { wordsOf } from '../table-layout.ts';
+import { fileOf, type MediproForm, mediproLayout, mediproTables, requiredTables } from './layout.ts';
 
 /** An unpacked archive often lies in a folder of its own. */
 const DEEPEST = 3;

@@ -3,12 +3,7 @@
  * rest is from descriptions. Correct them here; readers, checks and test exports follow.
  */
 
-interface TableLayout {
-  /** Columns by which rows are found. An import refuses a present table without one. */
-  keys: string;
-  /** The other columns that the import reads. */
-  columns: string;
-}
+import type { TableLayout } from '../table-layout.ts';
 
 /** The physician who wrote a record, where the table says it. A guess. */
 const author = 'REFDOC';

@@ -1,30 +1,18 @@
 import { importDay, valueText } from '#shared/imports/values.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { refuse } from '../../core/refusal.ts';
 import type { SourceProblem, Staged } from '../source.ts';
-import {
-  createOwnView,
-  ownRows,
-  recordsOfNobody,
-  type StagedRow,
-  stagedTables,
-  unknownColumns,
-} from '../staged-rows.ts';
+import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
+import { createOwnViews, missingKeys, refuseIncomplete, unknownParts } from '../table-layout.ts';
 import { blobText, labXmlOf } from './contents.ts';
 import { referencedFile } from './document-files.ts';
 import { type PraxisTable, praxisLayout, praxisTables } from './layout.ts';
 
-const words = (text: string) => text.split(/\s+/).filter(Boolean);
-
 /** Gives every table of the layout a view, finds which rows share a file, and counts what each physician wrote for whom. */
 export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
-  refuseIncomplete(db);
   const staged = new Map(stagedTables(db).map((table) => [table.name.toLowerCase(), table]));
-  for (const name of praxisTables) {
-    const { keys, columns } = praxisLayout[name];
-    createOwnView(db, name, staged.get(name.toLowerCase()), { keys: words(keys), columns: words(columns) });
-    yield;
-  }
+  const find = (name: string) => staged.get(name.toLowerCase());
+  refuseIncomplete(praxisTables.flatMap((name) => missingKeys(find(name), praxisLayout[name])));
+  yield* createOwnViews(db, praxisLayout, find);
   const register = (name: string, run: (value: unknown) => string | number | null) =>
     db.connection.function(name, (value) => run(value), { deterministic: true });
   register('import_day', (value) => importDay(value as string));
@@ -42,17 +30,6 @@ export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
   countCnsPayments(db);
   yield;
   yield* countActivity(db);
-}
-
-function refuseIncomplete(db: Database): void {
-  const missing = stagedTables(db).flatMap(({ name, columns, rows }) => {
-    const table = tableCalled(name);
-    const there = new Set(columns.map((column) => column.toUpperCase()));
-    return words(table && rows ? praxisLayout[table].keys : '')
-      .filter((key) => !there.has(key))
-      .map((key) => `${name}.${key}`);
-  });
-  if (missing.length) refuse('import_incomplete', { missing: missing.join(', ') });
 }
 
 /** A report that names no patient belongs to the one who bears its number, if nobody else does. */
@@ -130,11 +107,9 @@ export const rowsOf: (db: Database, table: PraxisTable, key: string, value: stri
 /** What the layout doesn't know, tables that are missing, and the records of people whom the export lacks. */
 export function praxisProblems({ db }: Staged): SourceProblem[] {
   const tables = stagedTables(db);
-  const unknown = tables.flatMap((staged): SourceProblem[] => {
+  const unknown = tables.flatMap((staged) => {
     const table = tableCalled(staged.name);
-    if (!table) return staged.rows ? [{ kind: 'unknown-table', table: staged.name, rows: staged.rows }] : [];
-    const known = words(`${praxisLayout[table].keys} ${praxisLayout[table].columns}`);
-    return unknownColumns(db, staged, (column) => known.includes(column.toUpperCase()));
+    return unknownParts(db, staged, table && praxisLayout[table]);
   });
   const missing = praxisTables
     .filter((table) => !tables.some(({ name }) => tableCalled(name) === table))
