@@ -72,3 +72,19 @@ test.each(Object.keys(troubles))('%s is named, and the practice is served as bef
   expect(await computer.isAnswered()).toBe(true);
   expect(await computer.ask('get-service-state')).toMatchObject({ role: 'server', state: 'off' });
 });
+
+test('a removed service that Windows still lists doesn’t keep the practice closed', async () => {
+  await computer.ask('hand-over-to-service', { password: 'x' });
+  await computer.ended();
+  await computer.start();
+  const listed = { exists: true, ownProgram: true, ownAccount: true, state: 1 };
+  const end = companionFails({
+    remove: { removed: false, markedForDelete: true },
+    'service-status': { service: listed },
+  })();
+  expect(await computer.ask('return-to-server')).toMatchObject({ success: true });
+  await computer.ended();
+  await computer.start().finally(end);
+  expect(await computer.ask('get-service-state')).toMatchObject({ role: 'server' });
+  await expect.poll(computer.isAnswered, { timeout: 20_000 }).toBe(true);
+});

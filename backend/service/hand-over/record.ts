@@ -32,8 +32,8 @@ export type HandOverFailure = z.output<typeof failure>;
 const record = z.object({
   /** The application registered the service itself, so taking the server back removes it again. */
   createdService: z.boolean().default(false),
-  /** "staged" until the service serves, which makes it "complete". */
-  phase: z.enum(['staged', 'complete', 'returning']).nullable().default(null),
+  /** "staged" until the service serves, which makes it "complete"; "returning" until it is "removed". */
+  phase: z.enum(['staged', 'complete', 'returning', 'removed']).nullable().default(null),
   paths: z.array(pathChange).default([]),
   check: z
     .object({

@@ -19,7 +19,7 @@ export async function returnToServer(): Promise<ServiceResult> {
     changeHandOver({ phase: 'complete' });
     return before.state === 'running' ? keepServing(removed) : removed;
   }
-  changeHandOver({ createdService: false });
+  changeHandOver({ phase: 'removed', createdService: false });
   // The windows save what they are sending, which includes this call.
   setImmediate(async () => {
     // Nobody can stay: the service is gone.

@@ -19,7 +19,9 @@ type HoldServer = () => Promise<{ release(): void } | null>;
  */
 export async function isServedByService(server: string, hold: HoldServer): Promise<boolean> {
   const { phase } = readHandOver(server);
-  if (phase === 'returning') return !((await isServiceGone(server)) && (await takeBack(server, hold, null)));
+  // Windows may go on listing a service that it has removed.
+  const isLeaving = phase === 'removed' || (phase === 'returning' && (await isServiceGone(server)));
+  if (isLeaving) return !(await takeBack(server, hold, null));
   if (phase !== 'staged') return true;
   for (const end = Date.now() + SERVICE_MS; Date.now() < end; await wait(50))
     if (readHandOver(server).phase === 'complete') return true;
