@@ -21,6 +21,7 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import { installFeatures } from '../core/feature.ts';
 import { getIsDemo, getIsServer, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import { setServiceMode } from '../core/service-mode.ts';
 import { cancelWork, workState } from '../core/work.ts';
 import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
@@ -175,6 +176,13 @@ test('its removal leaves nothing of it, and the real doctor beside it as he was'
   expect([getIsDemo(), getIsServer()]).toEqual([false, true]);
   expect(ofReal()).toEqual(before);
   expect(getDoctorRow(databaseOf(real))).toMatchObject({ surname: 'Weber' });
+});
+
+test('a service whose demo is removed goes on serving, for the practice’s own doctors', async () => {
+  await createDemoPractice();
+  setServiceMode({ runsAs: 'service', serverFolder: folder });
+  await removeDemoDoctors().finally(() => setServiceMode(null));
+  expect([getIsDemo(), getIsServer()]).toEqual([false, true]);
 });
 
 test('a creation that is cancelled leaves nothing', async () => {

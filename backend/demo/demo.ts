@@ -19,6 +19,7 @@ import {
 } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
+import { isService } from '../core/service-mode.ts';
 import { work } from '../core/work.ts';
 import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor, type DoctorCard } from '../doctors/doctors.ts';
@@ -148,7 +149,8 @@ export function removeDueDemoDoctors(): void {
   const others = ports.filter(({ codePrestataire }) => !isDemoDoctor(codePrestataire));
   if (others.length < ports.length) setMultiPortsConfig(others);
   setIsDemo(false);
-  if (!heldDoctors().some((doctor) => !isDemoDoctor(doctor))) setIsServer(false);
+  // A service goes on: its windows wait for the practice's own doctors.
+  if (!isService() && !heldDoctors().some((doctor) => !isDemoDoctor(doctor))) setIsServer(false);
   setDemoDoctorsRemoval({ codes: left });
   announce('doctors', null);
 }

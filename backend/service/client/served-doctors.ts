@@ -2,9 +2,17 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
+import { asObject } from '#shared/json.ts';
 import { announce } from '../../core/events.ts';
 import { foldersIn, readJsonIfWhole, writeJson } from '../../core/files.ts';
-import { getIsClient, setIsClient, setIsMulti, userDataFile } from '../../core/installation.ts';
+import {
+  getIsClient,
+  getIsDemo,
+  setIsClient,
+  setIsDemo,
+  setIsMulti,
+  userDataFile,
+} from '../../core/installation.ts';
 import { serverFolder } from '../../core/service-mode.ts';
 
 const ports = z.record(z.string(), z.object({ codePrestataire: z.coerce.string(), serverToken: z.string() }));
@@ -19,6 +27,8 @@ export function followServedDoctors(): void {
   const served = ports.safeParse(readJsonIfWhole(join(server, 'multiPorts.json'))).data;
   // It may be being written.
   if (!served) return;
+  const { isDemo } = asObject(readJsonIfWhole(join(server, 'isDemo.json')));
+  if (getIsDemo() !== (isDemo === true)) setIsDemo(isDemo === true);
   const held = foldersIn(join(server, 'doctors'));
   const doctors = Object.entries(served).filter(([, { codePrestataire }]) => held.includes(codePrestataire));
   const changes = doctors.map(([port, { codePrestataire, serverToken }]) =>

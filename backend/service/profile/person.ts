@@ -8,7 +8,6 @@ import { isOurs, markAsOurs, setHandedOver, windowProfileOf } from './profiles.t
 const personsFiles = [
   'lang.json',
   'isFull.json',
-  'isDemo.json',
   'windowSize.json',
   'openAtLogin.json',
   'machineHash.json',
