@@ -8,6 +8,8 @@ import { ApplicationWindows } from './windows.ts';
 export interface DesktopOptions extends ServerOptions {
   /** Where the windows keep their browser profile. */
   dataFolder: string;
+  /** The folder with which the application is started, if that leads to another one. */
+  startFolder?: string;
   /** Opens no window, even if there is a display. */
   headless?: boolean;
   /** The first window's bounds. With a display, its browser starts at once. */
@@ -23,12 +25,10 @@ export async function openDesktop(options: DesktopOptions): Promise<Desktop> {
   const identify = (browser: number) => native.identifyWindows(browser);
   const windows = new ApplicationWindows(server, { ...options, hasDisplay, openAddress, identify });
   if (hasDisplay && options.firstWindow) windows.prepare(options.firstWindow);
-  const native = await openNative({ dataFolder: options.dataFolder, applicationName: 'Vuzo' }).catch(
-    async (error) => {
-      await windows.close();
-      throw error;
-    },
-  );
+  const native = await openNative({ ...options, applicationName: 'Vuzo' }).catch(async (error) => {
+    await windows.close();
+    throw error;
+  });
   const hidden = new HiddenBrowser(server.port);
   const sharing = new SharingBrowsers(server, native.input, hasDisplay);
   return {

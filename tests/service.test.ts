@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
@@ -16,6 +16,7 @@ beforeAll(async () => {
   state = mkdtempSync(join(tmpdir(), 'companion-'));
   vi.stubEnv('VUZO_COMPANION', join(import.meta.dirname, '../stand-ins/companion/companion.ts'));
   vi.stubEnv('VUZO_COMPANION_STATE', state);
+  vi.stubEnv('XDG_CONFIG_HOME', state);
   const port = await freePort();
   server = await startServer(port);
   workstation = await startWorkstation(port);
@@ -65,6 +66,10 @@ test('the practice is handed over by keyboard, stays open, and is taken back', a
   await client.waitForSelector('::-p-text(même quand personne n’est connecté)');
   const phone = async (from: Page) => JSON.stringify(await ask(from, 'get-doctor')).includes('26 11 22 33');
   expect(await phone(client)).toBe(true);
+  // At login the application must start where it always does: the windows' folder goes with the service.
+  await ask(client, 'set-open-at-login', { value: true });
+  if (process.platform === 'linux')
+    expect(readFileSync(join(state, 'autostart', 'Vuzo.desktop'), 'utf8')).toContain(`"${server.data}"`);
 
   // What leaves the practice, and comes in, is still where this person chooses.
   const path = join(state, 'colleague.vnx');

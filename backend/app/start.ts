@@ -50,6 +50,7 @@ export async function startBackEnd(options: StartOptions): Promise<void> {
   const desktop = await openDesktop({
     screens: screensFolder(),
     dataFolder,
+    startFolder: server,
     headless: options.headless ?? false,
     firstWindow: mainWindowBounds(),
     answer: (...call) => app.answerWindow(...call),

@@ -16,8 +16,12 @@ export type Native = Pick<Desktop, 'dialogs' | 'shell' | 'printers' | 'secure' |
 };
 
 /** The system's own services: dialogs, default programs, printers, keyring, theme, start at login. */
-export async function openNative(options: { dataFolder: string; applicationName: string }): Promise<Native> {
-  const { dataFolder, applicationName } = options;
+export async function openNative(options: {
+  dataFolder: string;
+  startFolder?: string;
+  applicationName: string;
+}): Promise<Native> {
+  const { dataFolder, startFolder = dataFolder, applicationName } = options;
   const closing = new AbortController();
   const helper = new Helper();
   return {
@@ -33,7 +37,7 @@ export async function openNative(options: { dataFolder: string; applicationName:
       keyFile: join(dataFolder, 'secure-storage.json'),
       keyring: systemKeyring(applicationName, closing.signal),
     }),
-    system: systemLinks(helper, applicationName, dataFolder),
+    system: systemLinks(helper, applicationName, startFolder),
     input: remoteInput(helper),
     identifyWindows(browser) {
       if (process.platform !== 'win32') return;

@@ -8,7 +8,7 @@ import { openAtLogin } from './login-item.ts';
 const base64 = (dataAddress: string) => dataAddress.slice(dataAddress.indexOf(',') + 1);
 const icons = { dark: base64(darkIcon), light: base64(lightIcon), macos: base64(macosIcon) };
 
-export function systemLinks(helper: Helper, applicationName: string, dataFolder: string): SystemLinks {
+export function systemLinks(helper: Helper, applicationName: string, startFolder: string): SystemLinks {
   const themeListeners = new Set<(dark: boolean) => void>();
   let watchesTheme = false;
   let changeMenu: ((menu: readonly TrayEntry[]) => void) | null = null;
@@ -40,7 +40,7 @@ export function systemLinks(helper: Helper, applicationName: string, dataFolder:
     },
     removableDrives: () => helper.request('removableDrives', {}),
     findProgram: (wanted) => helper.request('findProgram', wanted),
-    openAtLogin: (wanted) => openAtLogin(helper, applicationName, dataFolder, wanted),
+    openAtLogin: (wanted) => openAtLogin(helper, applicationName, startFolder, wanted),
     showTray: async (menu) => {
       if (process.platform === 'linux') return showPanelIcon(menu);
       await helper.watch(

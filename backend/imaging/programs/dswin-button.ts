@@ -1,7 +1,8 @@
 import { existsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { iniValue, parseIni, setIniValue } from '#shared/ini.ts';
 import { writeFileAtomic } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { serverFolder } from '../../core/service-mode.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';
 import { lastTransferFile } from './patient-request.ts';
@@ -9,7 +10,7 @@ import { addToVddsList, standardVddsIni } from './vdds-registry.ts';
 
 const SECTION = 'VENDALISS_BVS';
 const iniPath = () => getImagingLinkConfig().vddsIniPath || standardVddsIni();
-const launcher = () => userDataFile('imaging-link', 'Vendaliss.cmd');
+const launcher = () => join(serverFolder(), 'imaging-link', 'Vendaliss.cmd');
 
 export type ButtonResult =
   | { ok: true; backupPath?: string }
@@ -101,7 +102,7 @@ export function unregister(text: string): string {
 /** DS-Win names one program and adds the file, but Node.js would run that file as a script. */
 function writeLauncher(): void {
   const quoted = (text: string) => `"${text.replaceAll('%', '%%')}"`;
-  const call = [process.execPath, process.argv[1]!, '--data', userDataFile()].map(quoted).join(' ');
+  const call = [process.execPath, process.argv[1]!, '--data', serverFolder()].map(quoted).join(' ');
   const lines = ['@echo off', 'chcp 65001 >nul', `${call} --patient "%~1"`, 'exit /b %errorlevel%', ''];
   writeFileAtomic(launcher(), lines.join('\r\n'));
 }
