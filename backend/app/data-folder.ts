@@ -16,7 +16,12 @@ export async function openDataFolder(server: string, show: () => string): Promis
     // Most installations never hand over, and start without it.
     const { endHandOver, isServedByService } = await import('../service/start/who-serves.ts');
     if (only.folder === server) {
-      endHandOver(server);
+      try {
+        endHandOver(server);
+      } catch (error) {
+        // Such as on a full disk. The practice must be served all the same, and the next start tries again.
+        console.error('[vuzo] the hand-over that was under way could not be ended:', error);
+      }
       return only;
     }
     const hold = () => {
