@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { type ExternalSystem, externalSystems, isSynchronised } from '#shared/external-systems.ts';
 import { announce } from '../../core/events.ts';
+import { pathTranslatorFor } from '../../core/logon-drives.ts';
 import { operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
 import { describeExternalSystem, setExternalSystem } from './external-system.ts';
@@ -20,8 +21,12 @@ export const syncOperations = {
       name: z.enum(Object.keys(externalSystems) as ExternalSystem[]).nullable(),
       settings: z.record(z.string(), z.string()).default({}),
     },
-    run({ name, settings }, call) {
-      setExternalSystem(call, name, settings);
+    paths: [['settings', 'folder']],
+    async run({ name, settings }, call) {
+      const { folder } = settings;
+      // A service, which may read it later, has no drive letters of a person.
+      const through = folder && (await pathTranslatorFor([folder]))?.through;
+      setExternalSystem(call, name, through ? { ...settings, folder: through(folder) } : settings);
       announce('imports', null);
     },
   }),
