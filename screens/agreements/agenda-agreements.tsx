@@ -8,6 +8,7 @@ import { fetchAnswer, makeRequest, useAction, useAnswer } from '../data/operatio
 import { ExplainedError } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { mainPages } from '../shell/pages/main-page.tsx';
 import { Failed, Loading } from '../ui/states.tsx';
 import { useActivationFailure } from './activation-failures.ts';
@@ -47,12 +48,14 @@ const offeredTo = new Set<string | null>();
 export function AgendaAgreementsGate({ children }: PropsWithChildren) {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { doctor, isClient } = useInstallation();
+  const installation = useInstallation();
+  const { doctor } = installation;
+  const isHere = holdsData(installation);
   const state = useAnswer('get-agenda-agreements', {}, { staleTime: Infinity, enabled: doctor !== null });
   const { pending = [], isActivated = false, isActivating = false, mustSignFirst = false } = state.data ?? {};
   const maySign = usePermission('settings.access');
   const isUnread = useIsUnread(state.isError);
-  const isBlocking = mustSignFirst && !isClient && pending.some((each) => !each.hasPriorAcceptance);
+  const isBlocking = mustSignFirst && isHere && pending.some((each) => !each.hasPriorAcceptance);
   const isDue = maySign && pending[0] !== undefined && !isPostponed(pending[0]);
   const [isOpen, setIsOpen] = useState(false);
   useWindowEvent(OPEN, () => setIsOpen(true));
@@ -64,9 +67,9 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
     setIsOpen(true);
   }, [isDue, isBlocking, doctor]);
   useEffect(() => {
-    if (isActivated && !isBlocking && !isClient)
+    if (isActivated && !isBlocking && isHere)
       makeRequest('send-pending-agenda-agreements', {}, doctor ?? undefined).catch(() => {});
-  }, [isActivated, isBlocking, isClient, doctor]);
+  }, [isActivated, isBlocking, isHere, doctor]);
 
   // Only the first time: a failed answer is pending again at each retry, which must not close the page.
   if (state.isLoading && !state.isFetched) return <Loading />;
@@ -124,8 +127,9 @@ export function AgendaAgreementsGate({ children }: PropsWithChildren) {
  * never held up, nor is a doctor without the online agenda.
  */
 function useIsUnread(isFailed: boolean): boolean {
-  const { doctor, isClient } = useInstallation();
-  const enabled = isFailed && doctor !== null && !isClient;
+  const installation = useInstallation();
+  const { doctor } = installation;
+  const enabled = isFailed && doctor !== null && holdsData(installation);
   const { data } = useAnswer('agenda-registration', {}, { enabled });
   return enabled && Boolean(data?.doctorExternalId);
 }
@@ -159,7 +163,7 @@ export function AgendaAgreementDialog({
   onSigned?(): void;
 }) {
   const { t } = useTranslation();
-  const { isClient } = useInstallation();
+  const isHere = holdsData(useInstallation());
   const postpone = useAction('postpone-agenda-agreement', { doctor, onError: console.error });
   const [signed, setSigned] = useState<number[]>([]);
   const left = pending.filter(({ id }) => !signed.includes(id));
@@ -167,7 +171,7 @@ export function AgendaAgreementDialog({
   if (!agreement) return null;
   const { title } = kinds.find(({ type }) => type === agreement.type)!;
   function later() {
-    if (!isClient) postpone.mutate({ type: agreement!.type, documentId: agreement!.id });
+    if (isHere) postpone.mutate({ type: agreement!.type, documentId: agreement!.id });
     onLater();
   }
   return (

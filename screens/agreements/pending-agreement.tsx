@@ -5,7 +5,7 @@ import { isAddendum } from '#shared/agreements/agreements.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { useHelpAutoOpenBlock } from '../help/auto-open.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
-import { openDoctorOf } from '../shell/page.ts';
+import { holdsData, openDoctorOf } from '../shell/page.ts';
 import { isPostponed } from './postponement.ts';
 
 const SigningDialog = lazy(async () => ({
@@ -17,7 +17,7 @@ const MOST_POSTPONEMENTS = 3;
 export function PendingAgreementDialog() {
   const { t } = useTranslation();
   const installation = useInstallation();
-  const { doctor, isFull, isClient } = installation;
+  const { doctor, isFull } = installation;
   const maySign = usePermission('settings.access');
   const { data: agreement, isLoading } = useAnswer(
     'get-pending-agreement',
@@ -47,7 +47,8 @@ export function PendingAgreementDialog() {
   const { id, type, postponed, hasPriorAcceptance } = agreement;
   const hide = () => setHidden([...hidden, key]);
   const left = MOST_POSTPONEMENTS - postponed;
-  const canPostpone = left > 0 && (type.startsWith('addendum-novation') || hasPriorAcceptance || isClient);
+  const canPostpone =
+    left > 0 && (type.startsWith('addendum-novation') || hasPriorAcceptance || !holdsData(installation));
   const addendumTitle =
     type === 'addendum-novation'
       ? t('agreements.novationTitle', 'Avenant – substitution de partie contractante')

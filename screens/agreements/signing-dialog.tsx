@@ -10,6 +10,7 @@ import {
 } from '#shared/agreements/agreements.ts';
 import { WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
+import { holdsData } from '../shell/page.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { AddressStep } from './address-step.tsx';
 import classes from './reader.module.css';
@@ -40,7 +41,8 @@ export function AgreementSigningDialog({
   onAccepted,
 }: Props) {
   const { t } = useTranslation();
-  const { isClient, doctors } = useInstallation();
+  const installation = useInstallation();
+  const { doctors } = installation;
   const signatory = doctor ?? use(WindowDoctor);
   const isDemo = doctors.some((each) => each.codePrestataire === signatory && each.isDemo);
   const signing = useSigning(agreement, signatory, onAccepted);
@@ -118,7 +120,7 @@ export function AgreementSigningDialog({
         />
       </div>
       <div className={classes.steps}>
-        <AddressStep signing={signing} isFixed={isOfRegister && isClient === true} isDemo={isDemo} />
+        <AddressStep signing={signing} isFixed={isOfRegister && !holdsData(installation)} isDemo={isDemo} />
         <ConfirmationBoxes
           checkboxes={checkboxes}
           checked={checked}
