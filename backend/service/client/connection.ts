@@ -52,7 +52,8 @@ function setAnswering(next: boolean): void {
   announce('service', null);
 }
 
-const frame = z.object({ event: z.string(), payload: z.unknown() });
+/** Most changes have no payload. */
+const frame = z.object({ event: z.string(), payload: z.unknown().optional() });
 
 /** Only the service can have sent it: it has proved itself. */
 function received(text: string): void {
