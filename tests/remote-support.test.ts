@@ -87,7 +87,8 @@ describe.skipIf(missingTools.length)('remote support', () => {
     );
     await end();
     await until(() => heldKeys() === 0);
-    await until(() => !windowAt(STRIP));
+    // Wherever it stands: the browser moves it when the picture ends.
+    await until(() => !windowsNamed('Vuzo — Assistance').length);
     const [place, frames] = [xdotool('getmouselocation'), await framesOf(nora)];
     await sleep(1500);
     expect([xdotool('getmouselocation'), await framesOf(nora), heldKeys()]).toEqual([place, frames, 0]);

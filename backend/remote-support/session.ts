@@ -1,5 +1,6 @@
 import type { SharingPage } from '#desktop/desktop.ts';
 import { desktop } from '../core/desktop.ts';
+import { SerialQueue } from '../core/queue.ts';
 import { ElevatedInputChannel } from './elevated-input.ts';
 import type { RemoteInputEvent } from './input-event.ts';
 import { InputGate } from './input-gate.ts';
@@ -12,6 +13,9 @@ type Send = (message: { t: string; payload?: unknown; startError?: string }) => 
 /** How long its page may take to close by itself, after everything else has ended. */
 const PAGE_PATIENCE = 1_000;
 
+/** Each session has a browser, and an operator may call again and again. */
+const opening = new SerialQueue();
+
 /**
  * An operator's request, and the session that follows if the user accepts it. Its page asks her, shares the screen and
  * shows the strip. Without the page there is no session.
@@ -23,19 +27,22 @@ export class SupportSession {
   isAccepted = false;
   /** Nobody waits for an answer any more. */
   isCancelled = false;
+  /** The page connects with the operator, or has done so. */
+  isStarted = false;
   readonly #send: Send;
   readonly #ended: () => void;
   #isOver = false;
   #page: SharingPage | undefined;
   #answer: ((isAllowed: boolean) => void) | undefined;
-  #gate: InputGate | undefined;
   #clipboard: SharedClipboard | undefined;
   #elevation: ElevatedInputChannel | undefined;
+  readonly #gate = new InputGate(desktop().input, () =>
+    this.#elevation?.granted ? this.#elevation : desktop().input,
+  );
   #iceServers: unknown[] = [];
   #offer: unknown;
   /** Network addresses of the operator that have come before his offer. */
   #candidates: unknown[] = [];
-  #isStarted = false;
 
   constructor(
     request: { id: string; operatorLabel: string; consentMode: ConsentMode },
@@ -57,16 +64,8 @@ export class SupportSession {
     const answer = new Promise<boolean>((resolve) => {
       this.#answer = resolve;
     });
-    const opening = (page: SharingPage) => {
-      this.#page = page;
-      page.onClosed(() => {
-        this.#page = undefined;
-        void this.end();
-      });
-      if (this.#isOver) void page.close();
-    };
-    await desktop()
-      .sharing.open({ path: '/remote-support/session', opening })
+    await opening
+      .run('browser', () => this.#openPage())
       .catch((error) => {
         // She may have closed it already.
         if (!this.#isOver) throw error;
@@ -90,7 +89,6 @@ export class SupportSession {
       );
       if (this.consentMode === 'ask') void this.#elevation.request();
     }
-    this.#gate = new InputGate(input, () => (this.#elevation?.granted ? this.#elevation : input));
     this.isAccepted = true;
     this.#send({ t: 'connection-accept' });
     this.#start();
@@ -102,12 +100,12 @@ export class SupportSession {
 
   receiveOffer(offer: unknown): void {
     this.#offer = offer;
-    this.#isStarted = false;
+    this.isStarted = false;
     this.#start();
   }
 
   receiveCandidate(candidate: unknown): void {
-    if (this.#isStarted) this.#tell('support-candidate', candidate);
+    if (this.isStarted) this.#tell('support-candidate', candidate);
     else this.#candidates.push(candidate);
   }
 
@@ -125,12 +123,12 @@ export class SupportSession {
   }
 
   receiveInput(events: readonly RemoteInputEvent[]): void {
-    this.#gate?.receive(events);
+    if (this.isAccepted) this.#gate.receive(events);
   }
 
   /** While another operator's request is open, this one must not answer it. */
   async pauseInput(isPaused: boolean): Promise<void> {
-    await this.#gate?.pause(isPaused);
+    await this.#gate.pause(isPaused);
   }
 
   inputReady(): void {
@@ -162,7 +160,7 @@ export class SupportSession {
   async end(): Promise<void> {
     if (this.#isOver) return;
     this.#isOver = true;
-    const inputEnds = this.#gate?.close();
+    const inputEnds = this.#gate.close();
     this.#clipboard?.stop();
     this.#elevation?.close();
     this.#answer?.(false);
@@ -170,9 +168,22 @@ export class SupportSession {
     await Promise.all([inputEnds, this.#closePage()]);
   }
 
+  async #openPage(): Promise<void> {
+    if (this.#isOver) return;
+    const opening = (page: SharingPage) => {
+      this.#page = page;
+      page.onClosed(() => {
+        this.#page = undefined;
+        void this.end();
+      });
+      if (this.#isOver) void page.close();
+    };
+    await desktop().sharing.open({ path: '/remote-support/session', opening });
+  }
+
   #start(): void {
-    if (!this.isAccepted || this.#isStarted || !this.#offer) return;
-    this.#isStarted = true;
+    if (!this.isAccepted || this.isStarted || !this.#offer) return;
+    this.isStarted = true;
     const candidates = this.#candidates.splice(0);
     this.#tell('support-offer', { offer: this.#offer, iceServers: this.#iceServers, candidates });
   }

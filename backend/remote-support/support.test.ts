@@ -1,3 +1,6 @@
+import fs from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import type { Desktop, SharingOptions } from '#desktop/desktop.ts';
@@ -12,6 +15,7 @@ import { support } from './support.ts';
 function computer() {
   const pages: { key: string; close(): Promise<void> }[] = [];
   const held = new Set<string>();
+  const desk = { pages, held, open: 0, mostOpen: 0, readClipboard: async () => '' };
   const toolkit = {
     hasDisplay: true,
     send: () => {},
@@ -23,10 +27,13 @@ function computer() {
           key: `page ${pages.length}`,
           onClosed: (listener: () => void) => void closed.push(listener),
           async close() {
+            desk.open--;
             for (const listener of closed.splice(0)) listener();
           },
         };
+        desk.mostOpen = Math.max(desk.mostOpen, ++desk.open);
         pages.push(page);
+        await wait(5);
         opening?.(page);
         return page;
       },
@@ -34,12 +41,12 @@ function computer() {
     input: {
       permissions: async () => null,
       pointer: async () => ({ x: 0, y: 0 }),
-      readClipboard: async () => '',
+      readClipboard: () => desk.readClipboard(),
       key: async (code: string, down: boolean) => (down ? held.add(code) : held.delete(code)),
     },
   };
   setDesktop(toolkit as unknown as Desktop);
-  return { pages, held };
+  return desk;
 }
 
 async function relay() {
@@ -55,6 +62,7 @@ async function relay() {
   const types = () => heard.map(({ t, sessionId }) => [t, sessionId].filter(Boolean).join(' '));
   return {
     heard,
+    leave: () => line!.terminate(),
     send: (message: object) => line!.send(JSON.stringify(message)),
     hears: (...wanted: string[]) => vi.waitFor(() => expect(types()).toEqual(wanted), 30_000),
   };
@@ -105,4 +113,67 @@ it('ends everything when it is switched off, and takes input from the page of th
   await ask('save-remote-support', { enabled: false });
   expect(held.size).toBe(0);
   expect(() => support.sessionOf('page 1')).toThrow('support_session_over');
+});
+
+/** A computer on which remote support is switched on. */
+async function supported() {
+  const { ask } = testPractice();
+  const [desk, line] = [computer(), await relay()];
+  await ask('save-remote-support', { enabled: true });
+  await line.hears('register');
+  return {
+    ...{ ask, desk, ...line },
+    /** An operator calls, and gets the page of that number. */
+    async call(sessionId: string, page: number) {
+      line.send({ t: 'connection-request', sessionId });
+      return vi.waitFor(() => support.sessionOf(`page ${page}`), 30_000);
+    },
+  };
+}
+
+it('opens one browser at a time for an operator who calls again and again', async () => {
+  const { desk, send } = await supported();
+  for (let call = 0; call < 30; call++) send({ t: 'connection-request', sessionId: `call ${call}` });
+  const last = () => support.sessionOf(`page ${desk.pages.length - 1}`).id;
+  await vi.waitFor(() => expect(last()).toBe('call 29'), 30_000);
+  expect(desk.mostOpen).toBe(1);
+});
+
+it('lets no operator answer the question about the next one, which opens while his session begins', async () => {
+  const { desk, call } = await supported();
+  const reading = Promise.withResolvers<string>();
+  desk.readClipboard = () => reading.promise;
+  const nora = await call('nora', 0);
+  nora.answer(true);
+  await vi.waitFor(() => expect(support.hasSession).toBe(true), 30_000);
+  await call('tom', 1);
+  reading.resolve('');
+  await vi.waitFor(() => expect(nora.isAccepted).toBe(true), 30_000);
+  nora.receiveInput([{ t: 'key', code: 'Enter', down: true }]);
+  await wait(20);
+  expect(desk.held.size).toBe(0);
+});
+
+it('ends a session that is switched off on a full disk', async () => {
+  const { ask, call, hears } = await supported();
+  (await call('nora', 0)).answer(true);
+  await hears('register', 'connection-accept nora');
+  vi.spyOn(fs, 'fsyncSync').mockImplementation(() => {
+    throw Object.assign(new Error('full'), { code: 'ENOSPC' });
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  await expect(ask('save-remote-support', { enabled: false })).rejects.toThrow();
+  expect([support.hasSession, support.isConnected]).toEqual([false, false]);
+});
+
+it('ends an accepted session that has no picture yet with the line to the relay', async () => {
+  const { call, hears, leave } = await supported();
+  (await call('nora', 0)).answer(true);
+  await hears('register', 'connection-accept nora');
+  leave();
+  await vi.waitFor(() => expect(support.hasSession).toBe(false), 30_000);
 });

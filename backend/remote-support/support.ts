@@ -80,8 +80,9 @@ class RemoteSupport {
 
   #lose(): void {
     this.#setConnected(false);
-    // A running session has a connection of its own.
     void this.#asking?.cancel();
+    // A running session has a connection of its own.
+    if (!this.#active?.isStarted) void this.#active?.cancel();
   }
 
   #setConnected(isConnected: boolean): void {
@@ -150,10 +151,17 @@ export const support = new RemoteSupport();
 
 export function enableRemoteSupport(): void {
   support.start();
-  setRemoteDesktopConfig({ enabled: true });
+  try {
+    setRemoteDesktopConfig({ enabled: true });
+  } catch (error) {
+    void support.stop();
+    throw error;
+  }
 }
 
 export async function disableRemoteSupport(): Promise<void> {
+  // First, since a full disk keeps the setting from being stored.
+  const stopped = support.stop();
   setRemoteDesktopConfig({ enabled: false });
-  await support.stop();
+  await stopped;
 }

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -65,6 +66,9 @@ describe.skipIf(missingTools.length)('the pointer and the keyboard of a Linux de
     });
     await input.moveMouse(300.4, 200);
     expect(await input.pointer()).toEqual({ x: 300, y: 200 });
+    // Dragged past the edge of the picture.
+    expect(await input.moveMouse(-5, 200)).toEqual({ x: 0, y: 200 });
+    await input.moveMouse(300, 200);
     await input.mouseButton('middle', true);
     await input.mouseButton('middle', false);
     await input.scroll(0, 0.3);
@@ -95,5 +99,14 @@ describe.skipIf(missingTools.length)('the pointer and the keyboard of a Linux de
     const { input } = native;
     await input.writeClipboard('Été\n"1"');
     expect(await input.readClipboard()).toBe('Été\n"1"');
+    // A program that hangs holds the clipboard.
+    const holder = spawn('xclip', ['-quiet', '-selection', 'clipboard', '-in'], {
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    holder.stdin.end('x');
+    await vi.waitFor(async () => expect(await input.readClipboard()).toBe('x'), 60_000);
+    holder.kill('SIGSTOP');
+    await expect(input.readClipboard()).rejects.toThrow('doesn’t answer');
+    holder.kill('SIGKILL');
   });
 });

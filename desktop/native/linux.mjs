@@ -95,7 +95,7 @@ const requests = {
     return { width, height, left, top, number: found.length > 1 ? index + 1 : null };
   },
   pointer: () => tellHand([]),
-  moveMouse: ({ x, y }) => tellHand([`mousemove ${whole(x)} ${whole(y)}`]),
+  moveMouse: ({ x, y }) => tellHand([`mousemove -- ${whole(x)} ${whole(y)}`]),
   mouseButton: ({ button, down }) => press('mouse', whole(button), down),
   key: ({ key, down }) => press('key', key, down),
   scroll: ({ dx, dy }) => tellHand([...clicks(dy, 5, 4), ...clicks(dx, 7, 6)]),
@@ -103,13 +103,10 @@ const requests = {
     for (const letter of text) await tellHand([`key --clearmodifiers --delay 4 ${await keyOf(letter)}`]);
   },
   async readClipboard() {
-    const { code, output } = await run('xclip', [
-      '-selection',
-      'clipboard',
-      '-out',
-      '-target',
-      'UTF8_STRING',
-    ]);
+    const options = ['-selection', 'clipboard', '-out', '-target', 'UTF8_STRING'];
+    // The program from which the text was copied hands it out, and may hang.
+    const { code, output } = await run('xclip', options, { timeout: 1000 });
+    if (code === null) throw new Error('the clipboard doesn’t answer');
     return code === 0 ? output : '';
   },
   async writeClipboard({ text }) {

@@ -20,7 +20,7 @@ export function SupportSessionPage() {
 
 function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
   const { t } = useTranslation();
-  const [onTop, setOnTop] = useState<Window | null>(null);
+  const [onTop, setOnTop] = useState<{ window: Window; stop(): void } | null>(null);
   const [isAllowed, setAllowed] = useState(!asks);
 
   useEffect(() => {
@@ -32,16 +32,18 @@ function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
       peer.close();
       window.close();
     };
+    // The picture doesn't wait for the back end, which may be busy.
+    const stop = () => {
+      peer.close();
+      end();
+    };
     // Without the back end, nobody could stop the session any more.
     const unsubscribe = [onBackEndEvent('support-over', close), onBackEndEvent('disconnected', close)];
     openOnTop(asks ? QUESTION : STRIP)
       .then((opened) => {
         strip = opened;
-        opened.addEventListener('pagehide', () => {
-          peer.close();
-          end();
-        });
-        setOnTop(opened);
+        opened.addEventListener('pagehide', stop);
+        setOnTop({ window: opened, stop });
       })
       .catch(fail);
     return () => {
@@ -52,9 +54,9 @@ function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
 
   useEffect(() => {
     if (!onTop) return;
-    if (!isAllowed) placeInMiddle(onTop, QUESTION).catch(fail);
+    if (!isAllowed) placeInMiddle(onTop.window, QUESTION).catch(fail);
     else
-      placeInCorner(onTop, STRIP)
+      placeInCorner(onTop.window, STRIP)
         .then(() => makeRequest('accept-support-request', {}))
         .catch(fail);
   }, [onTop, isAllowed]);
@@ -64,8 +66,12 @@ function Session({ operatorLabel, asks }: AnswerOf<'get-support-request'>) {
     <>
       <Text p="md">{t('remoteDesktop.session.page', 'Fermer cette fenêtre met fin à l’assistance.')}</Text>
       {createPortal(
-        isAllowed ? <Strip /> : <Question operatorLabel={operatorLabel} allow={() => setAllowed(true)} />,
-        onTop.document.body,
+        isAllowed ? (
+          <Strip stop={onTop.stop} />
+        ) : (
+          <Question operatorLabel={operatorLabel} allow={() => setAllowed(true)} deny={onTop.stop} />
+        ),
+        onTop.window.document.body,
       )}
     </>
   );
@@ -81,7 +87,13 @@ function end(): void {
 
 const focus = (element: HTMLElement | null) => element?.focus();
 
-function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): void }) {
+interface QuestionProps {
+  operatorLabel: string;
+  allow(): void;
+  deny(): void;
+}
+
+function Question({ operatorLabel, allow, deny }: QuestionProps) {
   const { t } = useTranslation();
   return (
     <Stack
@@ -91,7 +103,7 @@ function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): vo
       ref={focus}
       tabIndex={-1}
       aria-labelledby="support-question"
-      onKeyDown={({ key }) => key === 'Escape' && end()}
+      onKeyDown={({ key }) => key === 'Escape' && deny()}
     >
       <Title order={1} size="h3" id="support-question">
         {t('remoteDesktop.consent.heading', 'Autoriser la prise en main à distance ?')}
@@ -109,7 +121,7 @@ function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): vo
             )}
       </Text>
       <Group justify="flex-end" mt="auto">
-        <Button variant="default" onClick={end}>
+        <Button variant="default" onClick={deny}>
           {t('remoteDesktop.consent.deny', 'Refuser')}
         </Button>
         <Button onClick={allow}>{t('remoteDesktop.consent.allow', 'Autoriser')}</Button>
@@ -118,7 +130,7 @@ function Question({ operatorLabel, allow }: { operatorLabel: string; allow(): vo
   );
 }
 
-function Strip() {
+function Strip({ stop }: { stop(): void }) {
   const { t } = useTranslation();
   return (
     <div className={classes.strip}>
@@ -126,7 +138,7 @@ function Strip() {
       <Text size="sm" fw={600}>
         {t('remoteDesktop.strip.active', 'Prise en main active')}
       </Text>
-      <Button size="compact-sm" color="red" onClick={end}>
+      <Button size="compact-sm" color="red" onClick={stop}>
         {t('remoteDesktop.strip.stop', 'Arrêter')}
       </Button>
     </div>
