@@ -31,46 +31,48 @@ export function EditorLog() {
     <Answered by={first}>
       {({ totalCount }) => (
         <>
-          <LongTable<Entry>
-            label={t('dbEditor.log', 'Journal')}
-            columns={[
-              {
-                title: t('dbEditor.at', 'Quand'),
-                show: ({ created_at }) => printedMoment(created_at),
-                width: '10rem',
-                isUnsorted: true,
-              },
-              {
-                title: t('dbEditor.table', 'Table'),
-                show: (entry) => entry.table_name,
-                width: '14rem',
-                isUnsorted: true,
-                filter: { value: table, onChange: setTable },
-              },
-              {
-                title: t('dbEditor.operation', 'Opération'),
-                show: (entry) => entry.operation,
-                width: '7rem',
-                isUnsorted: true,
-              },
-              {
-                title: t('dbEditor.key', 'Clé'),
-                show: (entry) => entry.row_id,
-                width: '8rem',
-                isUnsorted: true,
-              },
-              { title: t('dbEditor.before', 'Avant'), show: (entry) => entry.old_data, isUnsorted: true },
-              { title: t('dbEditor.after', 'Après'), show: (entry) => entry.new_data, isUnsorted: true },
-            ]}
-            keys={Array.from({ length: totalCount }, (_, index) => index)}
-            useRow={useRow}
-            list={JSON.stringify(wanted)}
-            order={null}
-            onOrder={() => {}}
-            chosen={chosen}
-            onChoose={setChosen}
-            onOpen={(index) => open(Number(index))}
-          />
+          {(totalCount > 0 || wanted.table) && (
+            <LongTable<Entry>
+              label={t('dbEditor.log', 'Journal')}
+              columns={[
+                {
+                  title: t('dbEditor.at', 'Quand'),
+                  show: ({ created_at }) => printedMoment(created_at),
+                  width: '10rem',
+                  isUnsorted: true,
+                },
+                {
+                  title: t('dbEditor.table', 'Table'),
+                  show: (entry) => entry.table_name,
+                  width: '14rem',
+                  isUnsorted: true,
+                  filter: { value: table, onChange: setTable },
+                },
+                {
+                  title: t('dbEditor.operation', 'Opération'),
+                  show: (entry) => entry.operation,
+                  width: '7rem',
+                  isUnsorted: true,
+                },
+                {
+                  title: t('dbEditor.key', 'Clé'),
+                  show: (entry) => entry.row_id,
+                  width: '8rem',
+                  isUnsorted: true,
+                },
+                { title: t('dbEditor.before', 'Avant'), show: (entry) => entry.old_data, isUnsorted: true },
+                { title: t('dbEditor.after', 'Après'), show: (entry) => entry.new_data, isUnsorted: true },
+              ]}
+              keys={Array.from({ length: totalCount }, (_, index) => index)}
+              useRow={useRow}
+              list={JSON.stringify(wanted)}
+              order={null}
+              onOrder={() => {}}
+              chosen={chosen}
+              onChoose={setChosen}
+              onOpen={(index) => open(Number(index))}
+            />
+          )}
           {!totalCount && <Empty>{t('dbEditor.logEmpty', 'Rien n’a été changé ici.')}</Empty>}
           {opened && (
             <Dialog

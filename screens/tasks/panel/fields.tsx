@@ -75,7 +75,7 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
             change({ kind: 'labels', ...(task.labels.includes(uuid) ? { remove: [uuid] } : { add: [uuid] }) })
           }
           target={(open) => (
-            <Button size="compact-sm" variant="subtle" onClick={open}>
+            <Button size="compact-sm" variant="default" onClick={open}>
               {t('tasks.board.addLabel', 'Étiquette')}
             </Button>
           )}
