@@ -25,10 +25,8 @@ export {
   diffMissingPatientFields,
   fillMissingPatientFields,
   insertImportedPatient,
-  insertPatientIfMissing,
   listActivePatientIdentities,
   syncPatientCard,
-  upsertPatientByMatricule,
 } from './cards/imports.ts';
 export { type PatientTable, patientTables, type UsageItem } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
-import { insertPatientIfMissing } from '../../patients/patients.ts';
+import { insertImportedPatient } from '../../patients/patients.ts';
 import { insertText } from '../../prescriptions/prescriptions.ts';
 import { insertConsultationData } from '../../record/record.ts';
 import { contentOf } from '../run/testing.ts';
@@ -28,7 +28,7 @@ function journalPractice() {
 
 test('an undo restores what was added, changed, replaced and deleted', () => {
   const { doctor, db, write, undo } = journalPractice();
-  const known = insertPatientIfMissing(db, { matricule: '1980010112345', surname: 'Muller', name: 'Anna' })!;
+  const known = insertImportedPatient(db, { matricule: '1980010112345', surname: 'Muller', name: 'Anna' })!;
   db.run`INSERT INTO settings (key, value) VALUES ('colour', 'it''s, green')`;
   db.run`INSERT INTO patient_memos (patient_id, text, created_at, updated_at)
     VALUES (${known}, 'old', 1, 1)`;
@@ -37,7 +37,7 @@ test('an undo restores what was added, changed, replaced and deleted', () => {
     db.run`INSERT OR REPLACE INTO settings (key, value) VALUES ('colour', 'red')`;
     db.run`UPDATE patients SET city = 'Wiltz' WHERE id = ${known}`;
     db.run`DELETE FROM patient_memos`;
-    const added = insertPatientIfMissing(db, { matricule: '1990020212345', surname: 'Weber', name: 'Jos' })!;
+    const added = insertImportedPatient(db, { matricule: '1990020212345', surname: 'Weber', name: 'Jos' })!;
     insertConsultationData({ doctor, db }, added, { data: { 1: 'Toux\nsèche' } });
     insertText({ doctor, db }, added, { text: 'Dafalgan' });
   });
@@ -51,7 +51,7 @@ test('what somebody has changed since stays, with its patient; so does what a ne
   const here = { doctor, db };
   const add = (matricule: string) =>
     write(() => {
-      const id = insertPatientIfMissing(db, { matricule, surname: 'Weber', name: matricule })!;
+      const id = insertImportedPatient(db, { matricule, surname: 'Weber', name: matricule })!;
       return { id, visits: [1, 2].map(() => insertConsultationData(here, id, { data: { 1: 'Toux' } })!) };
     });
   const [edited, visited, booked, free] = [2, 3, 4, 5].map((day) => add(`1990020${day}12345`)) as Four<

@@ -12,7 +12,7 @@ import {
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
 import { writeFileAtomic } from '../../core/files.ts';
-import { insertPatientIfMissing, type PatientCard } from '../../patients/patients.ts';
+import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { runningImport } from '../run/run.ts';
 import { contentOf } from '../run/testing.ts';
 import { decideList } from './decide-list.ts';
@@ -34,7 +34,7 @@ function listPractice() {
   return {
     ...here,
     review,
-    add: (card: PatientCard) => insertPatientIfMissing(here.db, card)!,
+    add: (card: PatientCard) => insertImportedPatient(here.db, card)!,
     write(persons: readonly ListPerson[], rules = replace, choices: ListChoices = {}) {
       const parts = decideList(review(persons, rules), { rules, choices, emails: {} });
       return writeList(here.doctor, { kind: 'spreadsheet', rules, parts }, tools);

@@ -9,7 +9,7 @@ import { buildProcess } from '../../app/testing-build.ts';
 import type { Database } from '../../core/database.ts';
 import { filesRootOfDoctor } from '../../files/files.ts';
 import { removeKilledUploads } from '../../files/stored-bytes.ts';
-import { insertPatientIfMissing } from '../../patients/patients.ts';
+import { insertImportedPatient } from '../../patients/patients.ts';
 import { listImportRuns } from './report.ts';
 import { continueImport } from './run.ts';
 import { contentOf, planOf, testTools } from './testing.ts';
@@ -23,7 +23,7 @@ test('killed at any moment, an import goes on as if nothing had happened, or lea
 }, async () => {
   const { doctor, db, folder } = testPractice();
   const people = practiceToKill();
-  insertPatientIfMissing(db, people[2]!.card);
+  insertImportedPatient(db, people[2]!.card);
   const program = await buildProcess(join(import.meta.dirname, 'testing-process.ts'));
   const before = [contentOf(db), documentsOf()];
   let whole: unknown;

@@ -11,7 +11,7 @@ import { heldDoctors } from '../../core/installation.ts';
 import { closeDatabase, databaseOf } from '../../db/doctor-databases.ts';
 import { holdWrites } from '../../db/hold-writes.ts';
 import { storedFilePath } from '../../files/files.ts';
-import { insertPatientIfMissing, movePatientToDeleted } from '../../patients/patients.ts';
+import { insertImportedPatient, movePatientToDeleted } from '../../patients/patients.ts';
 import { saveFixedDataWithConflicts } from '../../record/fixed-data/fixed-data.ts';
 import { insertConsultationData } from '../../record/record.ts';
 import type { ImportInvoice, ImportRecord } from '../source.ts';
@@ -93,7 +93,7 @@ const jos: TestPerson = {
 
 test('a run writes everything once, says so, and is taken back without a trace', async () => {
   const { doctor, db } = testPractice();
-  insertPatientIfMissing(db, jos.card);
+  insertImportedPatient(db, jos.card);
   const before = contentOf(db);
   const id = await runImport(planOf(doctor, [anna, jos]), testTools());
 
@@ -212,7 +212,7 @@ test('somebody who fails half-way leaves nothing, and the others come', async ()
 
 test('nothing is written for somebody whose card has changed since the review, or who was removed here', async () => {
   const { doctor, db } = testPractice();
-  const id = insertPatientIfMissing(db, jos.card)!;
+  const id = insertImportedPatient(db, jos.card)!;
   const attach = { kind: 'attach', patientId: id, seen: 'another card', changes: {} } as const;
   const run = await runImport(planOf(doctor, [anna, { ...jos, decision: attach }]), testTools());
   expect(readImportReport(run).doctors[0]!.missing).toMatchObject([{ because: 'changed-since' }]);
@@ -297,8 +297,8 @@ test('two cards of one person become one patient, and a deleted card goes to the
 test('a fixed text goes where the patient has his, if the user may write there', async () => {
   const { doctor, db } = testPractice();
   const colleague = addDoctor();
-  const theirs = insertPatientIfMissing(colleague.db, anna.card)!;
-  insertPatientIfMissing(db, anna.card);
+  const theirs = insertImportedPatient(colleague.db, anna.card)!;
+  insertImportedPatient(db, anna.card);
   saveFixedDataWithConflicts(colleague, theirs, [{ fixed_data_type_id: 3, text: 'Latex' }]);
   const before = [contentOf(db), contentOf(colleague.db)];
   const text: ImportRecord = { reference: 'f', kind: 'fixed-text', at, type: 'allergies', text: 'Noix' };
@@ -326,7 +326,7 @@ test('doctors whom an import creates go with its undo, unless somebody has worke
   });
   const id = await runImport(plan, testTools());
   expect(heldDoctors()).toEqual([doctor, idle, busy]);
-  insertPatientIfMissing(databaseOf(busy), jos.card);
+  insertImportedPatient(databaseOf(busy), jos.card);
   await undoImport(id, testTools());
   expect(heldDoctors()).toEqual([doctor, busy]);
 });
@@ -334,10 +334,10 @@ test('doctors whom an import creates go with its undo, unless somebody has worke
 test('"replace everything" keeps who comes again, and lets the copy from before come back', async () => {
   const { doctor, db, ask } = testPractice();
   const colleague = addDoctor();
-  insertPatientIfMissing(colleague.db, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' });
+  insertImportedPatient(colleague.db, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' });
   const here = { doctor, db };
   const [kept, gone] = [jos.card, { matricule: '1950050554321', surname: 'Alt', name: 'Rosa' }].map(
-    (card) => insertPatientIfMissing(db, card)!,
+    (card) => insertImportedPatient(db, card)!,
   );
   for (const id of [kept!, gone!]) insertConsultationData(here, id, { data: { 1: 'Avant' } });
   const replace = (tools = testTools()) =>

@@ -1,5 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import iconv from 'iconv-lite';
+import { removeDiacritics } from '#shared/text.ts';
 import { columnsOf, type SampleRow } from './write-tables.ts';
 
 type Cell = SampleRow[string] | Uint8Array;
@@ -112,8 +114,11 @@ function fieldOf(name: string, values: readonly Cell[]): Field {
   };
 }
 
+/** The code page lacks some letters, which people write without their accent. */
 const contentOf = (value: Cell): Buffer =>
-  value instanceof Uint8Array ? Buffer.from(value) : Buffer.from(String(value), 'latin1');
+  value instanceof Uint8Array
+    ? Buffer.from(value)
+    : iconv.encode(String(value).replace(/[ćč]/gi, removeDiacritics), 'win1252');
 
 /** The bytes sort like the numbers. */
 function writeNumber(value: number, cell: Buffer): void {

@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { type SqlRow, SqlServer } from '../../../stand-ins/sql-server.ts';
 import { testPractice } from '../../app/testing.ts';
-import { insertPatientIfMissing } from '../../patients/patients.ts';
+import { insertImportedPatient } from '../../patients/patients.ts';
 import { readProvisuPersons } from './provisu.ts';
 
 const person = (id: number, day: string, more: SqlRow = {}): SqlRow => ({
@@ -108,8 +108,8 @@ test('completes who is known, adds who is new, leaves who is in question, and st
   const fields = Object.keys(records[0]!).map((name) => ({ name, type: 'C' as const, size: 40 }));
   await (await DBFFile.create(join(folder, 'Clients.dbf'), fields)).appendRecords(records);
   const email = 'anna@pt.lu';
-  insertPatientIfMissing(db, { matricule: known!, surname: 'Muller', name: 'Anna', email });
-  const gone = insertPatientIfMissing(db, { matricule: removed!, surname: 'Thill', name: 'Jos' })!;
+  insertImportedPatient(db, { matricule: known!, surname: 'Muller', name: 'Anna', email });
+  const gone = insertImportedPatient(db, { matricule: removed!, surname: 'Thill', name: 'Jos' })!;
   await ask('delete-patient', { id: gone });
 
   await ask('save-external-system', { name: 'gestomed', settings: { folder } });

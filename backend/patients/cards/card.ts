@@ -30,7 +30,6 @@ type Column = (typeof fields)[number][0];
 export type CardKey = (typeof fields)[number][1];
 export type FieldGroup = (typeof fields)[number][2];
 
-export const cardKeys: readonly CardKey[] = fields.map(([, key]) => key);
 export const keysOf = (groups: readonly FieldGroup[]): CardKey[] =>
   fields.flatMap(([, key, group]) => (groups.includes(group) ? key : []));
 

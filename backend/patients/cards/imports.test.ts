@@ -2,32 +2,13 @@ import { expect, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
 import { jean } from '../testing.ts';
 import { readCard, writeCard } from './card.ts';
-import {
-  fillMissingPatientFields,
-  insertPatientIfMissing,
-  syncPatientCard,
-  upsertPatientByMatricule,
-} from './imports.ts';
+import { fillMissingPatientFields, insertImportedPatient, syncPatientCard } from './imports.ts';
 
-test('a person whom an import writes twice keeps one card, his records and what each time brought', () => {
-  const here = testPractice();
-  const first = { ...jean, country: 'LUXEMBOURG', email: 'jean@example.lu', phone: '' };
-  const id = upsertPatientByMatricule(here.db, first)!;
-  here.db.run`INSERT INTO texts (patient_id, text) VALUES (${id}, 'Paracétamol')`;
-  const again = { ...jean, matricule: '1985 07 14 12345', email: '', city: 'Wiltz' };
-  expect(upsertPatientByMatricule(here.db, again, { keepStoredWhenEmpty: true })).toBe(id);
-  expect(insertPatientIfMissing(here.db, { ...jean, city: 'Esch' })).toBe(id);
-  expect(readCard(here.db, id)).toMatchObject({
-    email: 'jean@example.lu',
-    city: 'Wiltz',
-    country: 'Luxembourg',
-    phone_clean: '352621123456,261234',
-  });
-  expect(here.db.value`SELECT patient_id FROM texts`).toBe(id);
-  for (const write of [upsertPatientByMatricule, insertPatientIfMissing])
-    expect(write(here.db, { ...jean, name: 'Luc' })).toBeNull();
-  upsertPatientByMatricule(here.db, { ...jean, phone: '', email: '' });
-  expect(readCard(here.db, id)).toMatchObject({ email: null, phone: null, phone_clean: null });
+test('an imported card is tidied, and nobody gets a number that somebody has', () => {
+  const { db } = testPractice();
+  const id = insertImportedPatient(db, { ...jean, country: 'LUXEMBOURG' })!;
+  expect(readCard(db, id)).toMatchObject({ country: 'Luxembourg', phone_clean: '352621123456,261234' });
+  expect(insertImportedPatient(db, { ...jean, name: 'Luc', matricule: '1985 07 14 12345' })).toBeNull();
 });
 
 test('only empty fields are filled, and an address only where there is none', () => {

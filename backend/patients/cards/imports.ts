@@ -7,7 +7,6 @@ import { refuse } from '../../core/refusal.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import {
   type CardKey,
-  cardKeys,
   cardOf,
   cardOfMatricule,
   isOlder,
@@ -18,38 +17,7 @@ import {
   writeCard,
 } from './card.ts';
 
-/*
- * How imports write cards. They find a card by its number, removed ones included, and leave it to the import to
- * announce the change once, at its end. Where the number is, or may be, somebody else's, they write nothing and return
- * null: the import names the person in its report, and gives him no records.
- */
-
-/** Writes an imported card over the one of its number, or as a new one. */
-export function upsertPatientByMatricule(
-  db: Database,
-  card: PatientCard,
-  options: { keepStoredWhenEmpty?: boolean; gecamedPhysicianId?: string | null } = {},
-): number | null {
-  const physician = options.gecamedPhysicianId?.trim() || null;
-  const keep = options.keepStoredWhenEmpty ? cardKeys : (['birthDate', 'sex'] as const);
-  const also = {
-    ...imported(),
-    ...(physician || !options.keepStoredWhenEmpty ? { gecamed_physician_id: physician } : {}),
-  };
-  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
-  if (stored && !isOf(db, stored, card)) return null;
-  return writeCard(db, stored?.id ?? null, withCapital(card), { keep, also });
-}
-
-const isOf = (db: Database, stored: PatientRow, card: PatientCard): boolean =>
-  judgeCards(db, personOf(stored), card) === 'same';
-
-/** Leaves the card that has the number already as it is. */
-export function insertPatientIfMissing(db: Database, card: PatientCard): number | null {
-  const stored = cardOfMatricule(db, normalizeMatricule(card.matricule));
-  if (stored) return isOf(db, stored, card) ? stored.id : null;
-  return writeCard(db, null, withCapital(card), { also: imported() });
-}
+/* How imports write cards. They leave it to the import to announce the change once, at its end. */
 
 /** Adds a person who has no card yet. Returns null if somebody has the number by now. */
 export function insertImportedPatient(
@@ -108,6 +76,9 @@ export function listActivePatientIdentities(db: Database) {
 
 /** A card as another doctor has it, with its version. */
 export type SyncedCard = PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean };
+
+const isOf = (db: Database, stored: PatientRow, card: PatientCard): boolean =>
+  judgeCards(db, personOf(stored), card) === 'same';
 
 /** Copies a colleague's card under its number. Returns null where the number is, or may be, somebody else's here. */
 export function upsertPatientIfNewer(
