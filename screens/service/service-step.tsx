@@ -248,7 +248,7 @@ function Hints({
         <Text c="dimmed">
           {t(
             'econnectorSaasDockerModal.checklist.steps.vuzo.account',
-            'Windows l’ouvre avec le compte {{account}}.',
+            'Windows ouvre le cabinet avec le compte {{account}}.',
             { account },
           )}
         </Text>

@@ -6,14 +6,16 @@ import { useInstallation } from '../shell/context.ts';
 /** On a client workstation: the address of a doctor's server, or why it can't be reached. */
 export function ServerStatus({ doctor }: { doctor: string }) {
   const { t } = useTranslation();
-  const { version } = useInstallation();
+  const { version, isServiceClient } = useInstallation();
   const { data: server } = useAnswer(
     'check-doctor-server',
     {},
     { doctor, staleTime: 0, refetchInterval: 5000 },
   );
   if (!server) return null;
-  const problem = !server.isOnline
+  // The service of this computer gives its windows its password itself: whoever else has its port isn't it.
+  const isOnline = server.isOnline && !(isServiceClient && server.requiresToken);
+  const problem = !isOnline
     ? t('multiDb.offline', 'Le serveur ne répond pas')
     : server.requiresToken
       ? t('multiDb.requiresToken', 'Le mot de passe du serveur est à saisir')
@@ -23,6 +25,7 @@ export function ServerStatus({ doctor }: { doctor: string }) {
           here: version,
           there: server.version,
         });
+  if (!problem && isServiceClient) return null;
   return (
     <>
       {' · '}
