@@ -5,7 +5,7 @@ export function CopyableCommand({ command }: { command: string }) {
   const { t } = useTranslation();
   return (
     <Group align="center" gap="sm">
-      <Code block style={{ overflowWrap: 'anywhere' }}>
+      <Code block style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>
         {command}
       </Code>
       <CopyButton value={command} timeout={1500}>

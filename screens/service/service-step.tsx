@@ -284,7 +284,7 @@ function Hints({
                 'La stratégie de groupe « {{policy}} » interdit à {{account}} d’ouvrir le cabinet. Son administrateur peut le permettre ici :',
                 { policy: gpoDenied, account },
               )}
-          <Code block mt="xs">
+          <Code block mt="xs" style={{ whiteSpace: 'pre-wrap' }}>
             {t(
               'econnectorSaasDockerModal.checklist.steps.vuzo.gpoPath',
               'Configuration ordinateur > Paramètres Windows > Paramètres de sécurité > Stratégies locales > Attribution des droits utilisateur > Ouvrir une session en tant que service',
