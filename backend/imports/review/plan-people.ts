@@ -16,7 +16,7 @@ import type { StagedExport } from '../staging/staging.ts';
 import { cardChanges } from './card-changes.ts';
 import { CardIndex } from './card-index.ts';
 import { NumberPool } from './numbers.ts';
-import { type Candidate, type Decision, type PersonPlan, storePersonPlan } from './plan-store.ts';
+import { type Candidate, type Decision, type PersonPlan, storePersonPlans } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
 import { indexStoredCards, type StoredCard } from './stored-cards.ts';
 import { surveyedPeople } from './survey.ts';
@@ -58,12 +58,21 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
       numbers,
       policy: request.cards,
     };
+    let planned: PersonPlan[] = [];
     for (const [position, { person }] of people.sort(byWorth).entries()) {
-      storePersonPlan(db, doctor, planOf(person, places));
+      planned.push(planOf(person, places));
+      if (planned.length === PIECE) {
+        storePersonPlans(db, doctor, planned);
+        planned = [];
+      }
       yield { part: (index + position / people.length) / targets.length };
     }
+    storePersonPlans(db, doctor, planned);
   }
 }
+
+/** Each transaction can wait for the disk. */
+const PIECE = 30;
 
 interface Ranked {
   person: SourcePerson;

@@ -31,8 +31,12 @@ export interface PersonPlan {
 export function startPlan(db: Database, request: ImportRequest, newDoctors: readonly NewDoctor[]): void {
   db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
     CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
-    CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, name TEXT, folded TEXT, person TEXT,
-      as_new TEXT, proposal TEXT, candidates TEXT, is_renumbered INTEGER, answer TEXT, UNIQUE (doctor, reference));
+    CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, is_renumbered INTEGER,
+      kind TEXT AS (coalesce(answer, proposal) ->> 'kind') STORED,
+      changes TEXT AS (coalesce(answer, proposal) ->> 'changes') STORED,
+      written_number TEXT AS (person ->> 'writtenNumber') STORED,
+      name TEXT, folded TEXT, person TEXT, as_new TEXT, proposal TEXT, candidates TEXT, answer TEXT,
+      UNIQUE (doctor, reference));
     CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
     CREATE TABLE plan_survey (survey TEXT)`);
   insert(db, 'plan_request', {
@@ -47,7 +51,12 @@ export function completePlan(db: Database, survey: Survey): void {
   db.run`UPDATE plan_request SET is_complete = 1`;
 }
 
-export function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): void {
+export const storePersonPlans = (db: Database, doctor: DoctorCode, plans: readonly PersonPlan[]): void =>
+  db.transaction(() => {
+    for (const plan of plans) storePersonPlan(db, doctor, plan);
+  });
+
+function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): void {
   const { person, asNew, proposal, candidates, isRenumbered } = plan;
   const name = fullName(person.card);
   insert(db, 'plan_people', {

@@ -13,12 +13,12 @@ const groups = {
   questions: sql`proposal IS NULL`,
   open: sql`proposal IS NULL AND answer IS NULL`,
   renumbered: sql`is_renumbered = 1`,
-  withoutNumber: sql`person ->> 'writtenNumber' <> '' AND coalesce(answer, proposal) ->> 'kind' IN ('new', 'leave')`,
-  changed: sql`coalesce(answer, proposal) ->> 'changes' <> '{}'`,
-  attach: sql`coalesce(answer, proposal) ->> 'kind' = 'attach'`,
-  join: sql`coalesce(answer, proposal) ->> 'kind' = 'join'`,
-  new: sql`coalesce(answer, proposal) ->> 'kind' = 'new'`,
-  leave: sql`coalesce(answer, proposal) ->> 'kind' = 'leave'`,
+  withoutNumber: sql`written_number <> '' AND kind IN ('new', 'leave')`,
+  changed: sql`changes <> '{}'`,
+  attach: sql`kind = 'attach'`,
+  join: sql`kind = 'join'`,
+  new: sql`kind = 'new'`,
+  leave: sql`kind = 'leave'`,
   all: sql`1`,
 };
 export type PeopleGroup = keyof typeof groups;
