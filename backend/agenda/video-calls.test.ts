@@ -28,6 +28,8 @@ test('a patient and guests are invited, and the visit is known as one by video u
   const guests = ['son@example.lu', 'bounce@example.lu'].map((email) => ({ email, name: 'Fils' }));
   const { guests: both } = await ask('invite-video-guests', { id, guests });
   expect(both).toMatchObject([{ emailSent: true, online: false }, { emailSent: false }]);
+  // Again, as after a lost answer.
+  expect((await ask('invite-video-guests', { id, guests })).guests).toEqual(both);
   await ask('resend-video-guest', { id, guestId: both[1]!.id });
   expect(await ask('cancel-video-guest', { id, guestId: both[1]!.id })).toMatchObject({ guests: [both[0]] });
 
@@ -35,7 +37,8 @@ test('a patient and guests are invited, and the visit is known as one by video u
     ...{ selfId: 'doctor', startAt: at('08:00'), patientName: null },
     signalUrls: [expect.stringMatching(/^ws:/)],
   });
-  expect(await ask('cancel-video-session', { id })).toMatchObject({ status: null });
+  for (const _ of ['cancelled', 'again'])
+    expect(await ask('cancel-video-session', { id })).toMatchObject({ status: null });
   expect(await status()).toBe(null);
 });
 

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { isSameAddress } from '#shared/email.ts';
 import { announce } from '../core/events.ts';
 import { filled, listOf, rowId, shortText } from '../core/fields.ts';
 import type { Call } from '../core/operation.ts';
@@ -54,7 +55,13 @@ export const videoCalls = {
   'invite-video-guests': agendaCall('POST calendar/appointments/:id/video-session/guests', {
     input: { id, guests: listOf(guest, 50) },
     offline,
-    online: change('inviteGuests'),
+    async online({ id, guests }, call) {
+      // An answer may have been lost, or another window was quicker.
+      const session = await askVideoSession(call, 'get', { id });
+      const isInvited = (email: string) => session.guests.some((known) => isSameAddress(known.email, email));
+      const missing = guests.filter(({ email }) => !isInvited(email));
+      return missing.length ? change('inviteGuests')({ id, guests: missing }, call) : session;
+    },
   }),
   'cancel-video-guest': agendaCall('DELETE calendar/appointments/:id/video-session/guests/:guestId', {
     input: { id, guestId },

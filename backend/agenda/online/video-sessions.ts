@@ -38,7 +38,9 @@ export async function askVideoSession(
   try {
     return readVideoSession(await ask(here, request, asked));
   } catch (error) {
-    if (request === 'get' && error instanceof Refusal && error.code === 'no_session') return noSession;
+    const isNone = error instanceof Refusal && error.code === 'no_session';
+    // A cancellation whose answer was lost is tried again.
+    if (isNone && (request === 'get' || request === 'cancel')) return noSession;
     throw error;
   }
 }

@@ -74,7 +74,8 @@ export class CallMesh {
   }
 
   async replaceTrack(track: MediaStreamTrack): Promise<void> {
-    await Promise.all([...this.#slots.values()].map(({ peer }) => peer.replaceTrack(track)));
+    // A connection that has just closed is built anew, with the new track.
+    await Promise.allSettled([...this.#slots.values()].map(({ peer }) => peer.replaceTrack(track)));
   }
 
   close(): void {

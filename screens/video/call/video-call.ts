@@ -59,6 +59,8 @@ export class VideoCall extends Observable<VideoCallState> {
       return;
     }
     if (this.#isClosed) return stop(stream);
+    // The doctor may have muted himself meanwhile.
+    this.#applyFlags(stream);
     this.update({ stream });
     this.#join();
     const relist = async () => this.update({ devices: await listDevices() });
@@ -84,10 +86,11 @@ export class VideoCall extends Observable<VideoCallState> {
     try {
       const stream = await openCamera(cameraId, microphoneId);
       if (this.#isClosed) return stop(stream);
-      this.#applyFlags(stream);
-      for (const track of stream.getTracks()) await this.#mesh?.replaceTrack(track);
       const before = this.state.stream;
+      // At once, for whoever joins and for the buttons that mute.
+      this.#applyFlags(stream);
       this.update({ stream, cameraId, microphoneId });
+      for (const track of stream.getTracks()) await this.#mesh?.replaceTrack(track);
       if (before) stop(before);
     } finally {
       this.update({ isSwitching: false });

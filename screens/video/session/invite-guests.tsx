@@ -2,14 +2,14 @@ import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VideoSession } from '#shared/agenda/video-session.ts';
-import { isEmail } from '#shared/email.ts';
+import { isEmail, isSameAddress } from '#shared/email.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { relationName } from '../../patients/form/relation-names.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useFields } from '../../ui/use-fields.ts';
-import { isSame, type VideoSessionActions } from './use-video-session.ts';
+import type { VideoSessionActions } from './use-video-session.ts';
 
 interface Props {
   session: VideoSession;
@@ -70,7 +70,9 @@ function Relatives({
   return (
     <Answered by={relations}>
       {(all) => {
-        const open = all.filter(({ email }) => !guests.some((guest) => email && isSame(guest.email, email)));
+        const open = all.filter(
+          ({ email }) => !guests.some((guest) => email && isSameAddress(guest.email, email)),
+        );
         if (!open.length && !guests.length)
           return (
             <Text c="dimmed">

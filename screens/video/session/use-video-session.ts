@@ -1,6 +1,7 @@
 import { use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VideoSession } from '#shared/agenda/video-session.ts';
+import { isSameAddress } from '#shared/email.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type InputOf, queryClient, useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
@@ -34,7 +35,11 @@ export function useVideoSession(id: number) {
   }
 
   async function change<Of extends Change>(name: Of, input: InputOf<Of>): Promise<VideoSession> {
-    const after: VideoSession = await request(name, input);
+    const after: VideoSession = await request(name, input).catch((error) => {
+      // Only the answer may have been lost.
+      void session.refetch();
+      throw error;
+    });
     queryClient.setQueryData(['get-video-session', { id }, doctor ?? null], after);
     return after;
   }
@@ -53,7 +58,7 @@ export function useVideoSession(id: number) {
   const tellPatient = ({ emailSent, email }: VideoSession) => tellSent(emailSent, email);
   const tellGuest = ({ guests }: VideoSession, email: string) =>
     tellSent(
-      guests.some((guest) => isSame(guest.email, email) && guest.emailSent),
+      guests.some((guest) => isSameAddress(guest.email, email) && guest.emailSent),
       email,
     );
 
@@ -96,6 +101,3 @@ export function useVideoSession(id: number) {
 }
 
 export type VideoSessionActions = ReturnType<typeof useVideoSession>;
-
-export const isSame = (one: string, other: string): boolean =>
-  one.trim().toLowerCase() === other.trim().toLowerCase();
