@@ -104,12 +104,17 @@ test('documents come as what they hold, whatever their names say', async () => {
   const pdf = '%PDF-1.4 page';
   const staged = await stageTables(
     {
+      Patients: [
+        { PATCODE: 'P1', NAME: 'Weber', REFDOC: 'A' },
+        { PATCODE: 'P2', NAME: 'Klein', REFDOC: 'A' },
+      ],
       Dsf: [
         { ...row, UID: '1', TITLE: 'Lettre', DSFDATA: String.raw`{\rtf1 Cher confr\'e8re,\par merci}` },
         { ...row, UID: '2', CLASSDSF: 'LAB', REFMDS: 'M1', DSFDATA: lab },
         { ...row, UID: '3', CLASSDSF: 'PDF', REFMDS: 'M1', SERIAL: 1, DSFDATA: 'xP3.pdf' },
         { ...row, UID: '4', DSFDATA: String.raw`C:\Praxis\Docs\xT4.dsf` },
         { ...row, UID: '5', DSFDATA: 'xT4.dsf' },
+        { ...row, REFPAT: 'P2', UID: '11', DSFDATA: 'xT4.dsf' },
         { ...row, UID: '6' },
         { ...row, UID: '7', DSFDATA: 'xP7.pdf' },
         { ...row, UID: '8', CLASSDSF: 'LAB', DSFDATA: 'illisible' },
@@ -126,7 +131,8 @@ test('documents come as what they hold, whatever their names say', async () => {
     },
     { 'xP3.pdf': pdf, 'xT4.dsf': 'Texte externe', '6.dsf': `\x0aTJPEGImage\0\0\0\0${pdf}` },
   );
-  const [person] = read(staged);
+  const [person, other] = read(staged);
+  expect(other!.records).toEqual([{ kind: 'left-out', because: 'other-person', what: 'xt4.dsf' }]);
   expect(person!.records).toMatchObject([
     { kind: 'text', text: 'Lettre\n\nCher confrère,\nmerci' },
     { kind: 'lab-result', name: 'labo_praxis_P1_2.xml', xml: lab, pdf: { name: 'labo_praxis_P1_2.pdf' } },

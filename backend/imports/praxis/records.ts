@@ -123,8 +123,13 @@ function* documents(context: Context, row: StagedRow, head: Head): Converted {
   if (file) {
     // It comes with the report.
     if (isOfReport && pdfNamed(db, file)) return;
-    const isFirst = db.value`SELECT 1 FROM own_files WHERE file = ${file} AND row = ${row.row_number}`;
-    if (isFirst) yield* externalDocument(context, row, file, title, head);
+    const first = db.get<{ row: number; patient: string }>`SELECT row, REFPAT AS patient FROM own_files
+      JOIN own_Dsf ON row_number = row WHERE file = ${file}`;
+    if (String(first?.row) === String(row.row_number))
+      yield* externalDocument(context, row, file, title, head);
+    // Nobody can tell whose it is: it stays with the first, and the report names it for the other.
+    else if (first && first.patient !== context.patient.PATCODE)
+      yield { kind: 'left-out', because: 'other-person', what: file };
     return;
   }
   const ownFile = ownFileOf(db, row.UID);
