@@ -115,7 +115,7 @@ function PermissionCard({ kind, title, why, steps }: Omit<(typeof wanted)[number
         </Button>
         <Text>{t('remoteDesktop.onboarding.or', 'ou')}</Text>
         <Button variant="subtle" onClick={() => openSettings.mutate({ kind })}>
-          {t('remoteDesktop.onboarding.openSettings', 'ouvrir les réglages du système')}
+          {t('remoteDesktop.onboarding.openSettings', 'ouvrir les réglages')}
         </Button>
       </Group>
       <List type="ordered" spacing="md">
@@ -123,7 +123,12 @@ function PermissionCard({ kind, title, why, steps }: Omit<(typeof wanted)[number
           <List.Item key={says.key}>
             {t(says.key, says.french)}
             {pictures.map((picture) => (
-              <img key={picture} src={picture} alt="" style={{ display: 'block', maxWidth: '100%' }} />
+              <img
+                key={picture}
+                src={picture}
+                alt=""
+                style={{ display: 'block', width: 'min(16rem, 100%)', marginTop: 8 }}
+              />
             ))}
           </List.Item>
         ))}
