@@ -43,7 +43,8 @@ export async function serviceComputer() {
       const [, window = ''] = /'vuzo-window', "([^"]+)"/.exec(await entered.text())!;
       call = async (name, input) => {
         const query = new URLSearchParams({ window, input: JSON.stringify(input) });
-        return (await fetch(`${entrance.origin}/call/${name}?${query}`, { headers: { cookie } })).json();
+        const answer = await fetch(`${entrance.origin}/call/${name}?${query}`, { headers: { cookie } });
+        return JSON.parse((await answer.text()) || 'null');
       };
     },
     ask: (name: string, input: object = {}) => call(name, input) as Promise<Record<string, unknown>>,

@@ -73,10 +73,17 @@ test.each(Object.keys(troubles))('%s is named, and the practice is served as bef
   expect(await computer.ask('get-service-state')).toMatchObject({ role: 'server', state: 'off' });
 });
 
-test('a removed service that Windows still lists doesn’t keep the practice closed', async () => {
+test('the service’s windows see whom they add, and take the practice back although Windows still lists it', async () => {
   await computer.ask('hand-over-to-service', { password: 'x' });
   await computer.ended();
   await computer.start();
+  await expect.poll(async () => (await computer.ask('get-service-state')).serving).toBe(true);
+  await computer.ask('open-doctor', { doctor: served.code });
+  const added = { codePrestataire: '90000034', title: 'Dr', name: 'Léa', surname: 'Thill' };
+  expect(await computer.ask('add-doctor', added)).toBe(null);
+  const doctors = async () => Object(await computer.ask('get-installation')).doctors.length;
+  await expect.poll(doctors, { timeout: 10_000 }).toBe(2);
+
   const listed = { exists: true, ownProgram: true, ownAccount: true, state: 1 };
   const end = companionFails({
     remove: { removed: false, markedForDelete: true },
