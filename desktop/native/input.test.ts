@@ -1,4 +1,5 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -92,6 +93,20 @@ describe.skipIf(missingTools.length)('the pointer and the keyboard of a Linux de
     await other.input.mouseButton('left', true);
     expect(heldKeys()).toBe(2);
     await other.close();
+    expect(heldKeys()).toBe(0);
+  });
+
+  it('releases a key also if xdotool ends meanwhile', async () => {
+    const { input } = native;
+    await input.key('ControlLeft', true);
+    const hands = execFileSync('pgrep', ['--exact', 'xdotool'], { encoding: 'utf8' }).trim().split('\n');
+    const isOurs = (pid: string) =>
+      readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`DISPLAY=${process.env.DISPLAY}`);
+    const hand = Number(hands.find(isOurs));
+    process.kill(hand, 'SIGSTOP');
+    const released = input.key('ControlLeft', false);
+    process.kill(hand, 'SIGKILL');
+    await released;
     expect(heldKeys()).toBe(0);
   });
 

@@ -98,9 +98,9 @@ const requests = {
   moveMouse: ({ x, y }) => tellHand([`mousemove -- ${whole(x)} ${whole(y)}`]),
   mouseButton: ({ button, down }) => press('mouse', whole(button), down),
   key: ({ key, down }) => press('key', key, down),
-  scroll: ({ dx, dy }) => tellHand([...clicks(dy, 5, 4), ...clicks(dx, 7, 6)]),
+  scroll: ({ dx, dy }) => tellHand([...clicks(dy, 5, 4), ...clicks(dx, 7, 6)], []),
   async typeText({ text }) {
-    for (const letter of text) await tellHand([`key --clearmodifiers --delay 4 ${await keyOf(letter)}`]);
+    for (const letter of text) await tellHand([`key --clearmodifiers --delay 4 ${await keyOf(letter)}`], []);
   },
   async readClipboard() {
     const options = ['-selection', 'clipboard', '-out', '-target', 'UTF8_STRING'];
@@ -148,8 +148,13 @@ async function press(what, name, down) {
   if (!down) held.delete(release);
 }
 
-/** Returns the pointer's place once the commands have been carried out. */
-function tellHand(commands) {
+/**
+ * Returns the pointer's place once the commands have been carried out. A window that closes under the pointer ends
+ * xdotool, and with it what waits: a key would stay down. `again` leaves out what must not happen twice.
+ */
+const tellHand = (commands, again = commands) => askHand(commands).catch(() => askHand(again));
+
+function askHand(commands) {
   return new Promise((resolve, reject) => {
     hand ??= startHand();
     waiting.push({ resolve, reject });

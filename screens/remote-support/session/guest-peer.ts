@@ -61,7 +61,13 @@ export class GuestPeer {
   async #start({ offer, iceServers, candidates }: Offer): Promise<void> {
     this.#drop();
     this.#candidates = candidates;
-    const connection = new RTCPeerConnection({ iceServers, iceTransportPolicy: 'relay' });
+    let connection: RTCPeerConnection;
+    try {
+      connection = new RTCPeerConnection({ iceServers, iceTransportPolicy: 'relay' });
+    } catch (error) {
+      // The relay's list of servers is malformed.
+      return fail('offer', error);
+    }
     this.#connection = connection;
     connection.onicecandidate = ({ candidate }) => {
       if (candidate) void makeRequest('send-support-signal', { t: 'ice', payload: candidate.toJSON() });
@@ -92,8 +98,7 @@ export class GuestPeer {
       const { type, sdp } = connection.localDescription!;
       await makeRequest('send-support-signal', { t: 'answer', payload: { type, sdp } });
     } catch (error) {
-      if (connection !== this.#connection) return;
-      await makeRequest('fail-support-session', { reason: `${stage}: ${reasonOf(error)}`.slice(0, 1000) });
+      if (connection === this.#connection) await fail(stage, error);
     }
   }
 
@@ -190,6 +195,9 @@ async function addTrack(connection: RTCPeerConnection, track: MediaStreamTrack, 
   await offered.sender.replaceTrack(track);
   offered.direction = 'sendonly';
 }
+
+const fail = (stage: string, error: unknown): Promise<void> =>
+  makeRequest('fail-support-session', { reason: `${stage}: ${reasonOf(error)}`.slice(0, 1000) });
 
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
