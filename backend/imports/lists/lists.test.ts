@@ -129,6 +129,15 @@ test.each([
   expect(personOfRow([zip], options)).toMatchObject({ postalCode, city, country });
 });
 
+test('the country before a postal code counts also where the town has a column of its own', () => {
+  const options = { columns: { zip: 0, locality: 1 }, flags: {} };
+  expect(personOfRow(['F-57100', 'Thionville'], options)).toMatchObject({
+    postalCode: '57100',
+    city: 'Thionville',
+    country: 'France',
+  });
+});
+
 test.each([
   ['nameFormat', 'DA SILVA-WEBER Ana Maria', 'DA SILVA-WEBER', 'Ana Maria'],
   ['nameFormat', 'muller anna', 'muller anna', ''],

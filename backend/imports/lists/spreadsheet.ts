@@ -1,4 +1,4 @@
-import { countryOf } from '#shared/imports/card.ts';
+import { countryOf, importCountry, importPostalCode } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
@@ -57,8 +57,8 @@ function namesOf(value: Value, flags: Flags): Pick<ListPerson, 'surname' | 'name
 /** One column may hold country, postal code and town: "F-57100 Thionville". */
 function placeOf(value: Value, flags: Flags): Pick<ListPerson, 'postalCode' | 'city' | 'country'> {
   const zip = value('zip');
-  const country = countryOf(value('country')) || 'Luxembourg';
-  if (!flags.zipFormat1) return { postalCode: zip.replace(/^L-/i, ''), city: value('locality'), country };
+  const country = countryOf(value('country')) || importCountry(zip);
+  if (!flags.zipFormat1) return { postalCode: importPostalCode(zip), city: value('locality'), country };
   const [, prefix = 'L', postalCode, city] = /^(?:([DFBL])\s*-\s*)?(\d{4,5})\b\s*(.*)$/i.exec(zip) ?? [];
   if (!postalCode) return { postalCode: '', city: zip, country };
   return { postalCode, city: city!, country: countriesOfPrefixes[prefix.toUpperCase()]! };
