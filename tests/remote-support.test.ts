@@ -46,7 +46,7 @@ describe.skipIf(missingTools.length)('remote support', () => {
     for (const refuse of [
       () => xdotool('windowactivate', '--sync', windowAt(QUESTION)!, 'key', 'Tab', 'Return'),
       () => xdotool('windowactivate', '--sync', windowAt(QUESTION)!, 'key', 'Escape'),
-      () => click(windowAt(QUESTION)!, 428, 17),
+      () => click(() => windowAt(QUESTION), 428, 17),
     ]) {
       await desk.call(nora);
       expect(await stateOf(nora)).toBe('calling');
@@ -70,9 +70,9 @@ describe.skipIf(missingTools.length)('remote support', () => {
   }
 
   const ends: [string, () => unknown][] = [
-    ['“Stop” in the strip', () => click(windowAt(STRIP)!, 205, 60)],
-    ['the browser’s own bar', () => click(windowsNamed('is sharing your screen')[0]!, 386, 29)],
-    ['closing the strip', () => click(windowAt(STRIP)!, 228, 17)],
+    ['“Stop” in the strip', () => click(() => windowAt(STRIP), 205, 60)],
+    ['the browser’s own bar', () => click(() => windowsNamed('is sharing your screen')[0], 386, 29)],
+    ['closing the strip', () => click(() => windowAt(STRIP), 228, 17)],
     ['the end of its browser', killBrowser],
   ];
   const ending = async (_: string, end: () => unknown) => {

@@ -97,11 +97,13 @@ function tried(...words: string[]): string {
   }
 }
 
-/** Clicks into a window. Her hand takes its time on the way. */
-export async function click(window: string, x: number, y: number): Promise<void> {
-  for (const away of [40, 20, 0]) {
+/** Clicks into a window as soon as it is there. Her hand takes its time on the way. */
+export async function click(find: () => string | undefined, x: number, y: number): Promise<void> {
+  await until(() => find() !== undefined);
+  const window = find()!;
+  for (let away = 100; away >= 0; away -= 10) {
     xdotool('mousemove', '--window', window, String(x - away), String(y));
-    await sleep(50);
+    await sleep(25);
   }
   xdotool('click', '1');
 }

@@ -18,17 +18,19 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
     people,
   });
   const busy = { code: 'import_running' };
+  // On a fast computer, each step takes a moment.
+  const often = { interval: 1 };
 
   const loading = ask('load-import', { path });
   await expect(ask('load-import', { path: folder })).rejects.toMatchObject(busy);
   await loading;
   const reviewing = ask('review-import', { request: requestFor(doctor) });
-  await expect.poll(() => workState('import-review', null)?.state).toBe('running');
+  await expect.poll(() => workState('import-review', null)?.state, often).toBe('running');
   await expect(ask('discard-import')).rejects.toMatchObject(busy);
   await reviewing;
 
   const running = ask('run-import');
-  await expect.poll(() => workState('import-run', null)?.part).toBeGreaterThan(0);
+  await expect.poll(() => workState('import-run', null)?.part, often).toBeGreaterThan(0);
   cancelWork('import-run', null);
   await expect(running).rejects.toThrow();
   const count = () => db.value<number>`SELECT count(*) FROM patients`!;

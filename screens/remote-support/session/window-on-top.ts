@@ -10,6 +10,9 @@ export async function openOnTop(size: { width: number; height: number }): Promis
     page.documentElement.setAttribute(name, value);
   for (const style of document.querySelectorAll('style, link[rel=stylesheet]'))
     page.head.append(style.cloneNode(true));
+  // An operator who holds Ctrl while a wheel turns would zoom it, and the browser would cover the button that stops him.
+  for (const event of ['wheel', 'keydown'] as const)
+    onTop.addEventListener(event, (given) => given.ctrlKey && given.preventDefault(), { passive: false });
   return onTop;
 }
 
