@@ -11,12 +11,15 @@ let mainWindow: DesktopWindow | undefined;
 /** Raises the main window, or opens it at a page. */
 export async function showMainWindow(path = '/'): Promise<void> {
   isOffered = true;
-  if (mainWindow) return mainWindow.show();
-  // The user may start the application again before its window has opened.
-  opening ??= openMainWindow(path).finally(() => {
-    opening = undefined;
-  });
-  return opening;
+  if (!mainWindow && !opening) {
+    opening = openMainWindow(path).finally(() => {
+      opening = undefined;
+    });
+    return opening;
+  }
+  // The user may start the application again while its window opens, and may have minimised that window.
+  await opening;
+  await mainWindow?.show();
 }
 
 /** Handles a second start of the application. Returns the message that the second process prints. */

@@ -11,6 +11,7 @@ import {
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
+import { onChange } from '../../core/events.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { runningImport } from '../run/run.ts';
@@ -89,10 +90,14 @@ test('a list that is loaded while another one is written stays', async () => {
     );
   mkdirSync(listsFolder(), { recursive: true });
   load('first', 'Anna');
-  const imported = ask('import-person-list', { id: 'first', rules: replace, choices: {}, emails: {} });
-  await expect.poll(() => runningImport()).not.toBeNull();
-  load('second', 'Pol');
-  expect(await imported).toMatchObject({ created: 1 });
+  // The import announces that it begins, by then having read its list.
+  const stop = onChange(({ kind }) => {
+    if (kind !== 'imports' || !runningImport()) return;
+    stop();
+    load('second', 'Pol');
+  });
+  const first = { id: 'first', rules: replace, choices: {}, emails: {} };
+  expect(await ask('import-person-list', first)).toMatchObject({ created: 1 });
   expect((await ask('review-person-list'))!.rows).toMatchObject([{ person: { name: 'Pol' } }]);
 });
 
