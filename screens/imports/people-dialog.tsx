@@ -3,7 +3,7 @@ import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { shownMatricule } from '#shared/patients/matricule.ts';
+import { isGeneratedMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
@@ -49,7 +49,7 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                     <Table.Th>{t('imports.patient', 'Patient')}</Table.Th>
                     <Table.Th>{t('addOrUpdatePatient.birthDate', 'Date de naissance')}</Table.Th>
                     <Table.Th>{t('patientsPage.table.matricule', 'Matricule')}</Table.Th>
-                    <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>
+                    {hasChanges(found) && <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>}
                     <Table.Th>{t('imports.brings', 'Dossier')}</Table.Th>
                   </Table.Tr>
                 </Table.Thead>
@@ -69,11 +69,17 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                       <Table.Td>
                         {person.writtenNumber ?? shownMatricule(person.matricule)}
                         {(person.isRenumbered || person.writtenNumber) &&
-                          ` → ${shownMatricule(person.newMatricule)}`}
+                          ` → ${
+                            isGeneratedMatricule(person.newMatricule)
+                              ? t('imports.numberToComplete', 'à compléter')
+                              : shownMatricule(person.newMatricule)
+                          }`}
                       </Table.Td>
-                      <Table.Td>
-                        <Changes of={person} />
-                      </Table.Td>
+                      {hasChanges(found) && (
+                        <Table.Td>
+                          <Changes of={person} />
+                        </Table.Td>
+                      )}
                       <Table.Td>
                         <Anchor component="button" type="button" onClick={() => setShown(person)}>
                           {t(
@@ -108,6 +114,8 @@ export function PeopleDialog({ group, title, onClose }: Props) {
     </Dialog>
   );
 }
+
+const hasChanges = (people: readonly ShownPerson[]) => people.some(({ changes }) => changes.length > 0);
 
 function Changes({ of: { changes } }: { of: ShownPerson }) {
   const nameOf = useFieldName();

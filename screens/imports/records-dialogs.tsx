@@ -4,6 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from '../billing/history/amounts.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { withReadableMeasures } from '../ui/measures-line.ts';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 
 interface Props {
@@ -50,7 +51,7 @@ function Records({ name, records, onClose }: Omit<Props, 'id'> & { records: Quer
                 {invoice ? (
                   <InvoiceLine of={invoice} />
                 ) : (
-                  <Text style={{ whiteSpace: 'pre-wrap' }}>{text}</Text>
+                  <Text style={{ whiteSpace: 'pre-wrap' }}>{withReadableMeasures(text, t)}</Text>
                 )}
               </div>
             ))}

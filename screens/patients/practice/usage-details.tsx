@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { withReadableMeasures } from '../../ui/measures-line.ts';
 import { Answered } from '../../ui/states.tsx';
 import { useDoctorName } from '../search/not-all-answered.tsx';
 import type { CardPlace } from './card-comparison.tsx';
@@ -31,6 +32,7 @@ export function UsageDetails({ of, onClose }: Props) {
 }
 
 function Items({ doctorCode, patientId, category }: Props['of']) {
+  const { t } = useTranslation();
   const items = useAnswer('get-patient-usage-details', { id: patientId, category }, { doctor: doctorCode });
   return (
     <Answered by={items}>
@@ -45,7 +47,7 @@ function Items({ doctorCode, patientId, category }: Props['of']) {
                   {printedDay(item.date)}
                 </Text>
               </Text>
-              <Text style={{ whiteSpace: 'pre-wrap' }}>{item.text}</Text>
+              <Text style={{ whiteSpace: 'pre-wrap' }}>{withReadableMeasures(item.text ?? '', t)}</Text>
             </div>
           ))}
         </Stack>

@@ -9,7 +9,7 @@ import {
   measures,
   parseMeasurements,
 } from '#shared/records/measures.ts';
-import { measureLabels } from './measure-labels.ts';
+import { measureLabels } from '../../ui/measure-labels.ts';
 import classes from './measures-field.module.css';
 
 interface Props {

@@ -5,7 +5,7 @@ import {
   measures,
   parseMeasurements,
 } from '#shared/records/measures.ts';
-import { measureLabels } from '../consultation/measure-labels.ts';
+import { measureLabels } from '../../ui/measure-labels.ts';
 import type { FillTarget } from '../extension-points.ts';
 import { alreadyFilled, nothingToFill } from './fill-text.ts';
 

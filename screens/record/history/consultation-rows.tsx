@@ -6,7 +6,7 @@ import {
 import { CONSULTATIONS, consultationCategory } from '#shared/records/layout/categories.ts';
 import { useRequest } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { measuresLine } from '../consultation/measures-line.ts';
+import { measuresLine } from '../../ui/measures-line.ts';
 import { consultationNotes } from '../extension-points.ts';
 import { useRestoreConsultation } from '../store/record.ts';
 import { ConsultationDialog } from './consultation-dialog.tsx';

@@ -7,7 +7,7 @@ import {
   type MeasurementKey,
 } from '#shared/records/layout/vocabulary.ts';
 import { measures } from '#shared/records/measures.ts';
-import { measureLabels } from '../../consultation/measure-labels.ts';
+import { measureLabels } from '../../../ui/measure-labels.ts';
 import type { BlockOptions } from '../../extension-points.ts';
 import type { LayoutVocabulary } from '../vocabulary.ts';
 import { KeyChecks, TypeSelect, typeName } from './choices.tsx';

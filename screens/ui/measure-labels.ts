@@ -1,5 +1,5 @@
 import type { MeasureKey } from '#shared/records/measures.ts';
-import { type Text, text } from '../../data/text.ts';
+import { type Text, text } from '../data/text.ts';
 
 /** The short name of each measure, for its input, the history and the layout builder. */
 export const measureLabels: Record<MeasureKey, Text> = {

@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next';
 import { computeBmi, measures, measureWithUnit, parseMeasurements } from '#shared/records/measures.ts';
-import { numberLocale } from '../../data/numbers.ts';
-import { colon } from '../../data/text.ts';
+import { numberLocale } from '../data/numbers.ts';
+import { colon } from '../data/text.ts';
 import { measureLabels } from './measure-labels.ts';
 
 /** A text without a readable measure is shown as it is stored. */
@@ -17,3 +17,7 @@ export function measuresLine(
   });
   return parts.length || text.trim().startsWith('{') ? parts.join(', ') : text;
 }
+
+/** A visit's whole text, whose measures stand on lines of their own. */
+export const withReadableMeasures = (text: string, t: TFunction): string =>
+  text.replace(/^\{".*\}$/gm, (stored) => measuresLine(stored, { t, bmiFormula: null }));
