@@ -13,19 +13,36 @@ const frenchBlanks: PostProcessorModule = {
     i18next.language === 'fr' ? value.replace(/ (?=[?!:;»])|(?<=«) /g, '\u00a0') : value,
 };
 
+/** "la fiche d’Exemple Paul", "le décompte d’octobre". */
+const frenchElision: PostProcessorModule = {
+  type: 'postProcessor',
+  name: 'frenchElision',
+  process(text: string, _key, values: Record<string, unknown>) {
+    if (i18next.language !== 'fr') return text;
+    let elided = text;
+    for (const value of Object.values(values)) {
+      if (typeof value !== 'string' || !/^[aeiouàâäéèêëîïôöùûü]/i.test(value)) continue;
+      elided = elided.replaceAll(` de ${value}`, ` d’${value}`);
+      if (elided.startsWith(`De ${value}`)) elided = `D’${elided.slice(3)}`;
+    }
+    return elided;
+  },
+};
+
 /** What stands between a label and its value: `${label}${colon()} ${value}`. */
 export const colon = (): string => (i18next.language === 'fr' ? '\u00a0:' : ':');
 
 void i18next
   .use(initReactI18next)
   .use(frenchBlanks)
+  .use(frenchElision)
   .init({
     lng: 'fr',
     fallbackLng: false,
     keySeparator: false,
     nsSeparator: false,
     interpolation: { escapeValue: false },
-    postProcess: 'frenchBlanks',
+    postProcess: ['frenchElision', 'frenchBlanks'],
     initAsync: false,
     resources: {},
   });

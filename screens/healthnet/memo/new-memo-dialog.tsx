@@ -119,7 +119,7 @@ function NewMemo({
         onChange={(chosenMode) => setMode(chosenMode as typeof mode)}
       />
       {problem && <Alert color="red">{sessionProblemText(problem)}</Alert>}
-      <Text ta="center">
+      <Text ta="center" fz="lg" fw={600}>
         {t('healthNet.memo.patientPays', 'Le patient paie {{amount}} €', { amount: shownAmount(total) })}
       </Text>
       {total > 0 ? (

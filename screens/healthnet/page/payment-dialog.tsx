@@ -25,7 +25,7 @@ export function PaymentDialog({ rows, onPaid, onClose }: Props) {
   return (
     <Dialog
       size="form"
-      title={t('healthNet.invoices.payTitle', 'Encaisser de {{patient}}', { patient: rows[0]?.patient })}
+      title={t('healthNet.memo.payTitle', 'Paiement de {{who}}', { who: rows[0]?.patient })}
       isBusy={pay.isPending}
       onClose={onClose}
     >

@@ -9,7 +9,7 @@ export function AnomalyList({ anomalies }: { anomalies: readonly HealthNetAnomal
       {anomalies.map(({ type, code, motif }, index) => (
         <Group key={index} gap="xs">
           {type && (
-            <Badge variant="light" tt="none" color={/refus/i.test(type) ? 'red' : 'gray'}>
+            <Badge variant="outline" color={/refus/i.test(type) ? 'red' : 'gray'}>
               {type}
             </Badge>
           )}

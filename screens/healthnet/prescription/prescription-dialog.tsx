@@ -1,10 +1,11 @@
-import { Alert, Button, Grid, Stack, Tabs } from '@mantine/core';
+import { Alert, Button, Grid, Group, Stack, Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
 import type { HealthNetPatientData, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { titleConsistencyWarnings } from '#shared/healthnet/title-warnings.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -79,10 +80,12 @@ function Opened({ data, course, config, isNew, firstTab = 'ordonnance', onClose 
     <Dialog
       size="sheet"
       title={
-        <>
-          {data.patient && patientName(data.patient)} · {matricule}{' '}
+        <Group gap="sm" component="span">
+          {[data.patient && patientName(data.patient), formatMatricule(matricule)]
+            .filter(Boolean)
+            .join(' · ')}
           {!isNew && <StatusBadge course={course} />}
-        </>
+        </Group>
       }
       isChanged={editing.isTitleTyped}
       isBusy={editing.isBusy}

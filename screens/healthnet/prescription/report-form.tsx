@@ -1,6 +1,7 @@
 import { Button, SimpleGrid, Stack, Text, Textarea, TextInput } from '@mantine/core';
 import { IconPrinter } from '@tabler/icons-react';
 import { useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { OrdonnanceRecord, ReportKind } from '#shared/healthnet/records.ts';
@@ -28,6 +29,7 @@ interface Props {
 
 /** A report to the prescriber. Each field is saved when it is left. Its words are those of the sheet, in French. */
 export function DieteticReportForm({ kind, course, coursesOfPatient, problems, config }: Props) {
+  const { t } = useTranslation();
   const [typed, setTyped] = useState<ReportValues>({});
   const values = { ...dieteticReportDefaults(kind, course, problems, config), ...typed };
   const save = useAction('save-healthnet-report');
@@ -82,7 +84,7 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
         loading={save.isPending}
         onClick={print}
       >
-        {reportTitles[kind]}
+        {t('commonButtons.print', 'Imprimer')}
       </Button>
       {isPrinted && <PrintedReport kind={kind} id={course.id} onClose={() => setPrinted(false)} />}
     </Stack>

@@ -16,17 +16,19 @@ export function SentPrescription({ course, config }: { course: OrdonnanceRecord;
   const takesNumber = !!accident && !accident.number && ['sent', 'sus', 'ok', 'done'].includes(status);
   return (
     <Stack gap="md">
-      <Fact label={t('healthNet.ordonnance.date', 'Date de l’ordonnance')}>{printedDay(date)}</Fact>
-      <Fact label={t('healthNet.ordonnance.prescriber', 'Prescripteur (code et nom)')}>
-        {prescriberText(prescriberCode, prescriberName)}
-      </Fact>
-      {type && (
-        <Fact label={t('healthNet.ordonnance.type', 'Traitement')}>
-          {type === 'TI'
-            ? t('healthNet.type.TI', 'Traitement initial')
-            : t('healthNet.type.TP', 'Prolongement')}
+      <Group gap="xl" align="start">
+        <Fact label={t('healthNet.ordonnance.date', 'Date de l’ordonnance')}>{printedDay(date)}</Fact>
+        <Fact label={t('healthNet.ordonnance.prescriber', 'Prescripteur (code et nom)')}>
+          {prescriberText(prescriberCode, prescriberName)}
         </Fact>
-      )}
+        {type && (
+          <Fact label={t('healthNet.ordonnance.type', 'Traitement')}>
+            {type === 'TI'
+              ? t('healthNet.type.TI', 'Traitement initial')
+              : t('healthNet.type.TP', 'Prolongement')}
+          </Fact>
+        )}
+      </Group>
       <Fact label={t('healthNet.ordonnance.pathologies', 'Pathologies')}>
         {pathologies.map((code) => config.labels.pathologies[code] ?? code).join(', ')}
       </Fact>

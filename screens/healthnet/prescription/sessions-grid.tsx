@@ -48,11 +48,7 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
           <BillRefusedSessions patient={patient} sessions={state.toPatient} config={config} />
         )}
         {state.isOpen && (
-          <NewSession
-            {...{ course, config }}
-            canAdd={state.nextAct !== null}
-            isNext={!state.billable.length}
-          />
+          <NewSession {...{ course, config }} canAdd={state.nextAct !== null} isNext={!state.nextStep} />
         )}
       </Group>
       {course.sessions.length === 0 ? (
