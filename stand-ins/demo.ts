@@ -44,13 +44,16 @@ const { account, name, surname, birthDate } = demoAccess.appPatient;
 
 const backend = new Backend({
   accounts: [{ id: account, firstName: name, lastName: surname, birthDate, ...keyPair() }],
-  doctors: Object.entries({ 99000001: 'Dr Kestra Dolvan', 99000002: 'Dr Joris Vantell' }).map(
-    ([code, name]) => ({
-      id: demoAccess.onlineDoctorId(code),
-      name,
-      activationCode: demoAccess.activationCode,
-    }),
-  ),
+  // All of the demo's practitioners: their agendas can only go online together.
+  doctors: Object.entries({
+    99000001: 'Dr Kestra Dolvan',
+    99000002: 'Dr Joris Vantell',
+    99000003: 'Mme Mila Ferrand',
+  }).map(([code, name]) => ({
+    id: demoAccess.onlineDoctorId(code),
+    name,
+    activationCode: demoAccess.activationCode,
+  })),
   signatureCode: demoAccess.signatureCode,
   hasHistory: true,
   notifyPatient: ({ firstName, lastName }, message) =>
