@@ -48,6 +48,11 @@ test('a doctor looks at the tables of Gestomed, moves in with a number that was 
     await other.locator('main input').fill(folder);
     await other.keyboard.press('Enter');
     await click(other, 'Vérifier l’import');
+    await other.locator('main button ::-p-text(Modifier les choix)').wait();
+    // A colleague makes choices of his own: this review is about another doctor's patients.
+    const colleague = await application.openPage('/misc/import', 'Dr Joris Vantell');
+    await colleague.locator('main button ::-p-text(Vérifier l’import)').wait();
+    await colleague.close();
     await other.locator('main button[aria-label^="Matricule à compléter"]').click();
     await other.locator('[role=dialog] button ::-p-text(Ackermann)').click();
     const number = withCheckDigits('19500310123');

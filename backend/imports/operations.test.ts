@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
-import { cancelWork, workState } from '../core/work.ts';
+import { onChange } from '../core/events.ts';
+import { cancelWork, type WorkState, workState } from '../core/work.ts';
 import { type ImportRequest, wholeExport } from './review/request.ts';
 import { writeMediproSample } from './sample/medipro.ts';
 
@@ -18,19 +19,19 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
     people,
   });
   const busy = { code: 'import_running' };
-  // On a fast computer, each step takes a moment.
-  const often = { interval: 1 };
 
   const loading = ask('load-import', { path });
   await expect(ask('load-import', { path: folder })).rejects.toMatchObject(busy);
   await loading;
+  const isReviewing = reached('import-review', ({ state }) => state === 'running');
   const reviewing = ask('review-import', { request: requestFor(doctor) });
-  await expect.poll(() => workState('import-review', null)?.state, often).toBe('running');
+  await isReviewing;
   await expect(ask('discard-import')).rejects.toMatchObject(busy);
   await reviewing;
 
+  const hasWritten = reached('import-run', ({ part }) => !!part);
   const running = ask('run-import');
-  await expect.poll(() => workState('import-run', null)?.part, often).toBeGreaterThan(0);
+  await hasWritten;
   cancelWork('import-run', null);
   await expect(running).rejects.toThrow();
   const count = () => db.value<number>`SELECT count(*) FROM patients`!;
@@ -42,9 +43,14 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
 
   // Whoever checks the same export again learns that nothing new is in it.
   await ask('review-import', { request: requestFor(doctor) });
-  const { known } = (await ask('get-import'))!.review!.survey;
+  const { id, survey } = (await ask('get-import'))!.review!;
+  const { known } = survey;
   expect(known).toBeGreaterThan(people.length);
-  const { doctors } = await ask('get-import-report', { id: await ask('run-import') });
+  // Somebody who still sees an earlier review doesn't start this one.
+  await expect(ask('run-import', { review: 'earlier' })).rejects.toMatchObject({
+    code: 'import_not_reviewed',
+  });
+  const { doctors } = await ask('get-import-report', { id: await ask('run-import', { review: id }) });
   expect(doctors).toMatchObject([{ known, people: { new: 0, added: 0 } }]);
 });
 
@@ -75,6 +81,17 @@ test('an export’s tables are read with a filter for each column, and nothing w
     code: 'invalid_input',
   });
 });
+
+/** Resolves at the very moment when a work has got so far: it may be over soon after. */
+const reached = (key: string, isThere: (work: WorkState) => boolean) =>
+  new Promise<void>((resolve) => {
+    const stop = onChange(() => {
+      const work = workState(key, null);
+      if (!work || !isThere(work)) return;
+      stop();
+      resolve();
+    });
+  });
 
 const requestFor = (doctor: DoctorCode): ImportRequest =>
   wholeExport([{ doctor, ownerIds: [], isArchived: false }], {});

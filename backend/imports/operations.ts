@@ -146,6 +146,7 @@ export const importOperations = {
         doctors: practiceDoctorsOf(owners),
         lastRequest: readLastRequest(db),
         review: plan && {
+          id: plan.id,
           request: plan.request,
           survey: survey!,
           people: countPeople(db),

@@ -47,12 +47,13 @@ const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise
     return id;
   });
 
-/** Writes what the last review has planned. Returns the run's id. */
-export async function runReviewedImport(call: Call): Promise<string> {
+/** Writes what the last review has planned. Returns the run's id. Somebody may have reviewed again since `seen`. */
+export async function runReviewedImport(call: Call, seen?: string): Promise<string> {
   // One that was cut off is continued or undone first.
   requireNoRun();
   const { db } = stagedExport();
-  const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  const { id, request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  if (seen && seen !== id) refuse('import_not_reviewed');
   const doctors = request.doctors.map(({ doctor }) => doctor);
   await requireImportRights(call, doctors, request.mode);
   const [short] = await findShortDisks(request, readSurvey(db).documentBytes);
@@ -67,7 +68,8 @@ export async function runReviewedImport(call: Call): Promise<string> {
 export const importRunOperations = {
   'run-import': operation('computer', {
     needs,
-    run: (_, call) => withExportAlone(() => runReviewedImport(call)),
+    input: { review: filled.optional() },
+    run: ({ review }, call) => withExportAlone(() => runReviewedImport(call, review)),
   }),
 
   'continue-import': operation('computer', {

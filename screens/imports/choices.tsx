@@ -187,13 +187,15 @@ const completed = (request: ImportRequest, completion: Completion | undefined): 
       }
     : request;
 
+/** Whether these choices are for the open account or, without one, for the whole practice. */
+export const isOfAccount = ({ doctors, isPractice }: ImportRequest, doctor: string | null): boolean =>
+  doctor ? !isPractice && doctors[0]?.doctor === doctor : isPractice;
+
 /** Begins with what was chosen last, unless that was for another account. */
 function requestFor(loaded: LoadedImport, doctor: string | null): ImportRequest {
   const last = loaded.lastRequest;
-  const isOfAccount =
-    last && (doctor ? last.doctors[0]?.doctor === doctor && !last.isPractice : last.isPractice);
   const first = firstRequest(loaded, doctor);
-  if (!isOfAccount) return first;
+  if (!last || !isOfAccount(last, doctor)) return first;
   // The last import may have completed an earlier one, which says nothing about whose records come next, and what of them.
   const wasOfNobody = last.doctors.every(({ ownerIds }) => !ownerIds.length);
   const doctors = wasOfNobody ? first.doctors : last.doctors;

@@ -8,7 +8,7 @@ import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
-import { Choices } from './choices.tsx';
+import { Choices, isOfAccount } from './choices.tsx';
 import { ImagesSection } from './dbswin/images-section.tsx';
 import { ListsSection } from './lists/lists-section.tsx';
 import { LoadSection } from './load-section.tsx';
@@ -55,13 +55,18 @@ export function ImportSteps({ completion }: { completion?: Completion }) {
 
 function Steps({ completion }: { completion: Completion | undefined }) {
   const { t } = useTranslation();
+  const { doctor } = useInstallation();
   const loaded = useAnswer('get-import', {});
   const [isChanging, setChanging] = useState(false);
   return (
     <Answered by={loaded} empty={<LoadSection />}>
       {(found) => {
         const isOfAnother = completion && found.source !== completion.source;
-        const isReviewed = !completion || found.review?.request.own.scope === completion.scope;
+        const { review } = found;
+        const isReviewed =
+          review &&
+          isOfAccount(review.request, doctor) &&
+          (!completion || review.request.own.scope === completion.scope);
         return (
           <>
             <LoadedSection loaded={found} />
@@ -75,8 +80,8 @@ function Steps({ completion }: { completion: Completion | undefined }) {
                   },
                 )}
               </Empty>
-            ) : found.review && isReviewed && !isChanging ? (
-              <ReviewSections loaded={found} review={found.review} onChange={() => setChanging(true)} />
+            ) : isReviewed && !isChanging ? (
+              <ReviewSections review={review} onChange={() => setChanging(true)} />
             ) : (
               <Choices loaded={found} completion={completion} onReviewed={() => setChanging(false)} />
             )}

@@ -10,13 +10,12 @@ import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
-import { type LoadedImport, leftOutNames, type Review } from './names.ts';
+import { leftOutNames, type Review } from './names.ts';
 import { PeopleDialog } from './people-dialog.tsx';
 import { Questions } from './questions.tsx';
 import { RunButton } from './run-button.tsx';
 
 interface Props {
-  loaded: LoadedImport;
   review: Review;
   /** Goes back to the choices. */
   onChange(): void;

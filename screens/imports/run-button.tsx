@@ -45,7 +45,7 @@ export function RunButton({ review }: { review: Review }) {
       yes: isReplacing ? t('imports.replace', 'Tout remplacer') : t('imports.run', 'Importer'),
       isHarmless: !isReplacing,
     };
-    if (await confirm(question)) run.mutate({});
+    if (await confirm(question)) run.mutate({ review: review.id });
   }
   return (
     <MainAction>

@@ -106,11 +106,20 @@ export function readPersonPlans(db: Database, where: Sql, most: number): StoredP
   }));
 }
 
-export function readPlanRequest(db: Database): { request: ImportRequest; newDoctors: NewDoctor[] } | null {
+interface PlanRequest {
+  /** Of the review. */
+  id: string;
+  request: ImportRequest;
+  newDoctors: NewDoctor[];
+}
+
+export function readPlanRequest(db: Database): PlanRequest | null {
   if (!db.value`SELECT 1 FROM sqlite_master WHERE name = 'plan_request'`) return null;
-  const row = db.get<{ request: string; new_doctors: string }>`
-    SELECT request, new_doctors FROM plan_request WHERE is_complete = 1`;
-  return row ? { request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) } : null;
+  const row = db.get<{ id: string; request: string; new_doctors: string }>`
+    SELECT id, request, new_doctors FROM plan_request WHERE is_complete = 1`;
+  return (
+    (row && { id: row.id, request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) }) ?? null
+  );
 }
 
 /** What was chosen last, for the next review. */
@@ -129,12 +138,12 @@ export const readSurvey = (db: Database): Survey =>
 /** The plan of the last review, with the user's answers. A run that was cut off finds it again here. */
 export function readImportPlan(): ImportPlan {
   const staged = stagedExport();
-  const { request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
+  const { id, request, newDoctors } = readPlanRequest(staged.db) ?? refuse('import_not_reviewed');
   const { mode, cards, doctors, invoiceStartNumber } = request;
   // A source works out once for each choices what they select.
   const choices = new Map(doctors.map(({ doctor }) => [doctor, choicesOf(request, doctor)]));
   return {
-    id: staged.db.value<string>`SELECT id FROM plan_request`!,
+    id,
     source: staged.source,
     staged,
     mode,
