@@ -49,9 +49,18 @@ test('by keyboard, a doctor moves in from SIMS Medicus, then brings the images o
     await xrays.keyboard.press('Enter');
     await shows(xrays, 'Zinnen T.');
     // He is proposed by his date of birth.
-    await xrays.focus('main table input');
-    await xrays.locator('[role=option] ::-p-text(Zinnen Théo)').wait();
-    await xrays.keyboard.press('Enter');
+    const choose = async () => {
+      await xrays.focus('main table input');
+      await xrays.locator('[role=option] ::-p-text(Zinnen Théo)').wait();
+      await xrays.keyboard.press('Enter');
+    };
+    await choose();
+    // Left out and taken back in, he is chosen anew.
+    await click(xrays, 'Laisser de côté');
+    await xrays.locator('main button[aria-pressed=true]').click();
+    await xrays.locator('main button[aria-pressed=false]').wait();
+    expect(await xrays.$eval('main table input', (input) => (input as HTMLInputElement).value)).toBe('');
+    await choose();
     await click(xrays, 'Importer les images');
     await shows(xrays, 'Chez leur patient');
     await xrays.locator('main a ::-p-text(annuler cet import)').click();

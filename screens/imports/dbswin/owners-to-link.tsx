@@ -51,7 +51,7 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
               <Table.Td w="20rem">
                 <OwnerPatient
                   owner={owner}
-                  isSkipped={decisions[owner.key] === 'skip'}
+                  decision={decisions[owner.key]}
                   onChoose={(patient) => decide(owner.key, patient?.id)}
                 />
               </Table.Td>
@@ -74,11 +74,11 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
 
 interface OwnerPatientProps {
   owner: Owner;
-  isSkipped: boolean;
+  decision: Decisions[string] | undefined;
   onChoose(patient: Candidate | null): void;
 }
 
-function OwnerPatient({ owner, isSkipped, onChoose }: OwnerPatientProps) {
+function OwnerPatient({ owner, decision, onChoose }: OwnerPatientProps) {
   const { t } = useTranslation();
   const [chosen, setChosen] = useState<Candidate | null>(null);
   return (
@@ -88,7 +88,8 @@ function OwnerPatient({ owner, isSkipped, onChoose }: OwnerPatientProps) {
         name: `${owner.surname} ${owner.name}`,
       })}
       placeholder={t('dbswinImport.pickPatient', 'Nom ou date de naissance')}
-      value={isSkipped ? null : chosen}
+      // Whoever is left out loses the patient who was chosen before.
+      value={chosen?.id === decision ? chosen : null}
       onChange={(patient) => {
         setChosen(patient);
         onChoose(patient);
