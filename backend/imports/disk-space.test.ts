@@ -1,14 +1,24 @@
-import { expect, test } from 'vitest';
-import { testPractice } from '../app/testing.ts';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { addDoctor, testPractice } from '../app/testing.ts';
 import { userDataFile } from '../core/installation.ts';
+import { setFilesBaseFolder } from '../files/files.ts';
 import { findShortDisks } from './disk-space.ts';
-import type { ImportRequest } from './review/request.ts';
 
-test('a disk that is too small is named, with what the documents and the reserve need', async () => {
+test('each disk that is too small is named, with what its doctors’ documents and the reserve need', async () => {
   const { doctor } = testPractice();
-  const request = { doctors: [{ doctor }], documentsDisk: null } as unknown as ImportRequest;
+  const colleague = addDoctor();
+  const otherDisk = mkdtempSync(join(tmpdir(), 'vuzo-disk-'));
+  onTestFinished(() => rmSync(otherDisk, { recursive: true }));
+  setFilesBaseFolder(colleague, otherDisk);
+  const request = { doctors: [{ doctor }, colleague], documentsDisk: null };
   const petabyte = 1024 ** 5;
-  expect(await findShortDisks(request, petabyte + 1)).toMatchObject([
-    { code: 'import_disk_short', detail: { disk: userDataFile(), needed: 1024 ** 2 + 5 + 1 } },
-  ]);
+  const short = (disk: string) => ({
+    code: 'import_disk_short',
+    detail: { disk, needed: 1024 ** 2 + 5 + 1 },
+  });
+  expect(await findShortDisks(request, [petabyte + 1, 0])).toMatchObject([short(userDataFile())]);
+  expect(await findShortDisks(request, [0, petabyte + 1])).toMatchObject([short(otherDisk)]);
 });

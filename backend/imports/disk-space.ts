@@ -1,8 +1,8 @@
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { heldDoctors, userDataFile } from '../core/installation.ts';
 import type { RefusalCode } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { filesBaseFolder, freeBytesIn, hasDocuments } from '../files/files.ts';
-import type { ImportRequest } from './review/request.ts';
 import { inGigabytes } from './staging/room.ts';
 
 /** What stays free on each disk for everybody's work, beside the documents of the import. */
@@ -14,22 +14,32 @@ interface ShortDisk {
   detail: { disk: string; needed: number; free: number };
 }
 
-/** The disks without enough room for an import. One whose free room is unknown isn't held against it. */
+/**
+ * The disks without enough room for an import. One whose free room is unknown isn't held against it. `documentBytes` says
+ * what each doctor's documents take.
+ */
 export async function findShortDisks(
-  { doctors, documentsDisk }: ImportRequest,
-  documentBytes: number,
+  { doctors, documentsDisk }: { doctors: readonly { doctor: DoctorCode }[]; documentsDisk: string | null },
+  documentBytes: readonly number[],
 ): Promise<ShortDisk[]> {
-  const doctor = doctors.map((each) => each.doctor).find((each) => heldDoctors().includes(each));
-  const isFixed = doctor !== undefined && hasDocuments({ db: databaseOf(doctor) });
-  const ofDatabases = userDataFile();
-  const ofDocuments =
-    (!isFixed && documentsDisk) || (doctor === undefined ? ofDatabases : filesBaseFolder(doctor));
+  const ofDocuments = new Map<string, number>();
+  for (const [index, { doctor }] of doctors.entries()) {
+    const disk = documentsDiskOf(doctor, documentsDisk);
+    ofDocuments.set(disk, (ofDocuments.get(disk) ?? 0) + documentBytes[index]!);
+  }
   const short: ShortDisk[] = [];
-  for (const disk of new Set([ofDocuments, ofDatabases])) {
-    const needed = RESERVE + (disk === ofDocuments ? documentBytes : 0);
+  for (const disk of new Set([...ofDocuments.keys(), userDataFile()])) {
+    const needed = RESERVE + (ofDocuments.get(disk) ?? 0);
     const free = await freeBytesIn(disk);
-    const code = disk === ofDocuments ? 'import_disk_short' : 'import_databases_disk_short';
+    const code = ofDocuments.has(disk) ? 'import_disk_short' : 'import_databases_disk_short';
     if (free !== null && free < needed) short.push({ code, detail: { disk, ...inGigabytes(needed, free) } });
   }
   return short;
+}
+
+/** The chosen disk is for doctors without any documents, who may only be created. */
+function documentsDiskOf(doctor: DoctorCode, chosen: string | null): string {
+  const isHere = heldDoctors().includes(doctor);
+  if (chosen && !(isHere && hasDocuments({ db: databaseOf(doctor) }))) return chosen;
+  return isHere ? filesBaseFolder(doctor) : userDataFile();
 }

@@ -25,6 +25,7 @@ interface Props {
 export function ReviewSections({ review, onChange }: Props) {
   const { t } = useTranslation();
   const { survey, people } = review;
+  const documentBytes = survey.documentBytes.reduce((sum, bytes) => sum + bytes, 0);
   const [shown, setShown] = useState<keyof Review['people'] | null>(null);
   const groups = [
     ['new', t('imports.groups.new', 'Nouveaux patients')],
@@ -53,15 +54,15 @@ export function ReviewSections({ review, onChange }: Props) {
             {survey.invoiceDays && ` (${survey.invoiceDays.map(printedDay).join(' — ')})`}
           </Text>
         )}
-        {survey.documentBytes > 0 && (
+        {documentBytes > 0 && (
           <Text c="dimmed">
             {t('imports.documentBytes', 'Les documents prennent {{size}}.', {
-              size: formatSize(survey.documentBytes),
+              size: formatSize(documentBytes),
             })}
           </Text>
         )}
         {review.shortDisks.map(({ code, detail }) => (
-          <Alert key={code} color="red" icon={<IconAlertTriangle />}>
+          <Alert key={`${code} ${detail.disk}`} color="red" icon={<IconAlertTriangle />}>
             {refusalText(code, detail)}
           </Alert>
         ))}

@@ -17,7 +17,6 @@ import {
 } from '../../imaging/imaging.ts';
 import { findShortDisks } from '../disk-space.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
-import { wholeExport } from '../review/request.ts';
 import { addPerson, openRun, type PersonDetails, type Run, savePerson, saveRun } from '../run/books.ts';
 import { alone, announceImport, type RunTools } from '../run/run.ts';
 import { reasonToStop } from '../run/trouble.ts';
@@ -120,9 +119,8 @@ export const importImages = (
 };
 
 async function chooseDisk(here: DoctorData, documentsDisk: string | null, items: readonly DbswinItem[]) {
-  const request = wholeExport([{ doctor: here.doctor, ownerIds: [], isArchived: false }], {});
   const bytes = items.reduce((sum, item) => sum + item.bytes, 0);
-  const [short] = await findShortDisks({ ...request, documentsDisk }, bytes);
+  const [short] = await findShortDisks({ doctors: [here], documentsDisk }, [bytes]);
   if (short) refuse(short.code, short.detail);
   if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
 }

@@ -17,7 +17,8 @@ import type {
 /** What the import of these choices would write, and what stays behind. */
 export interface Survey {
   counts: Partial<Record<ImportCategory, number>>;
-  documentBytes: number;
+  /** For each doctor. */
+  documentBytes: number[];
   /** In cents, without the cancelled ones. */
   invoiceTotal: number;
   /** The days of the first and the last invoice. */
@@ -39,7 +40,7 @@ export function surveyExport(
   report: (people: number) => void,
 ): Survey {
   const survey: Survey = {
-    ...{ counts: {}, documentBytes: 0, invoiceTotal: 0, invoiceDays: null, known: 0 },
+    ...{ counts: {}, documentBytes: doctors.map(() => 0), invoiceTotal: 0, invoiceDays: null, known: 0 },
     ...{ leftOut: [], leftOutCounts: {} },
   };
   const seen = new Set<string>();
@@ -75,7 +76,7 @@ export function surveyExport(
           for (const category of categoriesOf(record)) raise(survey.counts, category);
           const account = bankAccountOf(record);
           if (account) accounts.add(account);
-          if ('file' in record && record.file) survey.documentBytes += sizeOf(record.file);
+          if ('file' in record && record.file) survey.documentBytes[index]! += sizeOf(record.file);
           if (record.kind === 'invoice' && !record.invoice.deletedAt) {
             survey.invoiceTotal += record.invoice.totalAmount;
             const day = record.at.slice(0, 10);
