@@ -1,24 +1,15 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { listTableFiles, readTableFolder } from '../readers/table-folder.ts';
+import { fileNamesOf, findFolder } from '../readers/find-folder.ts';
+import { readTableFolder } from '../readers/table-folder.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
 import { REGISTERS_SECTION, requiredTables, SETTINGS_FILE } from './layout.ts';
 
-/** An unpacked archive often lies in a folder of its own. */
-const DEEPEST = 3;
-
 /** Finds the program's folder, the one with the table "clients". */
-export async function recogniseGestomed(path: string, depth = 0): Promise<FoundExport | null> {
-  const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
-  if ((await listTableFiles(path, '.dbf').catch(() => new Map())).has('clients'))
-    return { path, form: 'dbf', missing: [], hasDocuments: true };
-  if (depth === DEEPEST) return null;
-  for (const entry of entries) {
-    const found = entry.isDirectory() && (await recogniseGestomed(join(path, entry.name), depth + 1));
-    if (found) return found;
-  }
-  return null;
-}
+export const recogniseGestomed = (folder: string): Promise<FoundExport | null> =>
+  findFolder(folder, (path, entries) =>
+    fileNamesOf(entries).has('clients.dbf') ? { path, form: 'dbf', missing: [], hasDocuments: true } : null,
+  );
 
 export async function* readGestomedTables({ path, codePage }: FoundExport): AsyncGenerator<SourceTable> {
   yield* readTableFolder(path, '.dbf', requiredTables, codePage ? { codePage } : {});

@@ -1,33 +1,24 @@
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { findFolder } from '../readers/find-folder.ts';
 import { listTableFiles, readTableFolder } from '../readers/table-folder.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
 import { commonLayout, doctorFolder, doctorLayout, type MedicusTable } from './layout.ts';
-
-/** An unpacked archive often lies in a folder of its own. */
-const DEEPEST = 3;
 
 /** Finds the data folder: the one with "comm" and the doctors' folders. The user may have chosen "comm" itself. */
 export async function recogniseMedicus(path: string): Promise<FoundExport | null> {
   if (!(await stat(path)).isDirectory()) return null;
   const isCommon = basename(path).toLowerCase() === 'comm' && (await hasPatients(path));
-  const folder = isCommon ? dirname(path) : await findRoot(path, 0);
+  const folder = isCommon
+    ? dirname(path)
+    : await findFolder(path, async (each, entries) => {
+        const common = entries.find((entry) => entry.isDirectory() && entry.name.toLowerCase() === 'comm');
+        return common && (await hasPatients(join(each, common.name))) ? each : null;
+      });
   return folder ? { path: folder, form: 'dbf', missing: [], hasDocuments: true } : null;
 }
 
 const hasPatients = async (folder: string) => (await listTableFiles(folder, '.dbf')).has('patient');
-
-async function findRoot(folder: string, depth: number): Promise<string | null> {
-  const folders = await foldersIn(folder);
-  const common = folders.get('comm');
-  if (common && (await hasPatients(common))) return folder;
-  if (depth === DEEPEST) return null;
-  for (const below of folders.values()) {
-    const found = await findRoot(below, depth + 1);
-    if (found) return found;
-  }
-  return null;
-}
 
 /** The common tables by their names, and those of each doctor as "doc01/facture". */
 export async function* readMedicusTables({ path, codePage }: FoundExport): AsyncGenerator<SourceTable> {

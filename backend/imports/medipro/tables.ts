@@ -1,38 +1,26 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readCsv } from '../readers/csv.ts';
+import { fileNamesOf, findFolder } from '../readers/find-folder.ts';
 import { readWorkbook } from '../readers/workbook.ts';
 import { readXmlTable } from '../readers/xml-table.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
 import { wordsOf } from '../table-layout.ts';
 import { fileOf, type MediproForm, mediproLayout, mediproTables, requiredTables } from './layout.ts';
 
-/** An unpacked archive often lies in a folder of its own. */
-const DEEPEST = 3;
-
 /** Finds a MediPro export in a folder or below it. */
 export async function recogniseMedipro(folder: string): Promise<FoundExport | null> {
-  const found = await findRoot(folder, 0);
+  const found = await findFolder(folder, (path, entries) => {
+    const files = fileNamesOf(entries);
+    // One file may have the name by chance.
+    const form = (['csv', 'xml', 'xlsx'] as const).find(
+      (ending) =>
+        files.has(`patient.${ending}`) &&
+        mediproTables.filter((table) => files.has(`${fileOf(table, ending)}.${ending}`)).length > 1,
+    );
+    return form ? { path, form } : null;
+  });
   return found && { ...found, missing: await listMissing(found.path, found.form) };
-}
-
-async function findRoot(folder: string, depth: number): Promise<{ path: string; form: MediproForm } | null> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const files = new Set(entries.filter((entry) => entry.isFile()).map(({ name }) => name.toLowerCase()));
-  // One file may have the name by chance.
-  const form = (['csv', 'xml', 'xlsx'] as const).find(
-    (ending) =>
-      files.has(`patient.${ending}`) &&
-      mediproTables.filter((table) => files.has(`${fileOf(table, ending)}.${ending}`)).length > 1,
-  );
-  if (form) return { path: folder, form };
-  if (depth === DEEPEST) return null;
-  for (const entry of entries) {
-    if (!entry.isDirectory() || entry.name === '__MACOSX') continue;
-    const below = await findRoot(join(folder, entry.name), depth + 1);
-    if (below) return below;
-  }
-  return null;
 }
 
 async function listMissing(folder: string, form: MediproForm): Promise<string[]> {

@@ -40,7 +40,8 @@ test('an export gives each record once, with its person and physician', async ()
     card,
     doctor: Number(index > 79),
   }));
-  const counts = writePraxisSample(folder, { doctors, people });
+  // An archive often has a folder of its own around everything.
+  const counts = writePraxisSample(join(folder, 'Praxis'), { doctors, people });
   const staged = await stage(praxis, folder);
   expect(praxis.problems(staged).filter(({ kind }) => kind !== 'missing-table')).toEqual([]);
   expect(praxis.owners(staged)).toMatchObject([

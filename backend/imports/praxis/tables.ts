@@ -1,10 +1,11 @@
-import { readdir, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { readdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { fileNamesOf, findFolder } from '../readers/find-folder.ts';
 import { listTableFiles, readTableFolder } from '../readers/table-folder.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
 import { codeColumns, optionalTables, praxisTables, requiredTables } from './layout.ts';
 
-/** The folder with the tables, or the one around it. The documents lie somewhere below, or in a folder beside the tables. */
+/** The folder with the tables, or one around it. The documents lie somewhere below, or in a folder beside the tables. */
 export async function recognisePraxis(path: string): Promise<FoundExport | null> {
   const folder = await findDataFolder(path);
   if (!folder) return null;
@@ -16,25 +17,15 @@ export async function recognisePraxis(path: string): Promise<FoundExport | null>
   return { path, form: 'paradox', missing, ...(documentsFolder && { documentsFolder }) };
 }
 
-async function findDataFolder(path: string): Promise<string | null> {
-  if (!(await stat(path)).isDirectory()) return null;
-  const below = await listFolders(path);
-  for (const folder of [path, ...below]) {
-    const tables = await listTableFiles(folder, '.db').catch(() => new Map<string, string>());
-    if (tables.has('patients')) return folder;
-  }
-  return null;
-}
+const findDataFolder = (path: string): Promise<string | null> =>
+  findFolder(path, (folder, entries) => (fileNamesOf(entries).has('patients.db') ? folder : null));
 
 async function findDocumentsFolder(dataFolder: string): Promise<string | null> {
-  const beside = await listFolders(dirname(dataFolder));
-  return beside.find((folder) => /^(docs?|documents?|dsf)$/i.test(basename(folder))) ?? null;
+  const parent = dirname(dataFolder);
+  const beside = await readdir(parent, { withFileTypes: true }).catch(() => []);
+  const found = beside.find((entry) => entry.isDirectory() && /^(docs?|documents?|dsf)$/i.test(entry.name));
+  return found ? join(parent, found.name) : null;
 }
-
-const listFolders = async (path: string): Promise<string[]> =>
-  (await readdir(path, { withFileTypes: true }).catch(() => []))
-    .filter((entry) => entry.isDirectory())
-    .map(({ name }) => join(path, name));
 
 /** Every table of the folder, the program's own lists too: nobody knows yet which of them hold something of a patient. */
 export async function* readPraxisTables({ path, codePage }: FoundExport): AsyncGenerator<SourceTable> {
