@@ -205,7 +205,10 @@ function requestFor(loaded: LoadedImport, doctor: string | null): ImportRequest 
   return { ...first, doctors, documentsFolder: last.documentsFolder, own };
 }
 
-function firstRequest({ owners, doctors, ownChoices }: LoadedImport, doctor: string | null): ImportRequest {
+function firstRequest(
+  { owners, doctors, ownChoices, hasInvoices }: LoadedImport,
+  doctor: string | null,
+): ImportRequest {
   const own = owners.filter(({ providerCode }) => providerCode === doctor).map(({ id }) => id);
   return {
     mode: 'add',
@@ -216,7 +219,7 @@ function firstRequest({ owners, doctors, ownChoices }: LoadedImport, doctor: str
       : doctors.map(({ doctor: code, ownerIds, isArchived }) => ({ doctor: code, ownerIds, isArchived })),
     from: null,
     until: null,
-    withInvoices: true,
+    withInvoices: hasInvoices,
     documentsFolder: null,
     documentsDisk: null,
     invoiceStartNumber: null,

@@ -129,6 +129,7 @@ export const ownChoiceNames: Readonly<Record<string, Text>> = {
   fixedTexts: text('imports.own.fixedTexts', 'Données permanentes'),
   toothNumbers: text('imports.own.toothNumbers', 'Numéros des dents sur les factures'),
   templates: text('imports.own.templates', 'Modèles de textes et de factures'),
+  textTemplates: text('imports.own.textTemplates', 'Modèles de textes'),
   scope: text('imports.own.scope', 'De ces médecins'),
 };
 

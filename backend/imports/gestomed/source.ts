@@ -19,13 +19,13 @@ export const gestomed: ImportSource = {
     yield* (await import('./tables.ts')).readGestomedTables(found);
   },
   prepare: prepareGestomed,
-  ownChoices: { templates: true },
+  ownChoices: { textTemplates: true },
   owners: ({ db }) => listSections(db),
   problems: gestomedProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => gestomedRecords(db, person, choices),
   ofDoctor({ db }, { own }, here) {
-    if (!own.templates) return;
+    if (!own.textTemplates) return;
     const known = new Set(
       here.db.all<{ name: string }>`SELECT name FROM texts_templates`.map(({ name }) => name),
     );
