@@ -10,6 +10,19 @@ export interface SharedLine extends CnsCodeLine {
   patientCents: Cents;
 }
 
+/** The patient pays the first acts, as far as his share goes. */
+export function shareActs(
+  acts: readonly (CnsCodeLine & { cents: Cents })[],
+  patientShare: Cents,
+): SharedLine[] {
+  let open = patientShare;
+  return acts.map((act) => {
+    const patientCents = Math.max(0, Math.min(act.cents, open));
+    open -= patientCents;
+    return { ...act, patientCents, cnsCents: act.cents - patientCents };
+  });
+}
+
 /** The stored form of a direct payment of another program. Without totals, they are those of its acts. */
 export function importedDirectPayment(
   lines: readonly SharedLine[],

@@ -1,18 +1,17 @@
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { classicShares } from '#shared/billing/payments.ts';
-import { importedDirectPayment, type SharedLine } from '#shared/imports/direct-payment.ts';
+import { importedDirectPayment, type SharedLine, shareActs } from '#shared/imports/direct-payment.ts';
 import { importDay, numberValue, valueText } from '#shared/imports/values.ts';
 import { type Cents, cents, euros } from '#shared/money.ts';
 import type { Database } from '../../core/database.ts';
+import { type ImportPayment, lastPayment, paidAt } from '../payments.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { CNS_BANK, type DoctorTable, paymentMethods } from './layout.ts';
 import { rowsOf } from './store.ts';
 
-interface Payment {
-  cents: Cents;
-  day: string;
+interface Payment extends ImportPayment {
   bank: string;
 }
 
@@ -111,16 +110,6 @@ const UUID = /^[0-9a-f]{8}-?([0-9a-f]{4}-?){3}[0-9a-f]{12}$/i;
 
 const isDeletedRow = ({ is_deleted }: StagedRow) => Number(is_deleted) === 1;
 
-/** The patient pays the first acts, as far as his share goes. */
-function shareActs(acts: readonly SharedLine[], patientCents: Cents): SharedLine[] {
-  let rest = patientCents;
-  return acts.map((act) => {
-    const own = Math.min(rest, act.cents);
-    rest -= own;
-    return { ...act, patientCents: own, cnsCents: act.cents - own };
-  });
-}
-
 /** When the CNS and the patient had paid their shares, and how the patient did. */
 function paidOn(
   payments: readonly Payment[],
@@ -129,25 +118,10 @@ function paidOn(
 ): Pick<ImportInvoice['invoice'], 'paidByCnsAt' | 'paidByPatientAt' | 'paymentMethod'> {
   const isOfCns = ({ bank }: Payment) => bank === CNS_BANK;
   const ofPatient = payments.filter((payment) => !isOfCns(payment));
-  const paidByPatientAt = dayCovered(isPid ? ofPatient : payments, patientAmount);
-  const last = byDay(ofPatient).findLast((payment) => payment.cents > 0);
+  const paidByPatientAt = paidAt(isPid ? ofPatient : payments, patientAmount);
   return {
-    paidByCnsAt: isPid ? dayCovered(payments.filter(isOfCns), cnsAmount) : null,
+    paidByCnsAt: isPid ? paidAt(payments.filter(isOfCns), cnsAmount) : null,
     paidByPatientAt,
-    paymentMethod: paidByPatientAt && (paymentMethods[last?.bank ?? ''] ?? 'bank'),
+    paymentMethod: paidByPatientAt && (paymentMethods[lastPayment(ofPatient)?.bank ?? ''] ?? 'bank'),
   };
 }
-
-/** The day on which payments make up an amount. Nothing is ever paid on an amount of nothing. */
-function dayCovered(payments: readonly Payment[], amount: Cents): string | null {
-  if (amount <= 0) return null;
-  let paid = 0;
-  for (const payment of byDay(payments)) {
-    paid += payment.cents;
-    if (paid >= amount) return `${payment.day} 00:00:00`;
-  }
-  return null;
-}
-
-const byDay = (payments: readonly Payment[]): Payment[] =>
-  payments.toSorted((one, other) => one.day.localeCompare(other.day));

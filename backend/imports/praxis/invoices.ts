@@ -1,9 +1,10 @@
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
-import { importedDirectPayment, type SharedLine } from '#shared/imports/direct-payment.ts';
+import { importedDirectPayment, shareActs } from '#shared/imports/direct-payment.ts';
 import { importDay, numberValue, valueText } from '#shared/imports/values.ts';
 import { type Cents, cents, euros } from '#shared/money.ts';
 import { type Database, sql } from '../../core/database.ts';
+import { type ImportPayment, lastPayment, paidAt } from '../payments.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { cnsIdColumns, paymentMethods } from './layout.ts';
@@ -12,9 +13,7 @@ import { rowsOf } from './store.ts';
 interface Act extends CnsCodeLine {
   cents: Cents;
 }
-interface Payment {
-  cents: Cents;
-  day: string | null;
+interface Payment extends ImportPayment {
   bank: string;
   isCns: boolean;
 }
@@ -24,7 +23,7 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
   const day = importDay(row.INVDATE);
   if (!day) return { kind: 'left-out', because: 'undated', what: `Facture ${number}` };
   const acts = rowsOf(db, 'Acts', 'INVNUMBER', number).map((act, index) => actOf(act, index, number, day));
-  const payments = rowsOf(db, 'Payment', 'INVNUMBER', number).map(paymentOf);
+  const payments = rowsOf(db, 'Payment', 'INVNUMBER', number).map((payment) => paymentOf(payment, day));
   const total = cents(row.INVAMOUNT) || sumOf(acts);
   const [byCns, byPatient] = [payments.filter(({ isCns }) => isCns), payments.filter(({ isCns }) => !isCns)];
   const accidentDay = importDay(row.DATEACC);
@@ -34,18 +33,11 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
   const cnsAmount = isPid ? Math.min(sumOf(byCns), total) : isAccident ? total : 0;
   const patientAmount = total - cnsAmount;
 
-  const paidByCns = isAccident ? payments : byCns;
-  const cnsPaidAt = cnsAmount ? paidOn(paidByCns, cnsAmount) : null;
-  const patientPaidAt = patientAmount ? paidOn(byPatient, patientAmount) : isPid ? cnsPaidAt : null;
-  const last =
-    patientPaidAt &&
-    byPatient
-      .filter((payment) => payment.cents > 0)
-      .sort(byDay)
-      .at(-1);
-  const stamp = (of: string | null | undefined) => (of ? `${of} 00:00:00` : null);
+  const paidByCnsAt = paidAt(isAccident ? payments : byCns, cnsAmount);
+  const paidByPatientAt = patientAmount ? paidAt(byPatient, patientAmount) : isPid ? paidByCnsAt : null;
+  const last = paidByPatientAt && lastPayment(byPatient);
   const level = isPid || isAccident ? 0 : (numberValue(row.RAPPEL) ?? 0);
-  const reminded = stamp(importDay(row.RESERVE) ?? day);
+  const reminded = `${importDay(row.RESERVE) ?? day} 00:00:00`;
   const cnsIds = cnsIdsOf(row);
   const [simulation, memoire] = cnsIds.length > 1 ? cnsIds : ['', cnsIds[0]];
   return {
@@ -61,7 +53,7 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,
       data: isPid
-        ? importedDirectPayment(sharesOf(acts, patientAmount), {
+        ? importedDirectPayment(shareActs(acts, patientAmount), {
             ...{ day, simulation, memoire, cnsCents: cnsAmount, patientCents: patientAmount },
           }).data
         : writeClassicData(
@@ -73,8 +65,8 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
       patientAmount,
       cnsAmount,
       totalAmount: total,
-      paidByCnsAt: stamp(cnsPaidAt),
-      paidByPatientAt: stamp(patientPaidAt),
+      paidByCnsAt,
+      paidByPatientAt,
       paymentMethod: isAccident ? 'aaa' : last ? methodOf(last) : null,
       mailAt: isPid ? null : `${day} 00:00:00`,
       rappel1At: level >= 1 ? reminded : null,
@@ -95,8 +87,6 @@ export const bankOfCns = (db: Database, physicians: readonly string[]): string |
 const sumOf = (amounts: readonly { cents: Cents }[]): Cents =>
   amounts.reduce((sum, each) => sum + each.cents, 0);
 
-const byDay = (one: Payment, other: Payment): number => (one.day ?? '').localeCompare(other.day ?? '');
-
 function actOf(row: StagedRow, index: number, invoice: string, day: string): Act {
   const quantity = numberValue(row.QTY) ?? 1;
   const amount = cents(row.TOTAL);
@@ -113,33 +103,13 @@ function actOf(row: StagedRow, index: number, invoice: string, day: string): Act
   };
 }
 
-function paymentOf(row: StagedRow): Payment {
+function paymentOf(row: StagedRow, invoiced: string): Payment {
   const bank = valueText(row.PAYBANK).toUpperCase() || valueText(row.PAYMODE).toUpperCase();
   const isCns = valueText(row.REL).toUpperCase() === 'PID';
-  return { cents: cents(row.PAYAMOUNT), day: importDay(row.PAYDATE), bank, isCns };
+  return { cents: cents(row.PAYAMOUNT), day: importDay(row.PAYDATE) ?? invoiced, bank, isCns };
 }
 
 const methodOf = ({ bank }: Payment): string => paymentMethods[bank] ?? 'bank';
 
-/** The day on which the payments reached the amount, or null. */
-function paidOn(payments: readonly Payment[], amount: Cents): string | null {
-  let open = amount;
-  for (const payment of payments.toSorted(byDay)) {
-    open -= payment.cents;
-    if (open <= 0) return payment.day;
-  }
-  return null;
-}
-
 const cnsIdsOf = (row: StagedRow): string[] =>
   cnsIdColumns.map((column) => valueText(row[column])).filter(Boolean);
-
-/** The patient's share is laid on the acts in their order. */
-function sharesOf(acts: readonly Act[], patientCents: Cents): SharedLine[] {
-  let open = patientCents;
-  return acts.map((act) => {
-    const ofPatient = Math.max(0, Math.min(act.cents, open));
-    open -= ofPatient;
-    return { ...act, patientCents: ofPatient, cnsCents: act.cents - ofPatient };
-  });
-}

@@ -182,6 +182,12 @@ test.each([
     },
   ],
   [
+    'paid on a day that nobody has noted',
+    { INVAMOUNT: 100 },
+    [{ PAYAMOUNT: 100, PAYBANK: 'CASH' }],
+    { paidByPatientAt: '2024-03-05 00:00:00', paymentMethod: 'cash' },
+  ],
+  [
     'unpaid, with all reminders',
     { INVAMOUNT: 100, RAPPEL: 4, RESERVE: '2024-06-01' },
     [],
