@@ -59,7 +59,7 @@ function Steps({ completion }: { completion: Completion | undefined }) {
   const loaded = useAnswer('get-import', {});
   const [isChanging, setChanging] = useState(false);
   return (
-    <Answered by={loaded} empty={<LoadSection />}>
+    <Answered by={loaded} empty={<LoadSection only={completion?.source} />}>
       {(found) => {
         const isOfAnother = completion && found.source !== completion.source;
         const { review } = found;

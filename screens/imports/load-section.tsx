@@ -10,9 +10,12 @@ import { WorkProgress } from '../ui/work-progress.tsx';
 import { exportForms, toolPages } from './names.ts';
 import { PathField } from './path-field.tsx';
 
-export function LoadSection() {
+/** With `only`, the export has to be of that program. */
+export function LoadSection({ only }: { only?: string | undefined }) {
   const { t } = useTranslation();
-  const samples = useAnswer('list-sample-imports', {}).data ?? [];
+  const samples = (useAnswer('list-sample-imports', {}).data ?? []).filter(
+    ({ program }) => !only || program === only,
+  );
   const sample = samples[0]?.path;
   const [path, setPath] = useState('');
   useEffect(() => {
@@ -34,6 +37,7 @@ export function LoadSection() {
         autoFocus
         label={t('imports.path', 'Dossier ou fichier de l’export')}
         description={Object.entries(exportForms)
+          .filter(([program]) => !only || program === only)
           .map(([program, form]) => `${programNames[program]} (${t(form.key, form.french)})`)
           .join(', ')}
         value={path}
@@ -50,13 +54,15 @@ export function LoadSection() {
           ))}
         </Group>
       )}
-      <Group>
-        {Object.values(toolPages).map(({ path: page, title }) => (
-          <Anchor key={page} component={Link} to={page} underline="always">
-            {t(title.key, title.french)}
-          </Anchor>
-        ))}
-      </Group>
+      {!only && (
+        <Group>
+          {Object.values(toolPages).map(({ path: page, title }) => (
+            <Anchor key={page} component={Link} to={page} underline="always">
+              {t(title.key, title.french)}
+            </Anchor>
+          ))}
+        </Group>
+      )}
       <WorkProgress work="import-load" />
       <MainAction>
         <Button disabled={!path.trim()} loading={load.isPending} onClick={start}>

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { PersonKind } from '#shared/imports/collisions.ts';
 import { Database } from '../../core/database.ts';
 import { reportAlive, serveProcess } from '../../core/process.ts';
+import { refuseUnreadable } from '../readers/unreadable.ts';
 import { recordsOf, scanCollisions } from './collisions.ts';
 import { compareWithDump } from './comparison.ts';
 import { readPatientFile } from './tables.ts';
@@ -19,7 +20,8 @@ const reportTo =
 
 /** Reads whole folders of XML exports. */
 export const scanTasks = serveProcess({
-  collisions: (folder: string, callbacks: Callbacks) => scanCollisions(folder, reportTo(callbacks)),
+  collisions: (folder: string, callbacks: Callbacks) =>
+    scanCollisions(folder, reportTo(callbacks)).catch((error) => refuseUnreadable(error, folder)),
   async compare(
     dumpFile: string,
     folder: string,
@@ -28,7 +30,9 @@ export const scanTasks = serveProcess({
   ) {
     const dump = new Database(dumpFile, { readonly: true });
     try {
-      return await compareWithDump(dump, folder, direction, reportTo(callbacks));
+      return await compareWithDump(dump, folder, direction, reportTo(callbacks)).catch((error) =>
+        refuseUnreadable(error, folder),
+      );
     } finally {
       dump.close();
     }

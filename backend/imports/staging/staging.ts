@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { Database } from '../../core/database.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { askProcess } from '../../core/process.ts';
-import { Refusal, refuse } from '../../core/refusal.ts';
+import { refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
+import { refuseUnreadable } from '../readers/unreadable.ts';
 import type { Survey } from '../review/survey.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourceProblem, Staged } from '../source.ts';
 import { importSources } from '../sources.ts';
@@ -128,16 +129,4 @@ export function closeStagedExport(): void {
 
 function removeDatabase(file: string): void {
   for (const end of ['', '-wal', '-shm', '-journal']) rmSync(file + end, { force: true });
-}
-
-/** Says which file couldn't be read, or that the disk is full. Anything else is a fault of ours. */
-function refuseUnreadable(error: unknown, path: string): never {
-  if (error instanceof Refusal) throw error;
-  const { code: given, path: file = path } = error as NodeJS.ErrnoException;
-  // That of a cancelled reading is a number.
-  const code = String(given ?? '');
-  if (code === 'ENOSPC' || code.startsWith('SQLITE_FULL')) refuse('disk_full');
-  if (/^(ENOENT|ENOTDIR|EACCES|EPERM|EIO|ENXIO|ENODEV|ESTALE|EBUSY|ETIMEDOUT)$/.test(code))
-    refuse('import_unreadable', { file });
-  throw error;
 }

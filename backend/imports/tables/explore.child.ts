@@ -4,6 +4,7 @@ import { reportAlive, serveProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { openRecordTable, type RecordCell } from '../readers/record-table.ts';
 import { listTableFiles } from '../readers/table-folder.ts';
+import { refuseUnreadable } from '../readers/unreadable.ts';
 
 /** What a clipboard still takes. */
 const LONGEST_COPY = 100_000_000;
@@ -11,7 +12,8 @@ const LONGEST_COPY = 100_000_000;
 /** The tables of a folder. One that can't be opened has the reason in place of its counts. */
 async function list(folder: string, ending: '.dbf' | '.db') {
   const tables = [];
-  for (const path of (await listTableFiles(folder, ending)).values()) {
+  const files = await listTableFiles(folder, ending).catch((error) => refuseUnreadable(error, folder));
+  for (const path of files.values()) {
     const file = path.slice(folder.length).replace(/^[\\/]+/, '');
     const { size } = await stat(path);
     try {

@@ -137,7 +137,7 @@ function CollisionItem({
             <Table.Tbody>
               {people.map((person) => (
                 <Table.Tr key={person.xmlFiles[0]}>
-                  <Table.Td>{nameOf(person)}</Table.Td>
+                  <Table.Td miw="14rem">{nameOf(person)}</Table.Td>
                   <Table.Td>{printedDay(person.birthday) || person.birthday}</Table.Td>
                   <Table.Td>{person.insurance}</Table.Td>
                   <Table.Td>{person.gecamedId ?? '—'}</Table.Td>

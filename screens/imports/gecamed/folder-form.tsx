@@ -25,6 +25,7 @@ export function FolderForm({ about, action, isRunning, start, choices, children 
     <>
       <Text>{about}</Text>
       <PathField
+        autoFocus
         maw="40rem"
         label={t('gecamedTools.folder', 'Dossier des fichiers XML')}
         value={typed}

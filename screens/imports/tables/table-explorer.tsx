@@ -8,7 +8,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { formatSize } from '../../ui/file-size.ts';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty, type QueryState } from '../../ui/states.tsx';
 import { PathField } from '../path-field.tsx';
 import classes from './table-explorer.module.css';
 
@@ -24,12 +24,10 @@ export function TableExplorer({ format }: { format: Format }) {
   const [typed, setTyped] = useState('');
   const [folder, setFolder] = useState('');
   const [most, setMost] = useState(20);
-  const [open, setOpen] = useState<string | null>(null);
   const copy = useCopy(folder, format, most);
   function choose(path: string) {
     setTyped(path);
     setFolder(path.trim());
-    setOpen(null);
   }
   return (
     <Stack flex={1} mih={0}>
@@ -41,6 +39,7 @@ export function TableExplorer({ format }: { format: Format }) {
         onChange={setTyped}
         onChosen={choose}
         onKeyDown={(event) => event.key === 'Enter' && choose(typed)}
+        onBlur={() => choose(typed)}
       />
       <Group align="end">
         <NumberInput
@@ -57,9 +56,37 @@ export function TableExplorer({ format }: { format: Format }) {
           {t('tableExplorer.copyAll', 'Copier toutes les tables (structure et lignes)')}
         </Button>
       </Group>
-      {folder && (
-        <div key={folder} className={classes.split}>
-          <TableFiles {...{ folder, format, copy }} onOpen={setOpen} />
+      {folder && <Tables key={folder} {...{ folder, format, most, copy }} />}
+    </Stack>
+  );
+}
+
+function Tables({
+  folder,
+  format,
+  most,
+  copy,
+}: {
+  folder: string;
+  format: Format;
+  most: number;
+  copy: Copy;
+}) {
+  const { t } = useTranslation();
+  const [open, setOpen] = useState<string | null>(null);
+  const files = useAnswer('list-record-tables', { folder, ending: format });
+  const none = (
+    <Empty>
+      {t('tableExplorer.none', 'Ce dossier ne contient aucune table ({{ending}}).', {
+        ending: format.toUpperCase(),
+      })}
+    </Empty>
+  );
+  return (
+    <Answered by={files} empty={none}>
+      {() => (
+        <div className={classes.split}>
+          <TableFiles files={files} copy={copy} onOpen={setOpen} />
           <div className={classes.detail}>
             {open ? (
               <OpenTable key={open} {...{ folder, most, copy }} file={open} />
@@ -71,23 +98,20 @@ export function TableExplorer({ format }: { format: Format }) {
           </div>
         </div>
       )}
-    </Stack>
+    </Answered>
   );
 }
 
 function TableFiles({
-  folder,
-  format,
+  files,
   copy,
   onOpen,
 }: {
-  folder: string;
-  format: Format;
+  files: QueryState<TableFile[]>;
   copy: Copy;
   onOpen(file: string): void;
 }) {
   const { t } = useTranslation();
-  const files = useAnswer('list-record-tables', { folder, ending: format });
   const count = (value: number | null) => value?.toLocaleString(i18next.language);
   return (
     <DataTable<TableFile>
@@ -95,13 +119,6 @@ function TableFiles({
       rows={files}
       keyOf={({ file }) => file}
       onOpen={({ file }) => onOpen(file)}
-      empty={
-        <Empty>
-          {t('tableExplorer.none', 'Ce dossier ne contient aucune table ({{ending}}).', {
-            ending: format.toUpperCase(),
-          })}
-        </Empty>
-      }
       columns={[
         {
           title: t('imports.table', 'Table'),
