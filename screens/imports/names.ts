@@ -1,9 +1,10 @@
+import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { externalSystems } from '#shared/external-systems.ts';
 import { sourceOfList } from '#shared/imports/lists/person.ts';
 import { programNames } from '#shared/imports/programs.ts';
-import { shownMatricule } from '#shared/patients/matricule.ts';
+import { isGeneratedMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { listKinds } from './lists/kinds.ts';
@@ -239,3 +240,7 @@ export const noteNames: Readonly<Record<string, Text>> = {
     'Numéro de facture déjà dépassé : la numérotation continue',
   ),
 };
+
+/** The number of a new card; one that is made up stands in no document. */
+export const shownNewNumber = (matricule: string, t: TFunction): string =>
+  isGeneratedMatricule(matricule) ? t('imports.numberToComplete', 'à compléter') : shownMatricule(matricule);

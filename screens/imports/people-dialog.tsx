@@ -3,12 +3,12 @@ import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { isGeneratedMatricule, shownMatricule } from '#shared/patients/matricule.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { DecisionDialog } from './decision-dialog.tsx';
-import { type Review, type ShownPerson, useFieldName, useFieldValue } from './names.ts';
+import { type Review, type ShownPerson, shownNewNumber, useFieldName, useFieldValue } from './names.ts';
 import { PersonRecordsDialog } from './records-dialogs.tsx';
 
 const MOST = 200;
@@ -69,11 +69,7 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                       <Table.Td>
                         {person.writtenNumber ?? shownMatricule(person.matricule)}
                         {(person.isRenumbered || person.writtenNumber) &&
-                          ` → ${
-                            isGeneratedMatricule(person.newMatricule)
-                              ? t('imports.numberToComplete', 'à compléter')
-                              : shownMatricule(person.newMatricule)
-                          }`}
+                          ` → ${shownNewNumber(person.newMatricule, t)}`}
                       </Table.Td>
                       {hasChanges(found) && (
                         <Table.Td>

@@ -18,7 +18,7 @@ import { CountsTable } from './counts-table.tsx';
 import { DoctorsTable } from './doctors-table.tsx';
 import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
-import { categoryNames, noteNames, useSourceName } from './names.ts';
+import { categoryNames, noteNames, shownNewNumber, useSourceName } from './names.ts';
 import { isReversed, type Period, PeriodFields } from './period-fields.tsx';
 import { momentOf, RunState } from './runs-section.tsx';
 import { useUndo } from './use-undo.ts';
@@ -220,7 +220,7 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
         colour="yellow"
         title={t('imports.groups.renumbered', 'Nouveau numéro : le leur est celui d’une autre personne')}
         items={(isUndone ? [] : renumbered).map(
-          ({ name, from, to }) => `${name} : ${shownMatricule(from)} → ${shownMatricule(to)}`,
+          ({ name, from, to }) => `${name} : ${shownMatricule(from)} → ${shownNewNumber(to, t)}`,
         )}
       />
       <LeftOutNotice
