@@ -156,6 +156,7 @@ export function LongTable<Row>(props: Props<Row>) {
         aria-activedescendant={index >= 0 ? `${id}-${index}` : undefined}
         tabIndex={0}
         onKeyDown={onKeyDown}
+        onPointerOver={tellWhatIsCut}
       >
         <colgroup>
           {marked && <col style={{ width: '2.5rem' }} />}
@@ -244,6 +245,17 @@ function TableRow<Row>(props: RowProps<Row>) {
       {actions && <td data-actions>{data && actions(data)}</td>}
     </tr>
   );
+}
+
+/** The whole text of a cell or heading that is too narrow for it, under the pointer. */
+function tellWhatIsCut({ target }: { target: EventTarget }): void {
+  const cell = (target as Element).closest<HTMLElement>('td, th');
+  if (!cell) return;
+  const isCut = [cell, ...cell.querySelectorAll('*')].some(
+    (each) => each.scrollWidth > each.clientWidth && getComputedStyle(each).textOverflow === 'ellipsis',
+  );
+  if (isCut) cell.title = cell.textContent;
+  else cell.removeAttribute('title');
 }
 
 function highlighted(cell: ReactNode, typed: string | undefined): ReactNode {

@@ -73,6 +73,7 @@ function Conflict({ row: { person, candidates = [], suggested }, choice, onChoos
       <Radio.Group
         label={<b>{`${person.surname} ${person.name}`}</b>}
         description={detailsOf(person)}
+        inputWrapperOrder={['label', 'description', 'input']}
         value={choice}
         onChange={(value) => onChoose(value as ListChoice)}
       >

@@ -57,7 +57,7 @@ export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...mar
       title: t('patientsPerfactiveImport.columnPatient', 'Patient'),
       value: ({ patient }) => patient!.name,
       filterBy: ({ patient }) => patient!.name,
-      width: '18rem',
+      width: '14rem',
     },
     { title: nameOf('matricule'), value: ({ patient }) => patient!.matricule, width: '10rem' },
     {
