@@ -294,7 +294,7 @@ function Header({
                 ? t('chat.unmute', 'Ne plus mettre en sourdine')
                 : t('chat.mute', 'Mettre en sourdine')}
             </Menu.Item>
-            <Menu.Item color="red" onClick={() => void changeBlock()}>
+            <Menu.Item color={blocked ? undefined : 'red'} onClick={() => void changeBlock()}>
               {blocked ? t('chat.unblock', 'Débloquer') : t('chat.block', 'Bloquer')}
             </Menu.Item>
           </Menu.Dropdown>

@@ -113,7 +113,7 @@ export function MessageBubble(props: Props) {
       <div className={classes.facts}>
         {facts.join(' · ')}
         {isBroadcast && broadcastId && !deletedAt && (
-          <>
+          <Group gap="sm">
             <Anchor
               component="button"
               size="xs"
@@ -128,7 +128,7 @@ export function MessageBubble(props: Props) {
             >
               {t('chat.broadcastDelete', 'Supprimer')}
             </Anchor>
-          </>
+          </Group>
         )}
         <Reactions {...props} />
         {hasActions && <Actions {...props} isOwn={isOwn} />}

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { nameRank } from '../patients/search/find.ts';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -31,9 +32,12 @@ export function MailPatientPicker({ suggested = [], onPick, onClose }: Props) {
   const [query] = useDebouncedValue(typed.trim(), 150);
   const found = useScopeAnswers('mail-patients-search', query ? [{ query }] : []);
   const isCurrent = query === typed.trim() && !found.isPlaceholderData;
-  const hits = found.data?.flatMap(({ doctor, answer }) =>
-    answer.patients.map(({ id, ...patient }) => ({ ...patient, patientId: id, doctor })),
-  );
+  const rank = ({ name }: ScopePatient) => nameRank({ surname: name, name: '' }, query);
+  const hits = found.data
+    ?.flatMap(({ doctor, answer }) =>
+      answer.patients.map(({ id, ...patient }) => ({ ...patient, patientId: id, doctor })),
+    )
+    .sort((one, other) => rank(one) - rank(other) || one.name.localeCompare(other.name));
   const search = t('mail.searchPatient', 'Rechercher un patient');
   return (
     <Dialog title={t('mail.patientRecord', 'Dossier du patient')} onClose={onClose}>

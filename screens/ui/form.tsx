@@ -42,6 +42,8 @@ interface Props {
   /** The page's main form: its buttons go to the top right of the page. */
   isPage?: boolean;
   onCancel?(): void;
+  /** What the button of `onCancel` does, where "Annuler" could be misread. */
+  no?: string;
   /** Further buttons, before "Annuler". */
   beside?: ReactNode;
   children: ReactNode;
@@ -61,6 +63,7 @@ export function Form({
   guard = true,
   isPage = false,
   onCancel,
+  no,
   beside,
   children,
 }: Props) {
@@ -112,7 +115,7 @@ export function Form({
       {beside}
       {cancel && (
         <Button variant="default" disabled={isBusy} onClick={cancel}>
-          {t('ui.cancel', 'Annuler')}
+          {no ?? t('ui.cancel', 'Annuler')}
         </Button>
       )}
       <Button

@@ -27,7 +27,9 @@ export function CancelVideoSession({
       <Form
         isFinal
         submit={t('calendar.video.cancelVideo', 'Annuler la consultation vidéo')}
+        no={t('commonButtons.back', 'Retour')}
         onSubmit={cancel}
+        onCancel={onClose}
       >
         <Text>
           {t(

@@ -1,5 +1,5 @@
 import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { VideoSession } from '#shared/agenda/video-session.ts';
 import { isEmail, isSameAddress } from '#shared/email.ts';
@@ -115,11 +115,13 @@ function NewGuest({
   const { t } = useTranslation();
   const [{ email, name }, field, change] = useFields({ email: '', name: '' });
   const [hasLeft, setLeft] = useState(false);
+  const emailField = useRef<HTMLInputElement>(null);
   const isValid = isEmail(email.trim());
   const invite = async () => {
     await actions.inviteNewGuest(patientId, email.trim(), name.trim());
     change({ email: '', name: '' });
     setLeft(false);
+    emailField.current?.focus();
   };
   return (
     <Form
@@ -129,6 +131,7 @@ function NewGuest({
     >
       <FormRow>
         <TextInput
+          ref={emailField}
           type="email"
           label={t('calendar.video.guestEmail', 'E-mail')}
           error={

@@ -64,7 +64,7 @@ function Content({
       <Text fw={600}>{t('calendar.video.participantsTitle', 'Participants')}</Text>
       <Stack component="ul" gap="sm" m={0} p={0} style={{ listStyle: 'none' }}>
         <Participant
-          name={`${patientName} (${t('calendar.video.patientLabel', 'patient')})`}
+          name={`${patientName} (${t('calendar.video.patientLabel', 'Patient')})`}
           email={
             email || (
               <Text c="red">{t('calendar.video.noEmail', 'Le patient n’a pas d’adresse e-mail.')}</Text>
@@ -94,7 +94,12 @@ function Content({
       <InviteGuests session={session} actions={actions} patientId={externalPatientId} />
       {isScheduled && (
         <Group>
-          <Button variant="subtle" color="red" onClick={() => setCancelling(true)}>
+          <Button
+            variant="subtle"
+            color="red"
+            style={{ marginInlineStart: 'calc(-1 * var(--button-padding-x-sm))' }}
+            onClick={() => setCancelling(true)}
+          >
             {cancelLabel}
           </Button>
         </Group>
