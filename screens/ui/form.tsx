@@ -154,8 +154,11 @@ const FIELD = ['input:not([type=hidden])', 'textarea', 'select'].map((tag) => `$
 function useFirstFocus(form: RefObject<HTMLFormElement | null>): void {
   useLayoutEffect(() => {
     const dialog = form.current?.closest('[role=dialog]');
-    if (dialog && !dialog.querySelector('[data-autofocus]'))
-      form.current!.querySelector(FIELD)?.setAttribute('data-autofocus', 'true');
+    if (!dialog || dialog.querySelector('[data-autofocus]')) return;
+    const field = form.current!.querySelector<HTMLElement>(FIELD);
+    field?.setAttribute('data-autofocus', 'true');
+    // The dialog has given away the focus already, if the form had to wait for its data.
+    if (dialog.querySelector('.mantine-Modal-close:focus')) field?.focus();
   }, [form]);
 }
 

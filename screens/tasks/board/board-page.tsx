@@ -166,7 +166,12 @@ function LoadedBoard({ board }: { board: Board }) {
         </Group>
       }
       mainAction={
-        <Button leftSection={<IconPlus size={16} />} onClick={() => setIsNew(true)}>
+        <Button
+          // An open task has the next step.
+          variant={openKey ? 'default' : 'filled'}
+          leftSection={<IconPlus size={16} />}
+          onClick={() => setIsNew(true)}
+        >
           {t('tasks.board.newTask', 'Nouvelle tâche')}
         </Button>
       }

@@ -1,5 +1,5 @@
 import { Button, Group } from '@mantine/core';
-import { IconCalendarPlus, IconMail, IconMessageCircle, IconNotes } from '@tabler/icons-react';
+import { IconCalendarPlus, IconMail, IconMessageCircle, IconNotes, IconReceipt } from '@tabler/icons-react';
 import type { TFunction } from 'i18next';
 import { useEffect, useEffectEvent } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -142,6 +142,7 @@ function BillingButtons({ isReady = true, onBill }: { isReady?: boolean; onBill(
       key={code}
       size="compact-sm"
       variant="default"
+      leftSection={<IconReceipt size={14} />}
       title={t('notificationsPage.bill', 'Facturer {{code}}', { code })}
       disabled={!isReady}
       onClick={() => onBill(code)}

@@ -1,6 +1,7 @@
-import { Checkbox, Select, Stack, Text } from '@mantine/core';
+import { Checkbox, Select, Stack } from '@mantine/core';
+import { useQuery } from '@tanstack/react-query';
 import type { TFunction } from 'i18next';
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
@@ -10,18 +11,23 @@ import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
-import { Loading } from '../../ui/states.tsx';
+import { Answered } from '../../ui/states.tsx';
 import { displayName } from '../board/task-pieces.tsx';
 import classes from './panel.module.css';
 import type { SectionProps } from './task-panel.tsx';
-
-type Pages = { number: number; picture: string }[];
 
 /** Files pages of a pile of scans in the records of several patients, one after the other. */
 export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { onClose(): void }) {
   const { t } = useTranslation();
   const { doctorCode, uuid } = task;
-  const pages = usePages(fileUrl('read-file', { fileId: task.document!.fileId }, doctorCode));
+  const { fileId } = task.document!;
+  const pages = useQuery({
+    queryKey: ['scan-pages', fileId, doctorCode],
+    queryFn: () => drawPages(fileUrl('read-file', { fileId }, doctorCode)),
+    gcTime: 0,
+    retry: false,
+    staleTime: Number.POSITIVE_INFINITY,
+  });
   const [chosen, setChosen] = useState<number[]>([]);
   const [toDoctor, setToDoctor] = useState(doctorCode);
   const [toPatientId, setToPatientId] = useState<number | null>(null);
@@ -41,65 +47,63 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
 
   return (
     <Dialog size="85%" title={t('tasks.board.split', 'Répartir les pages')} onClose={onClose}>
-      {pages ? (
-        <Form
-          submit={t('tasks.board.filePages', 'Classer ces pages')}
-          isComplete={chosen.length > 0 && toPatientId !== null}
-          isChanged={chosen.length > 0}
-          onSubmit={file}
-          onCancel={onClose}
-        >
-          <div className={classes.sheets}>
-            {pages.map(({ number, picture }) => {
-              const isFiled = filed.includes(number);
-              return (
-                <Checkbox
-                  key={number}
-                  className={classes.sheet}
-                  data-filed={isFiled || undefined}
-                  disabled={isFiled}
-                  checked={isFiled || chosen.includes(number)}
-                  onChange={() => toggle(number)}
-                  label={
-                    <>
-                      <img src={picture} alt="" />
-                      {isFiled
-                        ? t('tasks.board.pageFiled', 'Page {{number}}, classée', { number })
-                        : t('tasks.board.page', 'Page {{number}}', { number })}
-                    </>
-                  }
+      <Answered by={pages}>
+        {(drawn) => (
+          <Form
+            submit={t('tasks.board.filePages', 'Classer ces pages')}
+            isComplete={chosen.length > 0 && toPatientId !== null}
+            isChanged={chosen.length > 0}
+            onSubmit={file}
+            onCancel={onClose}
+          >
+            <div className={classes.sheets}>
+              {drawn.map(({ number, picture }) => {
+                const isFiled = filed.includes(number);
+                return (
+                  <Checkbox
+                    key={number}
+                    className={classes.sheet}
+                    data-filed={isFiled || undefined}
+                    disabled={isFiled}
+                    checked={isFiled || chosen.includes(number)}
+                    onChange={() => toggle(number)}
+                    label={
+                      <>
+                        <img src={picture} alt="" />
+                        {isFiled
+                          ? t('tasks.board.pageFiled', 'Page {{number}}, classée', { number })
+                          : t('tasks.board.page', 'Page {{number}}', { number })}
+                      </>
+                    }
+                  />
+                );
+              })}
+            </div>
+            <Stack gap="sm" maw="26rem">
+              {board.colleagues.length > 1 && (
+                <Select
+                  label={t('tasks.board.doctorField', 'Médecin')}
+                  allowDeselect={false}
+                  value={toDoctor}
+                  data={board.colleagues.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
+                  onChange={(doctor) => {
+                    setToDoctor(doctor!);
+                    setToPatientId(null);
+                  }}
                 />
-              );
-            })}
-          </div>
-          <Stack gap="sm" maw="26rem">
-            {board.colleagues.length > 1 && (
-              <Select
-                label={t('tasks.board.doctorField', 'Médecin')}
-                allowDeselect={false}
-                value={toDoctor}
-                data={board.colleagues.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
-                onChange={(doctor) => {
-                  setToDoctor(doctor!);
-                  setToPatientId(null);
-                }}
-              />
-            )}
-            <WindowDoctor value={toDoctor}>
-              <PatientPicker
-                key={toDoctor}
-                label={t('tasks.board.patient', 'Patient')}
-                value={toPatientId}
-                onChange={setToPatientId}
-              />
-            </WindowDoctor>
-          </Stack>
-        </Form>
-      ) : pages === null ? (
-        <Text role="alert">{t('preview.pdfDamaged', 'Ce PDF est endommagé ou incomplet.')}</Text>
-      ) : (
-        <Loading />
-      )}
+              )}
+              <WindowDoctor value={toDoctor}>
+                <PatientPicker
+                  key={toDoctor}
+                  label={t('tasks.board.patient', 'Patient')}
+                  value={toPatientId}
+                  onChange={setToPatientId}
+                />
+              </WindowDoctor>
+            </Stack>
+          </Form>
+        )}
+      </Answered>
     </Dialog>
   );
 }
@@ -123,29 +127,13 @@ export function notifyFiled(
 
 const WIDTH = 700;
 
-/** Draws the pages as small pictures. Null if the document can't be read. */
-function usePages(url: string): Pages | null | undefined {
-  const [pages, setPages] = useState<Pages | null>();
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    draw(url).then(
-      (drawn) => isShown.current && setPages(drawn),
-      () => isShown.current && setPages(null),
-    );
-    return () => {
-      isShown.current = false;
-    };
-  }, [url]);
-  return pages;
-}
-
-async function draw(url: string): Promise<Pages> {
-  const { drawPage, openPdf } = await import('../../files/preview/pdf.ts');
+/** The pages as small pictures. */
+async function drawPages(url: string) {
+  const { drawPage, explainPdfError, openPdf } = await import('../../files/preview/pdf.ts');
   const loading = openPdf(await (await fetchFile(url)).arrayBuffer());
   try {
-    const pdf = await loading.promise;
-    const pages: Pages = [];
+    const pdf = await loading.promise.catch((error: Error) => Promise.reject(explainPdfError(error)));
+    const pages: { number: number; picture: string }[] = [];
     for (let number = 1; number <= pdf.numPages; number++) {
       const canvas = await drawPage(await pdf.getPage(number), WIDTH);
       pages.push({ number, picture: canvas.toDataURL('image/jpeg', 0.8) });
