@@ -30,6 +30,8 @@ interface Props {
   onSubmit(): unknown;
   /** False disables the submit button. For an empty field use `required`, which says what is missing. */
   isComplete?: boolean;
+  /** Another button of the page is the next step, and the filled one. */
+  isMinor?: boolean;
   /** Something else than `onSubmit` is running, such as a deletion: nothing can be submitted or cancelled. */
   isBusy?: boolean;
   /**
@@ -58,6 +60,7 @@ export function Form({
   isFinal,
   onSubmit,
   isComplete = true,
+  isMinor = false,
   isBusy: isOtherBusy = false,
   isChanged = false,
   guard = true,
@@ -122,6 +125,7 @@ export function Form({
         type="submit"
         form={id}
         color={isFinal ? 'red' : undefined}
+        variant={isMinor ? 'default' : 'filled'}
         disabled={!isComplete}
         loading={isBusy}
       >

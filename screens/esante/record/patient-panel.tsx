@@ -80,7 +80,13 @@ export function PatientPanel({ patient, onChoose }: Props) {
 
   return (
     <section className={`${classes.panel} ${classes.patient}`} aria-label={t('dsp.patient', 'Patient')}>
-      <Form submit={t('dsp.lookup', 'Chercher')} guard={false} isBusy={lookup.isRunning} onSubmit={search}>
+      <Form
+        submit={t('dsp.lookup', 'Chercher')}
+        guard={false}
+        isMinor={patient !== null}
+        isBusy={lookup.isRunning}
+        onSubmit={search}
+      >
         <Stack gap="xs">
           <TextInput
             autoFocus
@@ -115,8 +121,8 @@ export function PatientPanel({ patient, onChoose }: Props) {
       <Form
         submit={t('dsp.openById', 'Ouvrir ce dossier')}
         guard={false}
-        isComplete={dspId.trim() !== ''}
-        isBusy={lookup.isRunning}
+        isMinor
+        isComplete={dspId.trim() !== '' && !lookup.isRunning}
         onSubmit={openById}
       >
         <TextInput

@@ -39,6 +39,7 @@ function TunnelFields({ tunnel, executor }: { tunnel: AnswerOf<'get-mcp-tunnel'>
         )}
       </Text>
       <TextInput
+        autoFocus
         label={t('tasks.board.tunnelId', 'Identifiant du tunnel')}
         placeholder="tunnel_…"
         readOnly={tunnel.on}
