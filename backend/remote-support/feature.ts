@@ -24,6 +24,10 @@ declare module '../core/events.ts' {
 }
 declare module '../core/refusal.ts' {
   interface Refusals {
-    remoteSupport: 'support_full_control' | 'support_session_over' | 'support_session_running';
+    remoteSupport:
+      | 'support_full_control'
+      | 'support_no_display'
+      | 'support_session_over'
+      | 'support_session_running';
   }
 }

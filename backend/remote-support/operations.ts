@@ -123,7 +123,7 @@ async function changeSettings(change: { enabled?: boolean; consentMode?: Consent
 async function getStatus() {
   const permissions = await readPermissions();
   return {
-    isSetUp: isServiceSetUp('supportRelay') && desktop().hasDisplay,
+    isSetUp: isServiceSetUp('supportRelay'),
     supportCode: supportCode(),
     config: getRemoteDesktopConfig(),
     connectedToSignaling: support.isConnected,

@@ -36,7 +36,7 @@ class RemoteSupport {
   }
 
   start(): void {
-    if (!desktop().hasDisplay) refuse('no_window');
+    if (!desktop().hasDisplay) refuse('support_no_display');
     if (!isServiceSetUp('supportRelay')) refuse('service_not_set_up', { service: 'supportRelay' });
     this.#relay ??= openReconnectingSocket({
       dial: async () => this.#dial(),

@@ -39,7 +39,7 @@ export function FixedDataConflicts({
           }
         >
           <TextDiff before={linesOf(texts.colleagueText)} after={linesOf(texts.packageText)} />
-          <SimpleGrid cols={3}>
+          <SimpleGrid cols={3} mt="sm" mb="md">
             <Radio value="colleague" label={t('dataExchange.keepColleague', 'Garder le texte actuel')} />
             <Radio value="package" label={t('dataExchange.takePackage', 'Prendre celui du fichier')} />
             <Radio value="both" label={t('fixedDataConflicts.merge', 'Fusionner les deux')} />

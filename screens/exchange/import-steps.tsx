@@ -88,6 +88,7 @@ export function ImportSteps() {
   );
   const head = (
     <>
+      <div key={`${isBusy} ${error}`} ref={scrollUp} hidden />
       {isBusy && <WorkProgress work="data-exchange" steps={steps} />}
       {error && <Failed error={error} />}
     </>
@@ -153,6 +154,13 @@ export function ImportSteps() {
     </Form>
   );
 }
+
+/** Progress and outcome stand at the top, the button that leads to them may have been reached from far below. */
+const scrollUp = (top: HTMLElement | null) => {
+  requestAnimationFrame(() => {
+    for (let box = top?.parentElement; box; box = box.parentElement) box.scrollTop = 0;
+  });
+};
 
 /** The records lie unpacked as long as the session is open, so the page closes it when it is left. */
 function useImportSession() {

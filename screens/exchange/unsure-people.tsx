@@ -1,6 +1,7 @@
-import { Radio, Table, Text } from '@mantine/core';
+import { Group, Radio, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { shownMatricule } from '#shared/patients/matricule.ts';
 import { Section } from '../ui/section.tsx';
 import type { ImportChoices, ImportPreview } from './import-steps.tsx';
 import { leftReasons } from './words.ts';
@@ -48,15 +49,17 @@ export function UnsurePeople({
               onChange={(value) => answer(left, value)}
               aria-label={nameOf(left.person)}
             >
-              <Table>
+              <Table layout="fixed">
                 <Table.Tbody>
                   <PersonRow title={t('dataExchange.inFile', 'Dans le fichier')} person={left.person} />
                   <PersonRow title={t('dataExchange.here', 'Chez vous')} person={left.card!} />
                 </Table.Tbody>
               </Table>
-              <Radio value="same" label={t('dataExchange.same', 'La même personne')} />
-              <Radio value="different" label={t('dataExchange.different', 'Deux personnes')} />
-              <Radio value="open" label={t('dataExchange.open', 'Je ne sais pas : ne pas l’importer')} />
+              <Group mt="sm" mb="md" gap="xl">
+                <Radio value="same" label={t('dataExchange.same', 'La même personne')} />
+                <Radio value="different" label={t('dataExchange.different', 'Deux personnes')} />
+                <Radio value="open" label={t('dataExchange.open', 'Je ne sais pas : ne pas l’importer')} />
+              </Group>
             </Radio.Group>
           ))}
         </Section>
@@ -79,7 +82,7 @@ export function LeftPeople({ people }: { people: readonly Left[] }) {
         {people.map(({ rid, person, because }) => (
           <Table.Tr key={rid}>
             <Table.Td>{nameOf(person)}</Table.Td>
-            <Table.Td>{person.matricule}</Table.Td>
+            <Table.Td>{shownMatricule(person.matricule)}</Table.Td>
             <Table.Td>{t(leftReasons[because]!.key, leftReasons[because]!.french)}</Table.Td>
           </Table.Tr>
         ))}
@@ -91,12 +94,12 @@ export function LeftPeople({ people }: { people: readonly Left[] }) {
 function PersonRow({ title, person }: { title: string; person: Left['person'] }) {
   return (
     <Table.Tr>
-      <Table.Th>{title}</Table.Th>
+      <Table.Th w="8.5rem">{title}</Table.Th>
       <Table.Td>
         <b>{nameOf(person)}</b>
       </Table.Td>
-      <Table.Td>{person.birthDate && printedDay(person.birthDate)}</Table.Td>
-      <Table.Td>{person.matricule}</Table.Td>
+      <Table.Td w="7rem">{person.birthDate && printedDay(person.birthDate)}</Table.Td>
+      <Table.Td w="9.5rem">{shownMatricule(person.matricule)}</Table.Td>
       <Table.Td>{[person.address, person.phone].filter(Boolean).join(', ')}</Table.Td>
     </Table.Tr>
   );

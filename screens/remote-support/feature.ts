@@ -31,6 +31,10 @@ export const remoteSupport = defineFeature({
       'refusals.supportFullControl',
       'Sur ce poste, l’assistance se connecterait sans demander. Choisissez d’abord « Demander à chaque fois ».',
     ),
+    support_no_display: text(
+      'refusals.supportNoDisplay',
+      'Vuzo tourne ici sans fenêtre : il n’a pas d’écran à montrer.',
+    ),
     support_session_over: text('refusals.supportSessionOver', 'Cette session d’assistance est terminée.'),
     support_session_running: text(
       'refusals.supportSessionRunning',
