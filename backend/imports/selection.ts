@@ -1,5 +1,5 @@
 import { type Database, type Sql, sql } from '../core/database.ts';
-import type { ImportChoices, SourceOwner, SourcePerson } from './source.ts';
+import type { ImportChoices, ImportRecord, LeftOut, SourceOwner, SourcePerson } from './source.ts';
 
 /** Maps an author to the doctor for whom he counts, or to null. */
 export type MapOwner = (author: string) => string | null;
@@ -75,6 +75,28 @@ export class Selection<Person extends { activity: readonly Activity[] }> {
       (!!practice && !practice.some((doctor) => doctor.includes(author)) && !this.isDoctor(author));
     return isOwnPatient && isNobodys;
   }
+}
+
+/** Every record asks for the selection of its choices, which is made once. */
+export function oncePerChoices<Made>(
+  make: (db: Database, choices: ImportChoices) => Made,
+): (db: Database, choices: ImportChoices) => Made {
+  const made = new WeakMap<ImportChoices, Made>();
+  return (db, choices) => {
+    const known = made.get(choices) ?? make(db, choices);
+    made.set(choices, known);
+    return known;
+  };
+}
+
+/** The records of the chosen period. One without a date belongs to any. */
+export function* ofPeriod(
+  records: Iterable<ImportRecord | LeftOut>,
+  choices: ImportChoices,
+): Generator<ImportRecord | LeftOut> {
+  for (const record of records)
+    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
+      yield record;
 }
 
 export const isInPeriod = (day: string | null, { from, until }: ImportChoices): boolean =>

@@ -14,7 +14,7 @@ import { type MeasureKey, measures } from '#shared/records/measures.ts';
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord, findDocument } from '../documents.ts';
-import { isInPeriod, type Selection } from '../selection.ts';
+import { ofPeriod, type Selection } from '../selection.ts';
 import type { Accident, ImportChoices, ImportRecord, LeftOut, SourcePerson, VisitText } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { permanentTypes, visitTypes } from './layout.ts';
@@ -28,9 +28,8 @@ export function* gecamedRecords(
   choices: ImportChoices,
   selection: Pick<Selection<never>, 'takes'>,
 ): Converted {
-  for (const record of allRecords(db, person, choices.own, (author) => selection.takes(author, person.isOwn)))
-    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
-      yield record;
+  const takes = (author: string | null) => selection.takes(author, person.isOwn);
+  yield* ofPeriod(allRecords(db, person, choices.own, takes), choices);
   // Fixed texts have no date of their own.
   if (person.isOwn && choices.own.fixedTexts) yield* permanentData(db, person.reference);
 }

@@ -10,6 +10,7 @@ import {
   isInPeriod,
   type MapOwner,
   type OwnerCounts,
+  oncePerChoices,
   ownerCounts,
   Selection,
 } from '../selection.ts';
@@ -69,22 +70,16 @@ interface Person {
   activity: readonly DatedActivity[];
 }
 
-const selections = new WeakMap<ImportChoices, Selection<Person>>();
-
-function selectionOf(db: Database, choices: ImportChoices): Selection<Person> {
-  const known = selections.get(choices);
-  if (known) return known;
+const selectionOf = oncePerChoices((db, choices) => {
   const doctors = new Set(
     db.all<{ id: string }>`SELECT id FROM own_physician WHERE ucm_code <> ''`.map(({ id }) => id),
   );
-  const selection = new Selection<Person>(
+  return new Selection<Person>(
     choices,
     (physician) => doctors.has(physician),
     (person, mapOwner) => ownerBy(person, choices.own.ownerRule, mapOwner),
   );
-  selections.set(choices, selection);
-  return selection;
-}
+});
 
 function ownerBy(
   { row, activity }: Person,

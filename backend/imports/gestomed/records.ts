@@ -1,8 +1,9 @@
 import { localDay, printedDay } from '#shared/dates.ts';
 import { importDay, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
+import { distinctReferences } from '../distinct-references.ts';
 import { fileRecord } from '../documents.ts';
-import { isInPeriod } from '../selection.ts';
+import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { gestomedMemo } from './card.ts';
@@ -14,9 +15,7 @@ type Converted = Generator<ImportRecord | LeftOut>;
 
 export function* gestomedRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
   const dates = new Dates(lastKnownDay(db, person.reference));
-  for (const record of allRecords(db, person.reference, dates))
-    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
-      yield record;
+  yield* ofPeriod(allRecords(db, person.reference, dates), choices);
 }
 
 function* allRecords(db: Database, patient: string, dates: Dates): Converted {
@@ -60,14 +59,14 @@ function* fixedData(db: Database, patient: string, dates: Dates): Converted {
 }
 
 function* notes(db: Database, patient: string, dates: Dates): Converted {
-  const naming = new Naming();
+  const refer = distinctReferences();
   for (const table of noteTables) {
     const register = registerName(db, table);
     for (const row of rowsOf(db, table, patient))
       for (const { day, text } of splitNotes(textOrRtf(row.TXT)))
         yield {
           kind: 'visit',
-          reference: naming.next(`${table}:${patient}:${day ?? 'undated'}`),
+          reference: refer(`${table}:${patient}:${day ?? 'undated'}`),
           ...dates.of(day),
           texts: [
             ...(register ? [{ type: 'reason' as const, text: register }] : []),
@@ -124,15 +123,4 @@ function* documents(db: Database, patient: string, dates: Dates): Converted {
         { reference: `document:${patient}:${key}`, ...dates.of(importDay(row[day])), title: title || null },
       );
     }
-}
-
-/** Tells the records of one day apart: they have no numbers of their own. */
-class Naming {
-  readonly #counts = new Map<string, number>();
-
-  next(name: string): string {
-    const count = (this.#counts.get(name) ?? 0) + 1;
-    this.#counts.set(name, count);
-    return count === 1 ? name : `${name}:${count}`;
-  }
 }

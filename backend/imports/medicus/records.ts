@@ -11,7 +11,7 @@ import {
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
-import { isInPeriod } from '../selection.ts';
+import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { medicusMemo } from './card.ts';
@@ -23,10 +23,7 @@ type Converted = Generator<ImportRecord | LeftOut>;
 
 /** Everything of a patient but his invoices. All doctors of the practice share these records. */
 export function* medicusRecords(db: Database, person: SourcePerson, choices: ImportChoices): Converted {
-  if (!person.isOwn) return;
-  for (const record of allRecords(db, person.reference))
-    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
-      yield record;
+  if (person.isOwn) yield* ofPeriod(allRecords(db, person.reference), choices);
 }
 
 function* allRecords(db: Database, patient: string): Converted {

@@ -6,6 +6,7 @@ import {
   isInPeriod,
   type MapOwner,
   type OwnerCounts,
+  oncePerChoices,
   ownerCounts,
   Selection,
 } from '../selection.ts';
@@ -73,25 +74,19 @@ const folderOf = ({ DOC_CLE }: StagedRow): string | null =>
 
 type Person = { activity: ReturnType<typeof activityByPatient> extends Map<string, infer Of> ? Of : never };
 
-const selections = new WeakMap<ImportChoices, Selection<Person>>();
-
-function selectionOf(db: Database, choices: ImportChoices): Selection<Person> {
-  const known = selections.get(choices);
-  if (known) return known;
+const selectionOf = oncePerChoices((db, choices) => {
   const doctors = new Set(
     listOwners(db)
       .filter(({ providerCode }) => providerCode)
       .map(({ id }) => id),
   );
-  const selection = new Selection<Person>(
+  return new Selection<Person>(
     { ...choices, own: { foreignRecords: true } },
     (folder) => doctors.has(folder),
     // Whoever moves in alone takes all patients along.
     (person, mapOwner) => (choices.practice ? mostInvoices(person, mapOwner) : (choices.ownerIds[0] ?? null)),
   );
-  selections.set(choices, selection);
-  return selection;
-}
+});
 
 function mostInvoices({ activity }: Person, mapOwner: MapOwner): string | null {
   const counts = new Map<string, number>();

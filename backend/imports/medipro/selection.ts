@@ -1,7 +1,5 @@
 import { namesPerson, recordId, valueText } from '#shared/imports/values.ts';
-import type { Database } from '../../core/database.ts';
-import { type Activity, type MapOwner, Selection } from '../selection.ts';
-import type { ImportChoices } from '../source.ts';
+import { type Activity, type MapOwner, oncePerChoices, Selection } from '../selection.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
 export const ownerRules = ['referent', 'lastConsultation'] as const;
@@ -15,17 +13,12 @@ export interface MediproSelection extends Selection<Person> {
   users: readonly StagedRow[];
 }
 
-const selections = new WeakMap<ImportChoices, MediproSelection>();
-
-/** The choices are asked for each record; the users are read once. */
-export function selectionOf(db: Database, choices: ImportChoices): MediproSelection {
-  const known = selections.get(choices);
-  if (known) return known;
+export const selectionOf = oncePerChoices((db, choices): MediproSelection => {
   const users = db.all<StagedRow>`SELECT * FROM own_utilisateurs ORDER BY row_number`;
   const doctors = new Set(
     users.filter((user) => valueText(user.no_practicien)).map(({ id_users }) => id_users),
   );
-  const selection = Object.assign(
+  return Object.assign(
     new Selection<Person>(
       choices,
       (user) => doctors.has(user),
@@ -33,9 +26,7 @@ export function selectionOf(db: Database, choices: ImportChoices): MediproSelect
     ),
     { users },
   );
-  selections.set(choices, selection);
-  return selection;
-}
+});
 
 /**
  * The doctor whom the patient's card names, else the one with the most consultations, and of several the one of the

@@ -1,14 +1,12 @@
-import { importNumber, importPhones, importPostalCode } from '#shared/imports/card.ts';
+import { countryOf, importNumber, importPhones, importPostalCode } from '#shared/imports/card.ts';
 import { birthDateOfCard, valueText } from '#shared/imports/values.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { StagedRow } from '../staged-rows.ts';
-import { countries, insurers } from './layout.ts';
+import { insurers } from './layout.ts';
 
 export function praxisCard(row: StagedRow): PatientCard {
   const matricule = valueText(row.MATRICULE).replace(/\D/g, '');
   const sex = valueText(row.SEX).toUpperCase();
-  const known = (names: Readonly<Record<string, string>>, cell: string | null | undefined) =>
-    names[valueText(cell).toUpperCase()] ?? valueText(cell);
   return {
     ...importNumber(matricule),
     name: valueText(row.FORNAME),
@@ -21,9 +19,9 @@ export function praxisCard(row: StagedRow): PatientCard {
     houseNumber: valueText(row.BUILDING),
     postalCode: importPostalCode(row.POSTCODE),
     city: valueText(row.LOCALITY),
-    country: known(countries, row.COUNTRY),
+    country: countryOf(valueText(row.COUNTRY)),
     phone: importPhones([row.GSM, row.TEL1, row.TEL2]),
-    insurance: known(insurers, row.NHS),
+    insurance: insurers[valueText(row.NHS)] ?? valueText(row.NHS),
     email: valueText(row.EMAIL) || valueText(row.EMAIL2),
   };
 }

@@ -97,24 +97,6 @@ export const insurers: Readonly<Record<string, string>> = {
   5: 'RCAM',
 };
 
-/** The countries of those who live or work here. Any other code stays as it is. */
-export const countries: Readonly<Record<string, string>> = {
-  L: 'Luxembourg',
-  LU: 'Luxembourg',
-  B: 'Belgique',
-  BE: 'Belgique',
-  D: 'Allemagne',
-  DE: 'Allemagne',
-  F: 'France',
-  FR: 'France',
-  I: 'Italie',
-  IT: 'Italie',
-  P: 'Portugal',
-  PT: 'Portugal',
-  NL: 'Pays-Bas',
-  CH: 'Suisse',
-};
-
 /** The kinds of picture that a binary cell names before its bytes. */
 export const pictureTypes: Readonly<Record<string, string>> = {
   TBitmap: 'bmp',

@@ -2,7 +2,8 @@ import { localDay } from '#shared/dates.ts';
 import { importDay, importTime, joinBlocks, joinLines, valueText } from '#shared/imports/values.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
-import { isInPeriod } from '../selection.ts';
+import { distinctReferences } from '../distinct-references.ts';
+import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportFile, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { blobText, type Content, documentPlainText, labXmlOf, looksLikeXml, pictureIn } from './contents.ts';
@@ -24,9 +25,7 @@ export function* praxisRecords(db: Database, person: SourcePerson, choices: Impo
     takes: (row) => selection.takesRecord(patient.REFDOC ? row.REFDOC || patient.REFDOC : null, person),
     refer: distinctReferences(),
   };
-  for (const record of allRecords(context))
-    if (record.kind === 'left-out' || record.isUndated || isInPeriod(record.at.slice(0, 10), choices))
-      yield record;
+  yield* ofPeriod(allRecords(context), choices);
   if (person.isOwn) yield* permanentRecords(patient, choices);
 }
 
@@ -36,16 +35,6 @@ interface Context {
   lastDay: string | null;
   takes(row: StagedRow): boolean;
   refer(key: string): string;
-}
-
-/** Visits have no number of their own: two of the same moment are told apart by their order. */
-function distinctReferences(): (key: string) => string {
-  const seen = new Map<string, number>();
-  return (key) => {
-    const count = (seen.get(key) ?? 0) + 1;
-    seen.set(key, count);
-    return count === 1 ? key : `${key} ${count}`;
-  };
 }
 
 function* allRecords(context: Context): Converted {

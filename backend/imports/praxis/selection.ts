@@ -1,6 +1,6 @@
 import { withoutInvoicesOf } from '#shared/imports/praxis-choices.ts';
 import type { Database } from '../../core/database.ts';
-import { type Activity, Selection } from '../selection.ts';
+import { type Activity, oncePerChoices, Selection } from '../selection.ts';
 import type { ImportChoices, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 
@@ -15,14 +15,7 @@ interface Person {
   activity: readonly Activity[];
 }
 
-const selections = new WeakMap<ImportChoices, PraxisSelection>();
-
-/** The choices are asked for each record; the physicians are read once. */
-export function selectionOf(db: Database, choices: ImportChoices): PraxisSelection {
-  const known = selections.get(choices) ?? new PraxisSelection(db, choices);
-  selections.set(choices, known);
-  return known;
-}
+export const selectionOf = oncePerChoices((db, choices) => new PraxisSelection(db, choices));
 
 /** Decides who comes, and which of his records. */
 class PraxisSelection {
