@@ -2,6 +2,7 @@ import { Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
+import { isSourceOfList } from '#shared/imports/lists/person.ts';
 import { programNames } from '#shared/imports/programs.ts';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -29,7 +30,9 @@ export function ImportSteps({ completion }: { completion?: Completion }) {
   return (
     <Answered by={runs}>
       {(all) => {
-        if (work?.state === 'running' || all.some(({ state }) => state === 'running'))
+        // A list, or the hourly synchronisation, is no reason to take the choices away.
+        const isRunning = all.some(({ state, source }) => state === 'running' && !isSourceOfList(source));
+        if (work?.state === 'running' || isRunning)
           return (
             <Section title={t('imports.isRunning', 'Import en cours')}>
               <WorkProgress work="import-run" steps={runSteps} />

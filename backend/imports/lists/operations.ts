@@ -3,13 +3,12 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { z } from 'zod';
 import {
+  isSourceOfList,
   type ListChoice,
   type ListRow,
   type ListRules,
   listFieldGroups,
-  listOrigins,
   personListKinds,
-  sourceOfList,
 } from '#shared/imports/lists/person.ts';
 import { splitUpload } from '../../core/bytes.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -21,7 +20,7 @@ import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { offeredDemoList } from '../demo.ts';
-import { findRun, listRuns, type Run } from '../run/books.ts';
+import { findRun, listRuns } from '../run/books.ts';
 import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 import type { ListFile } from './person-list.ts';
@@ -87,8 +86,6 @@ function openList(doctor: DoctorCode, id: string) {
   return list?.id === id ? list : refuse('changed_meanwhile');
 }
 
-const isOfList = ({ source }: Run): boolean => listOrigins.some((each) => source === sourceOfList(each));
-
 export const personListOperations = {
   /** What the columns of a spreadsheet hold, for the user to check. */
   'read-list-columns': operation('POST patient-lists/columns', {
@@ -141,9 +138,15 @@ export const personListOperations = {
     input: { rules: rules.optional() },
     async run(input, call) {
       requirePermission(call, 'patients.profile');
-      if (!readStagedHead(call.doctor)) return null;
-      const review = await compare.review(call.db.file, stagedListFile(call.doctor), input.rules);
-      return rawJsonAnswer<Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[] }>(review);
+      const hasList = () => readStagedHead(call.doctor) !== null;
+      if (!hasList()) return null;
+      const review = await compare
+        .review(call.db.file, stagedListFile(call.doctor), input.rules)
+        // It may be imported or given up meanwhile.
+        .catch((error) => (hasList() ? Promise.reject(error) : null));
+      return (
+        review && rawJsonAnswer<Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[] }>(review)
+      );
     },
   }),
 
@@ -184,7 +187,7 @@ export const personListOperations = {
     reads: 'imports',
     run: (_, { db }) =>
       listRuns(db)
-        .filter(isOfList)
+        .filter(({ source }) => isSourceOfList(source))
         .map(({ key, source, startedAt, state, hasJournal }) => ({
           id: key,
           source,
@@ -201,7 +204,7 @@ export const personListOperations = {
     async run({ id }, call) {
       requirePermission(call, 'patients.profile');
       const run = findRun(call.db, id);
-      if (!run || !isOfList(run)) refuse('not_found');
+      if (!run || !isSourceOfList(run.source)) refuse('not_found');
       await undoList(call.doctor, id);
     },
   }),

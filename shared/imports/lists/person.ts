@@ -127,11 +127,11 @@ export const personListKinds = [
 ] as const;
 export type PersonListKind = (typeof personListKinds)[number];
 /** Where a list came from: a file, or another program's database. */
-export const listOrigins = [...personListKinds, 'provisu'] as const;
-export type ListOrigin = (typeof listOrigins)[number];
+export type ListOrigin = PersonListKind | 'provisu';
 
 /** The source of a list's runs. The whole export of the same program is another one. */
 export const sourceOfList = (kind: string): string => `list:${kind}`;
+export const isSourceOfList = (source: string): boolean => source.startsWith(sourceOfList(''));
 
 /** Perfactive and the like know little of a card: they only fill in what is missing. */
 export const rulesOf = (kind: ListOrigin): ListRules => ({
