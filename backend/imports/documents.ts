@@ -18,7 +18,7 @@ interface Document {
   /** The entry's name, if `path` is an archive. */
   entry: string | null;
   size: number;
-  /** Only of an archive's entry, whose directory knows it. */
+  /** An archive's directory knows it. Of other files, only once two of them had to be compared. */
   crc32: number | null;
 }
 
@@ -105,7 +105,7 @@ export function findDocument(db: Database, names: readonly string[], archive?: s
       entry !== null && basename(path).replace(/\.\w+$/, '') === archive;
     const [first, ...copies] = found.some(isInArchive) ? found.filter(isInArchive) : found;
     if (!first) continue;
-    if (!copies.every((copy) => isSame(first, copy))) return 'file-ambiguous';
+    if (!copies.every((copy) => isSame(db, first, copy))) return 'file-ambiguous';
     const { path, entry, size } = first;
     return { file: { name: first.name, path, size, ...(entry !== null && { entry }) } };
   }
@@ -131,15 +131,21 @@ export function fileRecord(
 
 const hasIndex = (db: Database) => !!db.value`SELECT 1 FROM sqlite_master WHERE name = 'own_documents'`;
 
-function isSame(one: Document, other: Document): boolean {
+function isSame(db: Database, one: Document, other: Document): boolean {
   try {
-    return one.size === other.size && checksumOf(one) === checksumOf(other);
+    return one.size === other.size && checksumOf(db, one) === checksumOf(db, other);
   } catch {
     return false;
   }
 }
 
-const checksumOf = (document: Document): number => document.crc32 ?? crc32(readFileSync(document.path));
+/** Kept by the review, so that the run, beside which others work, needn't read the files for it again. */
+function checksumOf(db: Database, { name, path, crc32: known }: Document): number {
+  if (known !== null) return known;
+  const found = crc32(readFileSync(path));
+  db.run`UPDATE own_documents SET crc32 = ${found} WHERE lower_name = ${name.toLowerCase()} AND path = ${path}`;
+  return found;
+}
 
 /** Reads a document as the record keeps it: a bitmap picture becomes a JPEG, unless it can't be read. */
 export async function readImportFile(file: ImportFile): Promise<{ name: string; bytes: Uint8Array }> {

@@ -16,6 +16,7 @@ const formats: Record<string, string> = {
   xlsx: 'Excel tables',
   dump: 'Database dump',
   dbf: 'dBase tables',
+  paradox: 'Paradox tables',
 };
 
 /** What an export has that its layout doesn't know, for support. Empty if there is nothing. */
