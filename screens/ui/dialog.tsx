@@ -48,8 +48,8 @@ export function Dialog({
   const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
   const forms = useRef(new Map()).current;
-  useReturnOfFocus(opened, root);
-  useHeldFocus(opened, root);
+  const opener = useReturnOfFocus(opened, root);
+  useHeldFocus(opened, root, opener);
   const close = async () => {
     const focused = document.activeElement;
     const isOnTop = focused === document.body || root.current?.contains(focused);
@@ -94,7 +94,7 @@ function Unsaved({ isChanged, isBusy }: { isChanged: boolean; isBusy: boolean })
 }
 
 /** Returns the focus to where it was, however the dialog closed, unless something else has taken it. */
-function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }): void {
+function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }): Opener {
   const opener = useRef<HTMLElement | null>(null);
   const wasOpened = useRef(false);
   if (opened && !wasOpened.current) opener.current = openerOf(document.activeElement);
@@ -108,17 +108,27 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
           opener.current?.focus({ preventScroll: true });
       });
   }, [opened, root]);
+  return opener;
 }
 
-/** Takes the focus back from a page that loads under the dialog, so that a password never lands in its first field. */
-function useHeldFocus(opened: boolean, root: { current: HTMLElement | null }): void {
+interface Opener {
+  current: HTMLElement | null;
+}
+
+/**
+ * Takes the focus back from a page that loads under the dialog, so that a password never lands in its first field. That
+ * field gets it once the dialog closes.
+ */
+function useHeldFocus(opened: boolean, root: { current: HTMLElement | null }, opener: Opener): void {
   useLayoutEffect(() => {
     if (!opened) return;
     let last: HTMLElement | null = null;
     let timer = 0;
     const takeBack = () => {
       const page = document.getElementById('root');
-      if (!page?.contains(document.activeElement)) return;
+      const taken = document.activeElement;
+      if (!page?.contains(taken)) return;
+      if (!page.contains(opener.current)) opener.current = openerOf(taken);
       const first = root.current?.querySelector<HTMLElement>('[data-autofocus]');
       (last?.isConnected ? last : first)?.focus();
     };
@@ -132,7 +142,7 @@ function useHeldFocus(opened: boolean, root: { current: HTMLElement | null }): v
       clearTimeout(timer);
       document.removeEventListener('focusin', hold);
     };
-  }, [opened, root]);
+  }, [opened, root, opener]);
 }
 
 /** A menu item is gone by then, so use the menu's button. */

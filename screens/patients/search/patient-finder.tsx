@@ -119,7 +119,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
             ))}
           </Combobox.Group>
         )}
-        {typed && search.found?.length === 0 && (
+        {typed && search.found?.length === 0 && search.failed.length === 0 && (
           <Combobox.Empty>{t('patients.noneFound', 'Aucun patient trouvé')}</Combobox.Empty>
         )}
         {typed && search.error && <Combobox.Empty role="alert">{errorText(search.error)}</Combobox.Empty>}
