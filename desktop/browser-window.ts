@@ -59,11 +59,15 @@ export class BrowserWindow implements PlacedWindow {
 
   /** Loads the first page, placed as wanted, and keeps the blank one out of the history. */
   protected async loadFirst(address: string, wanted: Partial<Bounds>): Promise<void> {
-    // Read from the blank page, before it navigates away. On a busy computer its own loading can cut the first try.
-    const screen = await this.page.evaluate(screenSize).catch(() => this.page.evaluate(screenSize));
-    const placed = this.#place(wanted, screen);
+    // Read from the blank page, before it navigates away.
+    const placed = this.#place(wanted, await this.page.evaluate(screenSize));
     await this.page.goto(address, { waitUntil: 'domcontentloaded' });
     await Promise.all([placed, this.session.send('Page.resetNavigationHistory')]);
+  }
+
+  /** Places a window whose page has loaded already. */
+  protected async place(wanted: Partial<Bounds>): Promise<void> {
+    await this.#place(wanted, await this.page.evaluate(screenSize));
   }
 
   /** The window manager applies changes asynchronously, and mixes up those that arrive meanwhile. */

@@ -12,6 +12,7 @@ declare global {
 export function prepareDocument(windowKey: string): void {
   if (window !== top || location.protocol !== 'http:') return;
   sessionStorage.setItem('vuzo-window', windowKey);
+  dispatchEvent(new Event('vuzo-window'));
   const isForeign = (address: string) => new URL(address, location.href).origin !== location.origin;
 
   // External addresses open in the system's default program, whether from a link or from a script.

@@ -12,6 +12,8 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
   #save: (() => Promise<boolean>) | null = null;
   #endWait: ((mayClose: boolean) => void) | null = null;
   #navigationAsked = Number.NEGATIVE_INFINITY;
+  /** The address that the page had loaded before it became a window. */
+  readonly #loaded: string;
 
   private constructor(
     readonly key: string,
@@ -19,6 +21,7 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
     session: CDPSession,
   ) {
     super(page, session);
+    this.#loaded = page.url();
   }
 
   /** Sets a new page up as an application window, before it loads anything of ours. */
@@ -39,8 +42,11 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
     return window;
   }
 
-  load(address: string, wanted: WindowOptions): Promise<void> {
-    return this.loadFirst(address, wanted);
+  async load(address: string, wanted: WindowOptions): Promise<void> {
+    if (this.#loaded !== address) return this.loadFirst(address, wanted);
+    // The first window loads it while the back end starts.
+    await this.page.evaluate(prepareDocument, this.key);
+    await Promise.all([this.page.evaluate(domContentLoaded), this.place(wanted)]);
   }
 
   onResize(listener: (bounds: Bounds) => void): void {
@@ -107,4 +113,10 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
     const bounds = await this.bounds();
     for (const listener of this.#resized) listener(bounds);
   }
+}
+
+/** Runs in the page. */
+async function domContentLoaded(): Promise<void> {
+  if (document.readyState !== 'loading') return;
+  await new Promise((settle) => addEventListener('DOMContentLoaded', settle, { once: true }));
 }

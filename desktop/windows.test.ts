@@ -10,7 +10,7 @@ import { ApplicationWindows } from './windows.ts';
 
 if (missingTools.length) console.warn(`Windows are not tested here, for want of ${missingTools.join(', ')}.`);
 
-const waitFor = (check: () => unknown) => vi.waitFor(check, 60_000);
+const waitFor = <Found>(check: () => Found) => vi.waitFor(check, 60_000);
 
 describe.skipIf(missingTools.length)('windows', () => {
   let endScreen: () => void;
@@ -57,6 +57,19 @@ describe.skipIf(missingTools.length)('windows', () => {
     windows = new ApplicationWindows(server, options());
     await windows.open({ path: '/' });
     expect(await (await firstPage()).evaluate(() => localStorage.getItem('theme'))).toBe('dark');
+  });
+
+  it('loads the first page while the back end starts, and lets it in when its window opens', async () => {
+    windows.prepare({ width: 700, height: 500 });
+    const page = await waitFor(firstPage);
+    await waitFor(async () => expect(await page.title()).toBe('Vuzo'));
+    await page.evaluate(() => {
+      addEventListener('vuzo-window', () => document.body.append(sessionStorage.getItem('vuzo-window')!));
+    });
+    const window = await windows.open({ path: '/', width: 700, height: 500 });
+    expect(await page.evaluate(() => document.body.textContent)).toBe(`a${window.key}`);
+    await page.click('a');
+    await waitFor(() => expect(openAddress).toHaveBeenCalledWith('https://example.com/a'));
   });
 
   it('holds the close of a window until its data are saved', async () => {

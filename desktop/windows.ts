@@ -19,6 +19,8 @@ import { launchBrowser, SharedBrowser } from './shared-browser.ts';
 import { SiteWindow } from './site-window.ts';
 import { ApplicationWindow } from './window.ts';
 
+const FIRST_PAGE = `${ORIGIN}/`;
+
 /** Closing something that has already closed is no error. */
 const ignoreGone = () => {};
 
@@ -56,9 +58,12 @@ export class ApplicationWindows implements Windows {
     this.#identify = options.identify ?? (() => {});
   }
 
-  /** Starts the browser for the next window early, while the back end is still loading. */
+  /**
+   * Starts the browser for the next window early. Its first page loads while the back end still starts, and gets the
+   * window's key when it is opened.
+   */
   prepare(bounds: Partial<Bounds>): void {
-    this.#prepared = this.#newPage(bounds);
+    this.#prepared = this.#newPage(bounds, { address: FIRST_PAGE });
     // The error surfaces when that window is opened.
     this.#prepared.catch(() => {});
   }
@@ -101,7 +106,7 @@ export class ApplicationWindows implements Windows {
     const folder = `site-${storage}`;
     if (!this.#siteStorages.has(folder)) await preparePreferences(this.#profile, folder);
     this.#siteStorages.add(folder);
-    const page = await this.#newPage(options, folder);
+    const page = await this.#newPage(options, { storage: folder });
     this.#popups.set(page.target(), options);
     return SiteWindow.open(options, page);
   }
@@ -120,8 +125,10 @@ export class ApplicationWindows implements Windows {
   }
 
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
-  async #newPage(options: Partial<Bounds>, storage = OWN_STORAGE): Promise<Page> {
-    const address = `${BLANK}?${++this.#started}`;
+  async #newPage(
+    options: Partial<Bounds>,
+    { address = `${BLANK}?${++this.#started}`, storage = OWN_STORAGE } = {},
+  ): Promise<Page> {
     const { isRunning } = this.#browser;
     const browser = await this.#browser.get(() => this.#start(address, options));
     if (isRunning) {
@@ -131,7 +138,9 @@ export class ApplicationWindows implements Windows {
       }).on('error', (error) => console.error('could not open a window:', error));
     }
     const target = await browser.waitForTarget((found) => found.url() === address);
-    return (await target.page())!;
+    const page = (await target.page())!;
+    await page.waitForFrame((frame) => frame.url() === address);
+    return page;
   }
 
   async #start(address: string, { width, height, left, top }: Partial<Bounds>): Promise<Browser> {

@@ -71,9 +71,11 @@ export function callBackEnd<Answer>(
     const waitingCall = { frame, sent: false, resolve: resolve as (answer: unknown) => void, reject };
     waiting.set(id, waitingCall);
     if (socket?.readyState === WebSocket.OPEN) return post(waitingCall);
-    setTimeout(() => {
-      if (!waitingCall.sent && waiting.delete(id)) reject(new ConnectionLostError());
-    }, CONNECT_TIMEOUT);
+    onceLetIn(() => {
+      setTimeout(() => {
+        if (!waitingCall.sent && waiting.delete(id)) reject(new ConnectionLostError());
+      }, CONNECT_TIMEOUT);
+    });
   });
 }
 
@@ -154,7 +156,16 @@ export async function uploadToBackEnd(
 }
 
 function connect(): void {
-  if (socket) return;
+  if (!socket) onceLetIn(openConnection);
+}
+
+/** The first window loads its page while the back end still starts, and gets its key later. */
+function onceLetIn(step: () => void): void {
+  if (windowKey() || location.hostname !== 'vuzo.localhost') step();
+  else addEventListener('vuzo-window', step, { once: true });
+}
+
+function openConnection(): void {
   const opening = openSocket(windowKey());
   socket = opening;
   opening.onopen = () => {

@@ -1,11 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { fullName } from '#shared/documents/people.ts';
-import { printable } from '#shared/documents/print.ts';
-import { invitationLetter } from '#shared/letters/invitation-letter.ts';
-import { recipientLines } from '#shared/letters/letter.ts';
-import { notifyWarning } from '../data/notifications.ts';
 import { useAnswer, useRequest } from '../data/operations.ts';
-import { errorText } from '../data/refusals.ts';
 import type { EnclosedPage, SentLetter } from '../letters/extension-points.ts';
 
 export const useIsRegistered = (): boolean => {
@@ -13,49 +7,13 @@ export const useIsRegistered = (): boolean => {
   return Boolean(data?.isSetUp && data.isRegistered);
 };
 
-const LONGEST_NAME = 100;
-/** What no file name may hold on one of the systems. */
-const notInFileNames = /[/\\?%*:|"<> ]/g;
-
 /** Sends a letter to colleagues. Whoever hasn't registered gets his invitation on paper. */
 export function useSendLetters() {
   const { t } = useTranslation();
   const request = useRequest();
   const website = useAnswer('get-messaging-state', {}).data?.website ?? '';
-  return async ({ key, context, text, letters }: SentLetter): Promise<EnclosedPage[]> => {
-    const results = await request('send-messaging-letters', {
-      letterKey: key,
-      fileName: `${fullName(context.patient).trim().replace(notInFileNames, '_').slice(0, LONGEST_NAME)}.pdf`,
-      messageText: text,
-      letters: letters.map(({ colleague, html }) => ({ colleagueId: colleague.id, html })),
-    });
-    const colleagues = results.map((result) => {
-      const { colleague } = letters.find(({ colleague }) => colleague.id === result.colleagueId)!;
-      return { ...result, colleague, name: recipientLines(colleague)[0] };
-    });
-    const names = colleagues.flatMap(({ isSent, name }) => (isSent ? [] : name));
-    if (names.length)
-      notifyWarning(
-        t(
-          'printOrdonnanceModal.tessalyNotSent',
-          'La lettre n’a pas pu être envoyée via Tessaly à : {{names}}.',
-          { names: names.join(', ') },
-        ),
-      );
-    return colleagues.flatMap(({ colleague, name, inviteCode: code }) =>
-      code
-        ? {
-            html: printable(invitationLetter({ colleague, code, website, sender: context.doctor })),
-            onPrintFailed: (error: Error) =>
-              notifyWarning(
-                `${t(
-                  'printOrdonnanceModal.tessalyInviteNotPrinted',
-                  'La lettre d’invitation à Tessaly pour {{name}} n’a pas pu être imprimée. Code d’invitation à lui transmettre : {{code}}.',
-                  { name, code },
-                )} ${errorText(error)}`,
-              ),
-          }
-        : [],
-    );
+  return async (letter: SentLetter): Promise<EnclosedPage[]> => {
+    const { sendLetters } = await import('./send-letters.ts');
+    return sendLetters(letter, { t, request, website });
   };
 }

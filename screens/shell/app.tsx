@@ -82,7 +82,7 @@ function usePreload(isShown: boolean): void {
   }, [pages, isShown]);
 }
 
-/** The title names the open account, to tell several windows apart in the taskbar. */
+/** The title names the open account, to tell several windows apart in the taskbar. While it starts, "Vuzo…" stays. */
 function useWindowTitle(installation?: Installation, ownPage?: Page): void {
   const { t } = useTranslation();
   const open = installation && openDoctorOf(installation);
@@ -90,9 +90,9 @@ function useWindowTitle(installation?: Installation, ownPage?: Page): void {
     ? `Vuzo — ${t(ownPage.title.key, ownPage.title.french)}`
     : open
       ? `${open.name} · Vuzo`
-      : 'Vuzo';
+      : installation && 'Vuzo';
   useEffect(() => {
-    document.title = title;
+    if (title) document.title = title;
   }, [title]);
 }
 
