@@ -125,7 +125,7 @@ test('a workstation dictates a visit and fills the record from it by keyboard', 
   await press(fill, 'Allergies');
   await holds('Allergies', 'Aspirine (éruption)');
   await press('Remplir les mesures d’après la dictée');
-  await holds('temp', '38.2');
+  await holds('temp', '38,2');
   await press('Ajouter les médicaments d’après la dictée');
   await holds('Médicament', 'Amoxicilline 1 g, comprimés dispersibles');
   await see('produits possibles');

@@ -93,7 +93,7 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await write(page, 'Motif de la consultation', 'Toux depuis trois jours');
   await write(page, 'Taille', '1,80');
   await write(page, 'Poids', '81');
-  expect(await page.$eval('input[name=imc]', ({ value }) => value)).toBe('25.00');
+  expect(await page.$eval('input[name=imc]', ({ value }) => value)).toBe('25,00');
   await write(page, 'CIM-10', 'bronch');
   await see(page, 'J20.9');
   await page.keyboard.press('Enter');

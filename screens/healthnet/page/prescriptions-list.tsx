@@ -85,13 +85,13 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.ordonnance.type', 'Traitement'),
             room: 'medium',
-            width: '10rem',
+            width: '9rem',
             value: ({ type }) => type,
             show: (course) => <PlanSummary course={course} isShort />,
           },
           {
             title: t('healthNet.files.state', 'État'),
-            width: '7rem',
+            width: '8rem',
             value: ({ status }) => status,
             show: (course) => <StatusBadge course={course} />,
           },
@@ -110,7 +110,7 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.sessions.title', 'Séances'),
             room: 'some',
-            width: '5rem',
+            width: '6rem',
             align: 'end',
             value: ({ sessions }) => sessions.length,
             show: (course) => <SessionsCount course={course} />,

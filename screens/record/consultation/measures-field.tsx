@@ -9,6 +9,7 @@ import {
   measures,
   parseMeasurements,
 } from '#shared/records/measures.ts';
+import { numberLocale } from '../../data/numbers.ts';
 import { measureLabels } from '../../ui/measure-labels.ts';
 import classes from './measures-field.module.css';
 
@@ -29,6 +30,7 @@ const evenColumns = (count: number, most: number): number => Math.ceil(count / M
 /** One input per measure, in as many columns as the block's width holds. */
 export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onBlur }: Props) {
   const { t } = useTranslation();
+  const mark = numberLocale() === 'en' ? '.' : ',';
   const values = parseMeasurements(text);
   const chosen = measurementKeys?.flatMap(
     (name) => measures.find(({ layoutKey }) => layoutKey === name) ?? [],
@@ -54,7 +56,8 @@ export function MeasuresField({ text, measurementKeys, bmiFormula, onChange, onB
             inputMode="decimal"
             autoComplete="off"
             disabled={key === 'imc'}
-            value={(key === 'imc' ? computeBmi(values, bmiFormula) : values[key]) ?? ''}
+            // Stored with a point, whatever the language.
+            value={((key === 'imc' ? computeBmi(values, bmiFormula) : values[key]) ?? '').replace('.', mark)}
             onBlur={onBlur}
             onChange={({ currentTarget }) => {
               const typed = currentTarget.value.trim().replace(',', '.');

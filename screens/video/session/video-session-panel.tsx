@@ -84,7 +84,12 @@ function Content({
               </ActionIcon>
             </>
           ) : (
-            <Button autoFocus disabled={!patientEmail} onClick={actions.invitePatient}>
+            <Button
+              autoFocus
+              data-autofocus={!!patientEmail || undefined}
+              disabled={!patientEmail}
+              onClick={actions.invitePatient}
+            >
               {t('calendar.video.invite', 'Inviter')}
             </Button>
           )}
