@@ -58,8 +58,15 @@ export interface InvoiceSearch extends HistoryQuery {
 /** Returns the keys of the whole list, even for 200,000 rows. The screen then fetches only the visible rows. */
 export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices {
   const { order, descending } = search;
-  const rows = Object.entries(historyKinds).map(([name, kind]: [string, HistoryKind]) => {
-    const isInvoice = kind === historyKinds.invoice;
+  const { invoice } = historyKinds;
+  // Merging another kind costs time for every invoice, and most searches find none.
+  const kinds = Object.entries(historyKinds).filter(
+    ([, kind]: [string, HistoryKind]) =>
+      kind === invoice ||
+      db.value`SELECT 1 FROM ${kind.searched} WHERE ${historyFilter(kind, search)} LIMIT 1`,
+  );
+  const rows = kinds.map(([name, kind]: [string, HistoryKind]) => {
+    const isInvoice = kind === invoice;
     return sql`
       SELECT ${keyOf(name)} AS key, item.created_at AS day, item.id AS id,
         ${order === 'date' ? sql.none : sql`${orders[order](kind)} AS place,`}
@@ -77,7 +84,6 @@ export function findInvoices(db: Database, search: InvoiceSearch): FoundInvoices
       coalesce(sum(total) FILTER (WHERE counts), sum(total)) AS total
     FROM (${sql.join(rows, ' UNION ALL ')} ORDER BY ${inOrder})`;
   // Only open invoices owe anything, and they have a small index of their own.
-  const { invoice } = historyKinds;
   const due = db.value<Cents | null>`
     SELECT sum(${invoice.columns.invoice_due_amount}) FROM ${invoice.searched}
     WHERE ${invoice.isOpen} AND ${historyFilter(invoice, search)}`;

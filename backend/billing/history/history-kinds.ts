@@ -34,9 +34,12 @@ function kind(
   };
 }
 
-/** Few cards are deleted, so excluding them is quicker than joining each patient's card. */
-const hasPatient = sql`+item.patient_id NOT IN (
-  SELECT id FROM deleted_patients WHERE id NOT IN (SELECT id FROM patients))`;
+/**
+ * Few cards are deleted, so excluding them is quicker than joining each patient's card. NOT IN would also ask for every
+ * row whether one of them is NULL.
+ */
+const hasPatient = sql`iif(item.patient_id IN (
+  SELECT id FROM deleted_patients WHERE id NOT IN (SELECT id FROM patients)), 0, 1)`;
 
 const selectionOf = (columns: Columns): Sql =>
   sql.join(

@@ -1,7 +1,9 @@
-import { script } from './makers.ts';
+import { addColumns, inOrder, script } from './makers.ts';
 
 /** Tells a message that has arrived from one that must be sent again. */
-export const step = script(`
-  ALTER TABLE chat_messages_cache ADD COLUMN client_msg_id TEXT;
-  CREATE INDEX idx_chat_cache_client_id ON chat_messages_cache (client_msg_id) WHERE client_msg_id IS NOT NULL;
-`);
+export const step = inOrder(
+  addColumns('chat_messages_cache', { client_msg_id: 'TEXT' }),
+  script(`
+    CREATE INDEX idx_chat_cache_client_id ON chat_messages_cache (client_msg_id) WHERE client_msg_id IS NOT NULL;
+  `),
+);

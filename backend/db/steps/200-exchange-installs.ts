@@ -1,9 +1,9 @@
-import type { Step } from './makers.ts';
+import { addColumns, inOrder, script } from './makers.ts';
 
 /** Under which install id the rows up to `last_id` were written, before the database was restored or moved. */
-export const step: Step = (db) =>
-  db.script(`
-    ALTER TABLE exchange_install ADD COLUMN machine_hash TEXT;
+export const step = inOrder(
+  addColumns('exchange_install', { machine_hash: 'TEXT' }),
+  script(`
     CREATE TABLE exchange_former_installs (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
       install_id TEXT NOT NULL,
@@ -11,4 +11,5 @@ export const step: Step = (db) =>
       last_id INTEGER NOT NULL
     );
     CREATE INDEX exchange_former_installs_table ON exchange_former_installs (table_name, last_id);
-  `);
+  `),
+);

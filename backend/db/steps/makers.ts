@@ -1,6 +1,6 @@
 import { readResource } from '#backend/core/resources.ts';
 import type { SecureStorage } from '#desktop/desktop.ts';
-import { Database, insert, listTableColumns, sql } from '../../core/database.ts';
+import { type Database, insert, listTableColumns, sql } from '../../core/database.ts';
 
 /**
  * One numbered change of the schema. It runs once on every database, inside the transaction of the whole run;
@@ -73,10 +73,10 @@ export function addColumns(table: string, columns: Readonly<Record<string, strin
     if (present.length === 0) return;
     const additions = Object.entries(columns)
       .filter(([column]) => !present.includes(column))
-      .map(([column, declaration]) => `ALTER TABLE ${table} ADD COLUMN ${column} ${declaration};`)
-      .join('\n');
-    if (additions && isBeingMade(db)) makeAnew(db, table, additions);
-    else db.script(additions);
+      .map(([column, declaration]) => `${column} ${declaration}`);
+    if (additions.length === 0) return;
+    if (isBeingMade(db)) makeAnew(db, table, additions);
+    else db.script(additions.map((addition) => `ALTER TABLE ${table} ADD COLUMN ${addition};`).join('\n'));
   };
 }
 
@@ -86,26 +86,24 @@ function isBeingMade(db: Database): boolean {
 }
 
 /**
- * SQLite re-parses the whole schema after each ALTER TABLE, and a new database would run hundreds of them. So the
- * definition is altered in a scratch database, and the table is recreated from it.
+ * SQLite re-parses the whole schema after each ALTER TABLE, and a new database would run hundreds of them. So the table
+ * is recreated with the same definition that they would give it.
  */
-function makeAnew(db: Database, table: string, additions: string): void {
+function makeAnew(db: Database, table: string, additions: string[]): void {
   const name = sql.named(table);
   const rows = db.all<Record<string, string | number | null>>`SELECT * FROM ${name}`;
-  const [definition, ...indexesAndTriggers] = db.all<{ sql: string }>`
+  const [definition = '', ...indexesAndTriggers] = db.all<{ sql: string }>`
       SELECT sql FROM sqlite_schema WHERE tbl_name = ${table} AND sql IS NOT NULL ORDER BY type = 'table' DESC`.map(
     (object) => object.sql,
   );
-
-  const workshop = new Database(':memory:');
-  workshop.script(`${definition};${additions}`);
-  const altered = workshop.value<string>`SELECT sql FROM sqlite_schema WHERE name = ${table}`;
-  workshop.close();
-
+  const altered = definition.replace(endOfColumns, (end) => `, ${additions.join(', ')}${end}`);
   db.script(`DROP TABLE ${table}; ${altered}`);
   for (const row of rows) insert(db, table, row);
   db.script(indexesAndTriggers.join(';'));
 }
+
+/** The first constraint of the table itself, or else the bracket that closes its definition. */
+const endOfColumns = /,\s*(?:CONSTRAINT|PRIMARY KEY|UNIQUE|CHECK|FOREIGN KEY)\b|\)[^)]*$/i;
 
 /** Denies a permission to all existing users. Users created later get the default list. */
 export function denyPermission(key: string, { exceptAdministrators = false } = {}): Step {
