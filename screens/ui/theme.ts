@@ -120,6 +120,8 @@ export const theme = createTheme({
         closeButtonProps: { 'aria-label': i18next.t('ui.closeNotice', 'Masquer le message') },
       }),
     },
+    // Above its button, and under what opens over the page.
+    Indicator: { defaultProps: { zIndex: 1 } },
     PasswordInput: {
       defaultProps: () => ({
         visibilityToggleButtonProps: {

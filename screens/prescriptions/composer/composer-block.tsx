@@ -67,11 +67,11 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
       data-fits-content={item.unit === '%' && !config?.composerFullHeight ? '' : undefined}
       style={{ '--rows': config?.composerRows ?? 1 } as CSSProperties}
     >
-      <div className={classes.bar}>
+      <div className={classes.bar} data-toolbar>
         {tabs.map((tab) => {
           const { icon: Icon } = actionOf(tab);
           return (
-            <Indicator key={tab.key} size={7} offset={4} zIndex={1} disabled={!filled.includes(tab.key)}>
+            <Indicator key={tab.key} size={7} offset={4} disabled={!filled.includes(tab.key)}>
               <ActionIcon
                 variant={tab === current ? 'light' : undefined}
                 color={tab === current ? 'var(--accent-text)' : undefined}

@@ -98,7 +98,7 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
               if (value !== ALL_CATEGORIES) setDay(null);
             }}
           />
-          <div className={classes.tools}>
+          <div className={classes.tools} data-toolbar>
             <Slots point={historyTools} props={{ patientId }} />
           </div>
         </Toolbar>
