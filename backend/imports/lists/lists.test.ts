@@ -180,4 +180,9 @@ test('a workstation that has read Doctena’s files itself gets the review, and 
     ...{ ok: true, created: 0, updated: 1, unplaced: 1, errors: [] },
   });
   expect(db.all`SELECT name, email FROM patients`).toEqual([{ name: 'Anna', email: 'anna.muller@pt.lu' }]);
+
+  // Its answer may get lost, so that it sends everything again.
+  const creating = { scope: 'all' as const, decisions: [{ ...decisions[1]!, action: 'create' as const }] };
+  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 1 });
+  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 0, unchanged: 1 });
 });

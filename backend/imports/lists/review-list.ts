@@ -91,7 +91,7 @@ const haveOneBirthDate = (one: Person, other: Person): boolean => {
   return !born || !otherBorn || born === otherBorn;
 };
 
-const asCard = ({ matricule, name, surname, maidenName, birthDate }: ListPerson): Person => ({
+export const asCard = ({ matricule, name, surname, maidenName, birthDate }: ListPerson): Person => ({
   matricule,
   noMatricule: !matricule,
   name,
