@@ -55,23 +55,25 @@ export interface ListResult {
  * Writes a reviewed list, each person in a transaction of his own. The changes are computed again from the stored card.
  * Such a run is whole at any moment: if it is cut off, the same list adds the rest.
  */
-export const writeList = (
+export async function writeList(
   doctor: DoctorCode,
   { kind, rules, parts, isSync }: ListToWrite,
   { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
-): Promise<ListResult> => {
+): Promise<ListResult> {
+  const result: ListResult = {
+    id: null,
+    created: 0,
+    updated: 0,
+    unchanged: 0,
+    skipped: 0,
+    unplaced: 0,
+    errors: [],
+    changedMatricules: [],
+  };
+  // An hourly synchronisation mostly brings nothing new: no window has to read its patients again.
+  if (!parts.length) return result;
   const key = randomUUID();
   return alone(key, async () => {
-    const result: ListResult = {
-      id: null,
-      created: 0,
-      updated: 0,
-      unchanged: 0,
-      skipped: 0,
-      unplaced: 0,
-      errors: [],
-      changedMatricules: [],
-    };
     let run: Run | undefined;
     const open = () => {
       const { db } = at(doctor);
@@ -98,7 +100,7 @@ export const writeList = (
       announce('patients', doctor);
     }
   });
-};
+}
 
 const at = (doctor: DoctorCode): DoctorData => ({ doctor, db: databaseOf(doctor) });
 
