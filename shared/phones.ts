@@ -14,3 +14,8 @@ export const splitPhoneDigits = (text: string | null | undefined): string[] =>
 /** The digits of one number, without the prefix of Luxembourg. */
 export const stripLuxPhonePrefix = (phone: string | null | undefined): string =>
   (phone ?? '').replace(/\D/g, '').replace(/^(00)?352/, '');
+
+/** The numbers of these texts, each once, as two of them are compared. */
+export const phoneKeysOf = (...texts: (string | null | undefined)[]): string[] => [
+  ...new Set(texts.flatMap(splitPhoneDigits).map(stripLuxPhonePrefix).filter(Boolean)),
+];

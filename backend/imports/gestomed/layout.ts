@@ -38,6 +38,3 @@ export const UNDESCRIBED = 'ImportFile';
 
 /** The file beside the tables, and its section with the doctor's own names for the registers, each by its table: a guess. */
 export const [SETTINGS_FILE, REGISTERS_SECTION] = ['med.ini', 'registres'];
-
-/** The type of fixed text for the register of treatments. Every database has it. */
-export const CHRONIC_TREATMENTS = 2;

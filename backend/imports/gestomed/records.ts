@@ -1,5 +1,6 @@
 import { localDay, printedDay } from '#shared/dates.ts';
 import { importDay, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
+import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
 import { distinctReferences } from '../distinct-references.ts';
 import { fileRecord } from '../documents.ts';
@@ -7,7 +8,7 @@ import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { gestomedMemo } from './card.ts';
-import { CHRONIC_TREATMENTS, type GestomedTable, noteTables, UNDESCRIBED } from './layout.ts';
+import { type GestomedTable, noteTables, UNDESCRIBED } from './layout.ts';
 import { splitNotes } from './notes.ts';
 import { lastKnownDay, registerName, rowsOf } from './store.ts';
 
@@ -55,7 +56,7 @@ function* fixedData(db: Database, patient: string, dates: Dates): Converted {
     .map(({ TXT }) => textOrRtf(TXT))
     .findLast(Boolean);
   if (treatments)
-    yield { ...fixed, type: CHRONIC_TREATMENTS, reference: `medicam:${patient}`, text: treatments };
+    yield { ...fixed, type: CHRONIC_TREATMENT_TYPE, reference: `medicam:${patient}`, text: treatments };
 }
 
 function* notes(db: Database, patient: string, dates: Dates): Converted {

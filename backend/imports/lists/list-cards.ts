@@ -2,7 +2,7 @@ import type { ListedCard } from '#shared/imports/lists/person.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
-import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
+import { phoneKeysOf } from '#shared/phones.ts';
 import type { Database } from '../../core/database.ts';
 import {
   listActivePatientIdentities,
@@ -35,10 +35,6 @@ export function readListCards(db: Database): ListCards {
   for (const row of listDeletedPatients(db)) index.add({ ...personOf(row), id: row.id, isRemoved: true });
   return { byId: new Map(rows.map((row) => [row.id, row])), index, byPhone };
 }
-
-/** The numbers of these texts, as two of them are compared. */
-export const phoneKeysOf = (...texts: (string | null | undefined)[]): Set<string> =>
-  new Set(texts.flatMap(splitPhoneDigits).map(stripLuxPhonePrefix).filter(Boolean));
 
 export const shownCard = (row: PatientRow): ListedCard => ({
   id: row.id,

@@ -1,10 +1,11 @@
 import type { ListCandidate, ListPerson, ListRow, ListRules } from '#shared/imports/lists/person.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { birthDateOf, type Person } from '#shared/patients/same-person.ts';
+import { phoneKeysOf } from '#shared/phones.ts';
 import { CardIndex } from '../review/card-index.ts';
 import { listChanges } from './changes.ts';
 import { joinPersons } from './join-persons.ts';
-import { type IndexedCard, type ListCards, phoneKeysOf, shownCard } from './list-cards.ts';
+import { type IndexedCard, type ListCards, shownCard } from './list-cards.ts';
 
 interface Options {
   /** Also asks about patients who have the person's telephone. */

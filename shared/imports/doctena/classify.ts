@@ -7,7 +7,7 @@ import {
   type PatientMatchIndex,
   patientBirthDate,
   phoneKey,
-  phoneKeysOf,
+  phoneKeysOfCard,
   variantsOf,
 } from './patients.ts';
 import type { PersonIndex } from './person-index.ts';
@@ -228,7 +228,7 @@ function isConfirmed(
     own.some((date) => yearOf(date) >= Number(year))
   )
     return true;
-  const phones = named.flatMap(phoneKeysOf);
+  const phones = named.flatMap(phoneKeysOfCard);
   return person.phones.some((phone) => phones.some((other) => isOneDigitOff(phoneKey(phone), other)));
 }
 

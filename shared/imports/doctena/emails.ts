@@ -1,4 +1,5 @@
 import { distance } from 'fastest-levenshtein';
+import { isEmail } from '../../email.ts';
 import { fold } from '../../text.ts';
 import { birthDateDigitPatterns } from './dates.ts';
 import {
@@ -35,7 +36,7 @@ export const splitContactList = (value: string | null | undefined): string[] =>
 
 export function normalizeEmail(text: string | null | undefined): string | null {
   const address = (text ?? '').trim().toLowerCase();
-  return /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;.]+$/.test(address) ? address : null;
+  return isEmail(address) ? address : null;
 }
 
 export const emailDomain = (address: string): string => address.slice(address.lastIndexOf('@') + 1);

@@ -16,7 +16,7 @@ import {
   type PatientMatchIndex,
   PHONE_GROUP_MAX,
   phoneKey,
-  phoneKeysOf,
+  phoneKeysOfCard,
 } from './patients.ts';
 import { PersonIndex } from './person-index.ts';
 import type { DoctenaPerson } from './persons.ts';
@@ -126,7 +126,7 @@ function tiesOf(person: DoctenaPerson, cards: readonly PatientIdentity[]): Ties 
     ...cards.flatMap(({ surname, maiden_name }) => [surname, maiden_name]),
   );
   return {
-    phones: new Set([...person.phones.map(phoneKey), ...cards.flatMap(phoneKeysOf)].filter(Boolean)),
+    phones: new Set([...person.phones.map(phoneKey), ...cards.flatMap(phoneKeysOfCard)].filter(Boolean)),
     surnames,
     names: [...surnames, ...longNameTokens(person.name, ...cards.map(({ name }) => name))],
   };

@@ -1,6 +1,6 @@
 import { trustOfNumber } from '../../patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '../../patients/matricule.ts';
-import { normalizePhoneList, stripLuxPhonePrefix } from '../../phones.ts';
+import { phoneKeysOf, stripLuxPhonePrefix } from '../../phones.ts';
 import { toIsoBirthDate } from './dates.ts';
 import { type MatchEvidence, normalizeEmail, splitContactList } from './emails.ts';
 import { patientNameVariants } from './names.ts';
@@ -21,11 +21,8 @@ export interface PatientIdentity {
 
 export const phoneKey = (phone: string): string => stripLuxPhonePrefix(phone);
 
-export const phoneKeysOf = ({ phone, additional_phone }: PatientIdentity): string[] =>
-  [phone, additional_phone]
-    .flatMap((text) => normalizePhoneList(text)?.split(',') ?? [])
-    .map(phoneKey)
-    .filter(Boolean);
+export const phoneKeysOfCard = ({ phone, additional_phone }: PatientIdentity): string[] =>
+  phoneKeysOf(phone, additional_phone);
 
 export const hasRealMatricule = (card: PatientIdentity): boolean =>
   trustOfNumber(card) > 0 && birthDateFromMatricule(card.matricule) !== null;
@@ -62,7 +59,7 @@ export class PatientMatchIndex {
       this.byId.set(card.id, card);
       for (const key of new Set(variantsOf(card).map((tokens) => tokens.join(' '))))
         push(this.#byName, key, card);
-      for (const key of new Set(phoneKeysOf(card))) push(this.#byPhone, key, card);
+      for (const key of phoneKeysOfCard(card)) push(this.#byPhone, key, card);
       for (const email of splitContactList(card.email)) push(this.#byEmail, normalizeEmail(email), card);
       if (hasRealMatricule(card)) push(this.#byMatricule, normalizeMatricule(card.matricule), card);
       push(this.#byBirthDate, patientBirthDate(card), card);
@@ -78,7 +75,7 @@ export class PatientMatchIndex {
   /** Who shares a telephone or an address with a card, itself included. A number of many people is a home's. */
   relativesOf(card: PatientIdentity): PatientIdentity[] {
     const sharers = [
-      ...phoneKeysOf(card).map(this.withPhone),
+      ...phoneKeysOfCard(card).map(this.withPhone),
       ...splitContactList(card.email).map(this.withEmail),
     ].filter((cards) => cards.length <= PHONE_GROUP_MAX);
     return [...new Set([card, ...sharers.flat()])];
