@@ -47,7 +47,7 @@ export function findFirstVisitDates(
   const asked = new Map(visitors.flatMap((visitor) => visitorKeys(visitor).map((key) => [key, visitor])));
   for (const { db } of [here, ...otherDoctors(here.doctor)]) {
     const isOwn = db === here.db;
-    for (const card of visitedCards(db, visitors)) {
+    for (const card of visitedCards(db, visitors, isOwn)) {
       const birthDate = card.birth_date?.slice(0, 10) || birthDateFromMatricule(card.matricule);
       const keys = visitorKeys({
         matricule: String(card.matricule),
@@ -83,9 +83,9 @@ function isSomebodyElse(visitor: VisitorIdentity, card: PatientRow): boolean {
 }
 
 /** Whoever of a database may be one of the visitors, with the day of the first invoice or consultation. */
-function visitedCards(db: Database, visitors: readonly VisitorIdentity[]) {
+function visitedCards(db: Database, visitors: readonly VisitorIdentity[], isOwn: boolean) {
   const list = <Value extends string | number>(
-    read: (visitor: VisitorIdentity) => Value | null | undefined,
+    read: (visitor: VisitorIdentity) => Value | false | null | undefined,
   ) => sql.list([...new Set(visitors.flatMap((visitor) => read(visitor) || []))]);
   const days = list(({ birthDate }) => birthDate);
   const firstDays = list(({ birthDate }) => birthDate?.replaceAll('-', ''));
@@ -100,6 +100,6 @@ function visitedCards(db: Database, visitors: readonly VisitorIdentity[]) {
     WHERE matricule IN ${list(({ matricule }) => normalizeMatricule(matricule))}
       OR backend_patient_id IN ${list(({ backendPatientId }) => backendPatientId)}
       OR remote_temp_id IN ${list(({ remoteTempId }) => remoteTempId)}
-      OR id IN ${list(({ localPatientId }) => localPatientId)}
+      OR id IN ${list(({ localPatientId }) => isOwn && localPatientId)}
       OR substr(birth_date, 1, 10) IN ${days} OR substr(matricule, 1, 8) IN ${firstDays}`;
 }
