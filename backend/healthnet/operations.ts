@@ -66,7 +66,12 @@ const readOperations = {
   'get-healthnet-file': healthNetOperation('file-detail', {
     reads,
     input: { fileId: rowId },
-    run({ fileId }, { db }) {
+    run({ fileId: chosen }, { db }) {
+      // A reply holds no memos: show the billing file that it answers.
+      const answered = db.value<number>`
+        SELECT fac.id FROM cns_files AS reply JOIN cns_files AS fac ON fac.reference = reply.reference
+        WHERE reply.id = ${chosen} AND reply.kind = 'RETFAC' AND fac.kind = 'FAC' ORDER BY fac.id DESC`;
+      const fileId = answered ?? chosen;
       const [file = refuseHealthNet('notFound')] = queryCnsFiles(db, sql`file.id = ${fileId}`);
       const memos = queryCnsMemos(db, sql`(file_id = ${fileId} OR rejected_file_id = ${fileId})`);
       return {

@@ -33,8 +33,8 @@ export async function* seedDemo({ dietitian: here }: DemoPractice): AsyncIterabl
     Array.from({ length: 8 }, (_, turn) => seedRunningCourse(here, next(), turn)),
   );
   db.transaction(() => {
-    answeredFac(here, billed.slice(0, 7), month(-1));
     rejectedFac(here, billed.slice(7), month(-2));
+    answeredFac(here, billed.slice(0, 7), month(-1));
     for (const [turn, memo] of billed.entries()) {
       if (turn % 3) payMemo(here, memo.id, { paidAt: memo.date, paymentMethod: 'Espèces' });
     }

@@ -70,6 +70,9 @@ test('a reply to a file that was marked as rejected takes its memos back from th
   const { file, memos } = await ask('get-healthnet-file', { fileId });
   expect([file.state, memos.map(({ id }) => id)]).toEqual(['replied', [second.id, first.id]]);
   expect(cns.problems).toEqual([]);
+
+  const reply = (await ask('get-healthnet-overview')).files.find(({ kind }) => kind === 'RETFAC')!;
+  expect((await ask('get-healthnet-file', { fileId: reply.id })).file.id).toBe(fileId);
 });
 
 test('a late reply names the memos that have lost a session since their file was marked as rejected', async () => {

@@ -39,7 +39,7 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
   const total = state.billable.reduce((sum, session) => sum + (partOf(session) ?? 0), 0);
   return (
     <Stack gap="lg">
-      <Group justify="space-between" align="end">
+      <Group justify="space-between">
         <Text>
           {state.billable.length > 0 &&
             `${t('healthNet.sessions.toBill', 'À facturer : {{count}}', { count })} · ${t('healthNet.memo.part', 'Part du patient')} ${shownAmount(total)} €`}
