@@ -64,7 +64,7 @@ function problemOf(file, { target, typeOnly }) {
 
 /** The packages that the back end would load before the first window shows, besides those that it must. */
 function slowStarts() {
-  const loaded = new Set(['backend/main.ts', 'backend/app/app.ts']);
+  const loaded = new Set(['backend/app/command-line.ts', 'backend/app/app.ts']);
   const found = [];
   // The loop also reaches the files that are added meanwhile.
   for (const file of loaded) {
