@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -66,4 +66,54 @@ test('the open payments, the password and the keys of secrets go with the window
   expect(await inWindow(data, stored)).toBe('paidsign-in=kept');
   expect(existsSync(join(data, ...password))).toBe(true);
   expect(keys(data)).toEqual({ keys: ['c', 'a', 'b'], inKeyring: [] });
+});
+
+/** The settings that stay with the server. A new one is listed here, or goes with the windows: see person.ts. */
+const practices = [
+  'aiHelpers',
+  'dataFolder',
+  'demoDoctorsRemoval',
+  'dicomDevices',
+  'dicomReceiver',
+  'imagingFolders',
+  'isClient',
+  'isDemo',
+  'isDuty',
+  'isMulti',
+  'isOnDutyNow',
+  'isServer',
+  'mcpEnabled',
+  'mcpExecutors',
+  'mcpPort',
+  'mcpTunnels',
+  'referenceLists',
+  'referral',
+  'regibox',
+  'serverIpAndPort',
+  'tasksPracticeMark',
+  'workLeaveDiagnosisCodes',
+];
+
+test('every other setting goes with the windows, and what the practice has changed since stays', () => {
+  const server = join(top, 'settings');
+  const backEnd = join(import.meta.dirname, '../..');
+  const sources = readdirSync(backEnd, { recursive: true, encoding: 'utf8' })
+    .filter((file) => /(?<!\.test)\.ts$/.test(file))
+    .map((file) => readFileSync(join(backEnd, file), 'utf8'));
+  const names = sources.flatMap((source) =>
+    [...source.matchAll(/defineSetting\b[^'()]*\(\s*'(\w+)'/g)].map(([, name]) => name!),
+  );
+  for (const name of names) writeJson(join(server, `${name}.json`), 'as before');
+  buildWindowProfile(server);
+  const windows = windowProfileOf(server);
+  const leftBehind = names.filter((name) => !existsSync(join(windows, `${name}.json`)));
+  expect(leftBehind.sort()).toEqual(practices);
+
+  const changes = { 'remoteDesktop.json': 'off', 'practice.json': 'chosen', 'cnsAddresses.json': 'older' };
+  for (const [name, value] of Object.entries(changes)) writeJson(join(windows, name), value);
+  writeJson(join(server, 'cnsAddresses.json'), 'newer');
+  utimesSync(join(windows, 'cnsAddresses.json'), 1, 1);
+  takeBackFromWindows(server);
+  const after = Object.keys(changes).map((name) => JSON.parse(readFileSync(join(server, name), 'utf8')));
+  expect(after).toEqual(['off', 'chosen', 'newer']);
 });

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { foldersIn, readJson, readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files.ts';
 import { isOurs, markAsOurs, setHandedOver, windowProfileOf } from './profiles.ts';
@@ -11,15 +11,23 @@ const personsFiles = [
   'windowSize.json',
   'openAtLogin.json',
   'machineHash.json',
-  'practice.json',
   'printers.json',
   'scanner.json',
   'recentPatients.json',
   'startMessaging.json',
   'regiboxLaunch.json',
   'imagingLink.json',
+  'remoteDesktop.json',
+  'supportIdentity.json',
+];
+/** What the windows need as well, and may change at either place. On the way back the later change stays. */
+const bothsFiles = [
+  'practice.json',
   'cnsIdentifiers.json',
   'cnsAddresses.json',
+  'labExchange.json',
+  'demande-echange-resultats-laboratoire.pdf',
+  'dental-imaging.json',
 ];
 const doctorsFiles = [
   'name',
@@ -44,7 +52,7 @@ export function buildWindowProfile(server: string): void {
   const coming = `${profile}.new-${randomBytes(4).toString('hex')}`;
   try {
     markAsOurs(coming);
-    copyFiles(server, coming, personsFiles);
+    copyFiles(server, coming, [...personsFiles, ...bothsFiles]);
     for (const doctor of foldersIn(join(server, 'doctors')))
       copyFiles(join(server, 'doctors', doctor), join(coming, 'doctors', doctor), doctorsFiles);
     joinKeys(server, coming);
@@ -71,7 +79,8 @@ export function takeBackFromWindows(server: string): void {
   const profile = windowProfileOf(server);
   if (isOurs(profile)) {
     joinKeys(profile, server);
-    copyFiles(profile, server, personsFiles);
+    const later = bothsFiles.filter((name) => changedAt(join(profile, name)) > changedAt(join(server, name)));
+    copyFiles(profile, server, [...personsFiles, ...later]);
     for (const doctor of foldersIn(join(server, 'doctors')))
       copyFiles(join(profile, 'doctors', doctor), join(server, 'doctors', doctor), [PASSWORD]);
     copyBrowser(profile, server);
@@ -87,6 +96,8 @@ export function forgetRememberedPasswords(server: string): void {
   for (const doctor of foldersIn(join(server, 'doctors')))
     rmSync(join(server, 'doctors', doctor, PASSWORD), { force: true });
 }
+
+const changedAt = (file: string) => statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
 function copyFiles(from: string, to: string, names: readonly string[]): void {
   for (const name of names)
