@@ -48,7 +48,7 @@ const troubles: Record<string, [prepare: () => () => void, told: object, passwor
   ],
   'a folder out of reach': [
     withFile(['regibox.json'], { regibox: { enabled: true, path: '/nowhere', rows: [] } }),
-    { reason: 'folder_unreachable', path: '/nowhere', undone: true },
+    { reason: 'folder_unreachable', path: '/nowhere', doctor: 'Regibox', undone: true },
   ],
   'another disk': [
     () => withFile(documentsDisk, { folder: inData(), diskId: '0'.repeat(32) })(),

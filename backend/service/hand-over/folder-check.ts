@@ -115,6 +115,6 @@ export async function awaitFolderCheck(
     errorCode: 'profile_failed',
     reason,
     path: at.path,
-    doctor: at.doctor ?? undefined,
+    doctor: at.owner,
   };
 }

@@ -21,7 +21,9 @@ test('stored paths get the names that the service knows, and back', async () => 
 
   writeJson(join(state, 'faults.json'), { 'session-drives': { drives: { Z: '\\\\nas\\cabinet' } } });
   const { folders, paths } = await planHandOver();
-  expect(folders).toContainEqual(expect.objectContaining({ path: '\\\\nas\\cabinet\\Labo', doctor: null }));
+  expect(folders).toContainEqual(
+    expect.objectContaining({ path: '\\\\nas\\cabinet\\Labo', owner: 'Regibox' }),
+  );
   // A kill in between repeats it.
   for (let times = 0; times < 2; times++) applyPathChanges(folder, paths, 'forward');
   expect(stored()).toEqual(labs('\\\\nas\\cabinet\\Labo'));

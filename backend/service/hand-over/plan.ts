@@ -61,7 +61,8 @@ export async function planHandOver(): Promise<{ folders: FolderToProve[]; paths:
 }
 
 const proof = (path: string, doctor: string): FolderToProve => ({
-  doctor: doctor ? (getDoctorName(DoctorCode.from(doctor)) ?? doctor) : null,
+  // Only Regibox delivers the results of several doctors into one folder.
+  owner: doctor ? (getDoctorName(DoctorCode.from(doctor)) ?? doctor) : 'Regibox',
   path,
   disk: null,
   isWritten: false,

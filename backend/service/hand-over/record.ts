@@ -5,8 +5,8 @@ import { serverFolder } from '../../core/service-mode.ts';
 import { pathChange } from './path-changes.ts';
 
 const folderToProve = z.object({
-  /** For messages; null for a folder of several doctors. */
-  doctor: z.string().nullable(),
+  /** For messages: a doctor, or the program that delivers there. */
+  owner: z.string(),
   path: z.string(),
   /** The mark of the disk that keeps a doctor's documents. */
   disk: z.string().nullable().default(null),
