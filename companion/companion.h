@@ -62,6 +62,10 @@ PSID sid_of(const wchar_t *account);
 wchar_t *account_of(PSID sid);
 wchar_t *sid_text(PSID sid);
 
+// administrator.c
+/** Starts this program again, once the prompt for administrator rights is answered. NULL leaves the last error. */
+HANDLE start_as_administrator(const wchar_t *arguments);
+
 // logon-right.c
 typedef enum { RIGHT_UNKNOWN, RIGHT_MISSING, RIGHT_HELD } Right;
 /** Whether an account, or a group of this process, may log on as a service. */

@@ -27,22 +27,15 @@ int remote_input(const Options *options) {
   (void)options;
   wchar_t **arguments = own_arguments();
   if (!arguments || !is_plain(arguments[2]) || !is_plain(arguments[3])) return fail(L"remote-input ID SID");
-  SHELLEXECUTEINFOW start = {
-      .cbSize = sizeof start,
-      .fMask = SEE_MASK_NOCLOSEPROCESS | SEE_MASK_NOASYNC | SEE_MASK_FLAG_NO_UI,
-      .hwnd = GetForegroundWindow(),
-      .lpVerb = L"runas",
-      .lpFile = own_path(),
-      .lpParameters = format(L"remote-input-elevated %ls %ls", arguments[2], arguments[3]),
-      .nShow = SW_HIDE,
-  };
   // From now on the caller tries the pipe.
   write_all(GetStdHandle(STD_OUTPUT_HANDLE), "started\n", 8);
-  if (!ShellExecuteExW(&start)) {
+  const HANDLE process =
+      start_as_administrator(format(L"remote-input-elevated %ls %ls", arguments[2], arguments[3]));
+  if (!process) {
     const DWORD error = GetLastError();
     return error == ERROR_CANCELLED ? (int)error : fail(L"No administrator rights: %ls", message_of(error));
   }
-  WaitForSingleObject(start.hProcess, INFINITE);
+  WaitForSingleObject(process, INFINITE);
   return 0;
 }
 

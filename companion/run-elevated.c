@@ -1,7 +1,5 @@
 #include "companion.h"
-#include <objbase.h>
 #include <sddl.h>
-#include <shellapi.h>
 #include <stdio.h>
 
 /*
@@ -99,32 +97,23 @@ int run_elevated(const Options *options) {
   const HANDLE pipe = create_pipe(name);
   if (pipe == INVALID_HANDLE_VALUE) return fail(L"No pipe: %ls", message_of(GetLastError()));
   const wchar_t *command = service_command(options->app, options->data);
-  SHELLEXECUTEINFOW start = {
-      .cbSize = sizeof start,
-      .fMask = SEE_MASK_NOCLOSEPROCESS | SEE_MASK_NOASYNC | SEE_MASK_FLAG_NO_UI,
-      // Without a window in front, the prompt only blinks in the taskbar.
-      .hwnd = GetForegroundWindow(),
-      .lpVerb = L"runas",
-      .lpFile = own_path(),
-      .lpParameters = format(L"elevated %ls --pipe %ls --account %ls %ls", options->command, name, sid_text(own_sid()),
-                             wcsstr(command, L" --app ")),
-      .nShow = SW_HIDE,
-  };
-  CoInitializeEx(NULL, COINIT_APARTMENTTHREADED | COINIT_DISABLE_OLE1DDE);
-  if (!ShellExecuteExW(&start)) {
+  const HANDLE process =
+      start_as_administrator(format(L"elevated %ls --pipe %ls --account %ls %ls", options->command, name,
+                                    sid_text(own_sid()), wcsstr(command, L" --app ")));
+  if (!process) {
     const DWORD error = GetLastError();
     if (error == ERROR_CANCELLED) return ERROR_CANCELLED;
     return write_result(options->result, failure(L"unknown", message_of(error)));
   }
-  if (!begin_step(options->status, GetProcessId(start.hProcess))) return fail(L"Nobody waits for this step any more");
-  if (!wait_for_client(pipe, start.hProcess)) return fail(L"The step with administrator rights didn't begin");
+  if (!begin_step(options->status, GetProcessId(process))) return fail(L"Nobody waits for this step any more");
+  if (!wait_for_client(pipe, process)) return fail(L"The step with administrator rights didn't begin");
 
   transfer(pipe, (char *)&length, sizeof length, true);
   transfer(pipe, password, length, true);
   SecureZeroMemory(password, length);
   static char result[65536];
   for (DWORD held = 0, read; (read = transfer(pipe, result + held, sizeof result - 1 - held, false)) > 0;) held += read;
-  WaitForSingleObject(start.hProcess, 10000);
+  WaitForSingleObject(process, 10000);
   if (!result[0]) return fail(L"The step with administrator rights ended without a result");
   if (strstr(result, "\"success\":true") && options->return_marker[0] && !DeleteFileW(options->return_marker) &&
       GetLastError() != ERROR_FILE_NOT_FOUND)
