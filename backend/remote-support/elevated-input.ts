@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { InputInjector, MouseButton } from '#desktop/desktop.ts';
 import { type Language, languages } from '#shared/languages.ts';
-import { startCompanion } from '../core/companion.ts';
+import { DECLINED, startCompanion } from '../core/companion.ts';
 import { runProgram } from '../core/programs.ts';
 import { elevationTexts } from './elevation-texts.ts';
 import type { ConsentMode } from './settings.ts';
@@ -25,8 +25,6 @@ export interface ElevationStatus {
 const UAC_TIMEOUT = 120_000;
 const PEER_TIMEOUT = 30_000;
 const PIPE_RETRY = 30;
-/** Windows' code for a cancelled operation, of which other systems keep eight bits. */
-const DECLINED = process.platform === 'win32' ? 1223 : 1223 & 255;
 const buttonNumbers: Record<MouseButton, number> = { left: 1, middle: 2, right: 3 };
 
 /**

@@ -13,6 +13,7 @@ import { useTranslation } from 'react-i18next';
 import { notifyFailure } from '../../data/notifications.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAction } from '../../data/operations.ts';
+import type { Device } from './devices.ts';
 import classes from './video-call.module.css';
 import type { VideoCall } from './video-call.ts';
 
@@ -36,19 +37,17 @@ export function CallControls({
     <>
       {panel === 'devices' && <DeviceSettings call={call} />}
       <div className={classes.controls} role="toolbar" aria-label={t('videoCall.controls', 'Appel')}>
-        <Control
+        <Switch
           autoFocus
           label={t('videoCall.microphone', 'Micro')}
-          icon={isMicrophoneOn ? IconMicrophone : IconMicrophoneOff}
-          color={isMicrophoneOn ? 'gray' : 'red'}
-          isPressed={isMicrophoneOn}
+          icons={[IconMicrophone, IconMicrophoneOff]}
+          isOn={isMicrophoneOn}
           onClick={call.toggleMicrophone}
         />
-        <Control
+        <Switch
           label={t('videoCall.camera', 'Caméra')}
-          icon={isCameraOn ? IconVideo : IconVideoOff}
-          color={isCameraOn ? 'gray' : 'red'}
-          isPressed={isCameraOn}
+          icons={[IconVideo, IconVideoOff]}
+          isOn={isCameraOn}
           onClick={call.toggleCamera}
         />
         <Control
@@ -74,19 +73,24 @@ export function CallControls({
   );
 }
 
-function Control({
-  label,
-  icon: Picture,
-  isPressed,
-  color = 'gray',
-  ...button
-}: {
+interface ControlProps extends Pick<ActionIconProps, 'color'> {
   label: string;
   icon: Icon;
   isPressed?: boolean;
   autoFocus?: boolean;
   onClick(): void;
-} & Pick<ActionIconProps, 'color'>) {
+}
+
+/** What the doctor sends. Red says that nobody gets it. */
+const Switch = ({
+  icons: [on, off],
+  isOn,
+  ...control
+}: Omit<ControlProps, 'icon' | 'isPressed'> & { icons: [on: Icon, off: Icon]; isOn: boolean }) => (
+  <Control {...control} icon={isOn ? on : off} color={isOn ? 'gray' : 'red'} isPressed={isOn} />
+);
+
+function Control({ label, icon: Picture, isPressed, color = 'gray', ...button }: ControlProps) {
   return (
     <ActionIcon
       {...button}
@@ -115,23 +119,23 @@ function DeviceSettings({ call }: { call: VideoCall }) {
           error,
         ),
       );
+  const choice = (data: Device[], id: string) => ({
+    data,
+    value: id || null,
+    placeholder: t('videoCall.systemChoice', 'Choix du système'),
+    disabled: isSwitching,
+  });
   return (
     <Paper className={classes.devices} p="md" shadow="md">
       <Stack gap="md">
         <Select
+          {...choice(devices.cameras, cameraId)}
           label={t('videoCall.camera', 'Caméra')}
-          data={devices.cameras}
-          value={cameraId || null}
-          placeholder={t('videoCall.systemChoice', 'Choix du système')}
-          disabled={isSwitching}
           onChange={(id) => change({ cameraId: id ?? '' })}
         />
         <Select
+          {...choice(devices.microphones, microphoneId)}
           label={t('videoCall.microphone', 'Micro')}
-          data={devices.microphones}
-          value={microphoneId || null}
-          placeholder={t('videoCall.systemChoice', 'Choix du système')}
-          disabled={isSwitching}
           onChange={(id) => change({ microphoneId: id ?? '' })}
         />
       </Stack>

@@ -3,7 +3,7 @@ export interface Devices {
   microphones: Device[];
 }
 
-interface Device {
+export interface Device {
   value: string;
   label: string;
 }
