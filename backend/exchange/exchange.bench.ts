@@ -77,8 +77,9 @@ const apply = ({ doctor, db }: TestDoctor, folder: string, contents: OpenedPacka
     {
       ...{ ...contents, doctor, folder, file: db.file, declared: declaredTables(), colleagues: [] },
       options: { neverOverwrite: false, fixedDataChoices: {}, people: {} },
+      ...{ fileName: '', userId: null },
     },
-    { progress: () => {}, beforeCommit: () => {} },
+    { progress: () => {}, beforeCommit: () => ({}) },
   );
 
 /** How long it takes to write the same rows without asking what they are. */

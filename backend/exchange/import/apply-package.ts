@@ -4,13 +4,11 @@ import { announce } from '../../core/events.ts';
 import { installedFeatures } from '../../core/feature.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { getDoctorName } from '../../core/installation.ts';
-import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { holdWrites } from '../../db/hold-writes.ts';
 import { settleUploads, takeInFileTypes } from '../../files/files.ts';
-import { writeExchangeLog } from '../log.ts';
 import type { ColleagueField } from './colleague-fixed-data.ts';
 import type { ImportOrder } from './import-package.ts';
 import { importProcess } from './import-process.ts';
@@ -34,12 +32,7 @@ interface ColleagueBackup {
  * Takes a package in: first the copies and the documents, then all of the doctor's rows at once, then what belongs to
  * colleagues. If that last part fails, importing the same package again completes it.
  */
-export async function applyPackage(
-  session: ImportSession,
-  order: ImportOrder,
-  { user }: Call,
-  { progress, signal }: Tools,
-) {
+export async function applyPackage(session: ImportSession, order: ImportOrder, { progress, signal }: Tools) {
   const { doctor } = session;
   const own = { doctor, db: databaseOf(doctor) };
   progress(null, 'backup');
@@ -62,32 +55,17 @@ export async function applyPackage(
           signal.throwIfAborted();
           // From here on it is too late to cancel.
           signal.removeEventListener('abort', stop);
+          const colleaguesWritten = colleagueBackups.map(({ doctorCode }) => doctorCode);
+          return { filesCopied: files.placed, filesFailed: files.failed, copy, colleaguesWritten };
         },
       }),
     );
     const { colleaguesFailed, warnings } = await writeToColleagues(fields);
-    const {
-      packageId,
-      exportedAt,
-      period,
-      categories,
-      doctor: source,
-      machineHash,
-    } = session.opened.manifest;
-    const { neverOverwrite } = order.options;
-    const { placed: filesCopied, failed: filesFailed } = files;
-    writeExchangeLog(own.db, {
-      ...{ direction: 'import', packageId, exportedAt, period, categories, fileName: session.fileName },
-      counts: {
-        ...{ totals: result.totals, filesCopied, filesFailed, neverOverwrite, copy },
-        colleaguesWritten: colleagueBackups.map(({ doctorCode }) => doctorCode),
-      },
-      ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash, userId: user?.userId ?? null },
-    });
     await tellOthers(own, result.changedPatients);
     return {
       ...{ stats: result.categoryStats, totals: result.totals, leftPeople: result.leftPeople },
-      ...{ filesCopied, filesFailed, backupPath, colleagueBackups, colleaguesFailed },
+      ...{ filesCopied: files.placed, filesFailed: files.failed },
+      ...{ backupPath, colleagueBackups, colleaguesFailed },
       warnings: [...result.warnings, ...warnings],
     };
   } finally {

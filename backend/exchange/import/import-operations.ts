@@ -118,7 +118,7 @@ export const importOperations = {
       try {
         const order = await orderOf(session, options, call);
         const answer = await runExchange(call.doctor, (tools) =>
-          applyPackage(session, order, call, tools).catch((error) =>
+          applyPackage(session, order, tools).catch((error) =>
             tools.signal.aborted ? refuse('cancelled') : refuseFailure(error, 'import'),
           ),
         );

@@ -10,7 +10,7 @@ import type { ExchangeTable } from '../../db/exchange-tables.ts';
 import { recordedStep } from '../../db/migrations.ts';
 import { findStoredFile } from '../../files/files.ts';
 import { readCatalog } from '../catalogue.ts';
-import { readExchangeDoctor } from '../log.ts';
+import { readExchangeDoctor, writeExchangeLog } from '../log.ts';
 import { type ExchangeManifest, MANIFEST } from '../manifest.ts';
 import { openExchangePackage } from '../package.ts';
 import type { ListedEntry } from '../package-reader.ts';
@@ -59,6 +59,9 @@ export interface ImportOrder extends OpenedPackage {
   declared: readonly ExchangeTable[];
   colleagues: readonly Colleague[];
   options: ImportOptions;
+  /** For the log. */
+  fileName: string;
+  userId: number | null;
 }
 
 /** Takes the package into a copy of the database, which the caller removes: this process may be ended before. */
@@ -83,21 +86,36 @@ export async function applyImport(
   order: ImportOrder,
   callbacks: {
     progress(part: number): unknown;
-    /** Copies the databases of the colleagues who will be written to, and the documents that aren't here yet. */
-    beforeCommit(colleagues: DoctorCode[], files: FileToCopy[]): unknown;
+    /**
+     * Copies the databases of the colleagues who will be written to, and the documents that aren't here yet. Returns
+     * what the log counts of them.
+     */
+    beforeCommit(colleagues: DoctorCode[], files: FileToCopy[]): object;
   },
 ): Promise<{ result: ImportResult; fields: ColleagueField[] }> {
   const db = openToWrite(order.file);
   try {
     db.script('BEGIN IMMEDIATE');
     const { result, fields } = takeIn(db, order, callbacks.progress);
-    await callbacks.beforeCommit([...new Set(fields.map(({ doctor }) => doctor))], result.filesToCopy);
+    const colleagues = [...new Set(fields.map(({ doctor }) => doctor))];
+    const counts = await callbacks.beforeCommit(colleagues, result.filesToCopy);
+    // With the rows: the way back, and later packages of the same colleague, go by it.
+    logImport(db, order, { totals: result.totals, ...counts });
     db.script('COMMIT');
     return { result, fields };
   } finally {
     // Without the commit, this rolls everything back.
     db.close();
   }
+}
+
+function logImport(db: Database, { manifest, options, fileName, userId }: ImportOrder, counts: object): void {
+  const { packageId, exportedAt, period, categories, doctor: source, machineHash } = manifest;
+  writeExchangeLog(db, {
+    ...{ direction: 'import', packageId, exportedAt, period, categories, fileName, userId },
+    ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash },
+    counts: { ...counts, neverOverwrite: options.neverOverwrite },
+  });
 }
 
 /** Returns how many fields the colleague has changed meanwhile. They stay as they are. */

@@ -31,7 +31,7 @@ export function requireOwnDatabase({ doctorIfAny }: Call): void {
 
 /** What the process needs to know. At colleagues, only those who may write there write. */
 export async function orderOf(
-  { doctor, folder, opened }: OpenedSession,
+  { doctor, folder, fileName, opened }: OpenedSession,
   options: ImportOptions,
   call: Call,
 ): Promise<ImportOrder> {
@@ -47,5 +47,8 @@ export async function orderOf(
       }),
     ),
   );
-  return { ...opened, doctor, folder, options, colleagues, file: call.db.file, declared: declaredTables() };
+  return {
+    ...{ ...opened, doctor, folder, options, colleagues, file: call.db.file, declared: declaredTables() },
+    ...{ fileName, userId: call.user?.userId ?? null },
+  };
 }

@@ -17,7 +17,6 @@ import { difficultPractice } from '../../patients/testing-people.ts';
 import { declaredTables } from '../catalogue.ts';
 import { exportPackage } from '../export/export-package.ts';
 import { resolveExchangePeriod } from '../export/selection.ts';
-import { writeExchangeLog } from '../log.ts';
 import { applyImport, openPackage, previewImport } from './import-package.ts';
 import type { ImportOptions } from './import-run.ts';
 
@@ -47,14 +46,10 @@ async function importFrom(path: string, { doctor, db }: TestDoctor, options: Par
   const order = {
     ...opened,
     ...{ doctor, file: db.file, folder, declared: declaredTables(), colleagues: [], options: whole },
+    ...{ fileName: '', userId: null },
   };
   const preview = await previewImport(order);
-  const { result } = await applyImport(order, { progress: () => {}, beforeCommit: () => {} });
-  const { packageId, exportedAt, period, categories, doctor: source, machineHash } = opened.manifest;
-  writeExchangeLog(db, {
-    ...{ direction: 'import', packageId, exportedAt, period, categories, fileName: '', counts: {} },
-    ...{ sourceDoctorCode: source.code, sourceMachineHash: machineHash, userId: null },
-  });
+  const { result } = await applyImport(order, { progress: () => {}, beforeCommit: () => ({}) });
   rmSync(folder, { recursive: true });
   expect(result).toEqual(preview);
   return result;

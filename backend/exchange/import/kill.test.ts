@@ -125,6 +125,8 @@ test(
       const expected = isDone ? { texts: PATIENTS * 3, files: PATIENTS / 10 } : { texts: 0, files: 0 };
       expect(left).toMatchObject({ ...expected, isMissing: 0, stored: expected.files });
       expect([0, 10]).toContain(left.theirs);
+      const logged = databaseOf(own.doctor).all`SELECT counts FROM exchange_log WHERE direction = 'import'`;
+      expect(logged).toHaveLength(isDone ? 1 : 0);
       const state = `${isDone ? 'all' : 'nothing'}, colleague ${left.theirs}`;
       seen[state] = (seen[state] ?? 0) + 1;
 
