@@ -10,6 +10,7 @@ import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';
 import { recordSettingsPages } from './settings/pages.ts';
 import { readOwnHistoryAhead } from './store/history.ts';
+import { readRecordAhead } from './store/record.ts';
 
 export const record = defineFeature({
   pages: [
@@ -43,6 +44,7 @@ export const record = defineFeature({
   extensions: [
     demoSteps.add({ step: 'records', label: text('demo.records', 'Leurs dossiers médicaux') }),
     recordReads.add(readOwnHistoryAhead),
+    recordReads.add(readRecordAhead),
     ...ownBlocks.map((block) => recordBlocks.add(block)),
     historyKinds.add({
       categories: [{ key: CONSULTATIONS, label: text('historyColumn.consultations', 'Consultations') }],

@@ -112,6 +112,8 @@ export const theme = createTheme({
         size: '28rem',
         overlayProps: { backgroundOpacity: 0.4 },
         transitionProps: { duration: 100 },
+        // Only parts of a page scroll. The lock would restyle the whole page each time a dialog opens or closes.
+        lockScroll: false,
       },
     }),
     MultiSelect: suggests,

@@ -61,7 +61,7 @@ export function normalizeConsultationData(input: unknown): ConsultationData {
   const data: ConsultationData = {};
   if (typeof input !== 'object' || !input) return data;
   for (const [key, entry] of Object.entries(input)) {
-    const text = [entry, entry?.text, entry?.value].find((each) => typeof each === 'string');
+    const text = typeof entry === 'string' ? entry : textOf(entry);
     const ownId = entry?.consultation_data_type_id;
     const typeId = Number.isFinite(ownId) ? ownId : Number(key);
     if (text?.trim() && Number.isFinite(typeId) && typeId > 0) data[typeId] = text;
@@ -71,11 +71,13 @@ export function normalizeConsultationData(input: unknown): ConsultationData {
 
 /** Reads a stored consultation. An entry that isn't a text, such as measures stored as an object, is read as JSON. */
 export function parseConsultationData(json: string | null): ConsultationData {
-  const entries = Object.entries(asObject(parseJson(json))).map(([key, entry]) => {
-    const isText = [entry, asObject(entry).text, asObject(entry).value].some(
-      (text) => typeof text === 'string',
-    );
-    return [key, isText || entry === null ? entry : JSON.stringify(entry)];
-  });
-  return normalizeConsultationData(Object.fromEntries(entries));
+  const data = asObject(parseJson(json));
+  for (const [key, entry] of Object.entries(data)) {
+    const isText = typeof entry === 'string' || textOf(asObject(entry)) !== undefined;
+    if (!isText && entry !== null) data[key] = JSON.stringify(entry);
+  }
+  return normalizeConsultationData(data);
 }
+
+const textOf = (entry: { text?: unknown; value?: unknown } | null): string | undefined =>
+  [entry?.text, entry?.value].find((each) => typeof each === 'string');

@@ -26,7 +26,7 @@ export function MedicationLines({ blocks, onChange }: LinesProps) {
   const suggested = useRef('');
 
   useEffect(() => {
-    box.current?.scrollTo({ top: box.current.scrollHeight });
+    if (blocks.length) box.current?.scrollTo({ top: box.current.scrollHeight });
   }, [blocks.length]);
 
   const typedField = (selector: string) =>

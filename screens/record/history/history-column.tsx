@@ -15,6 +15,7 @@ import { ReadFailure } from '../page/read-failure.tsx';
 import { useHistoryCategories } from './categories.ts';
 import classes from './history.module.css';
 import { dayOf, itemsOfCategory, useHistoryItems } from './history-items.ts';
+import type { HistoryItem } from './history-kind.ts';
 import { HistoryList } from './history-list.tsx';
 import { matchesWords, withDocumentTexts } from './search.ts';
 import { useDocumentTexts } from './use-document-texts.ts';
@@ -52,11 +53,12 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
   }, [ofCategory, day, words, texts.found, documentText]);
 
   const limit = limitedCategories(block);
+  const counts = useMemo(() => countByCategory(admitted ?? []), [admitted]);
   const options = useHistoryCategories(history.own.data?.consultationDataTypes ?? [])
     .filter(({ key }) => !limit || limit.includes(key))
     .map((option) => ({
       ...option,
-      count: admitted?.filter(({ categories }) => categories.includes(option.key)).length,
+      count: counts.get(option.key),
     }))
     .filter(({ key, count }) => count || key === category);
   const entriesOf = (ofOwn: boolean) =>
@@ -158,6 +160,13 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
       {dialog}
     </div>
   );
+}
+
+function countByCategory(items: readonly HistoryItem[]): ReadonlyMap<string, number> {
+  const counts = new Map<string, number>();
+  for (const { categories } of items)
+    for (const key of categories) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return counts;
 }
 
 interface ToolbarProps {

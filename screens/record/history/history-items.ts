@@ -50,7 +50,7 @@ export function useHistoryItems(patientId: number) {
       itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
     );
     const all: PatientAggregateHistory & AddedMembers = Object.assign({}, own.data, ...additions);
-    return [...itemsOf(all, null), ...ofColleagues].sort(newestFirst);
+    return newestFirst([...itemsOf(all, null), ...ofColleagues]);
   }, [own.data, colleagues, kinds.data, isComplete, t, bmiFormula, letterPreviewChars, ...additions]);
   return { items, own, others, added, failed: [own, kinds].find(({ error, data }) => error && !data) };
 }
@@ -59,9 +59,9 @@ const timeOf = ({ date }: HistoryItem) =>
   date && /^\d{4}-\d\d-\d\d/.test(date) ? date.replace('T', ' ') : '';
 
 /** A row without a readable date comes last. */
-function newestFirst(one: HistoryItem, other: HistoryItem): number {
-  const [a, b] = [timeOf(one), timeOf(other)];
-  return a === b ? 0 : a < b ? 1 : -1;
+function newestFirst(items: readonly HistoryItem[]): HistoryItem[] {
+  const dated = items.map((item) => ({ item, time: timeOf(item) }));
+  return dated.sort(({ time: a }, { time: b }) => (a === b ? 0 : a < b ? 1 : -1)).map(({ item }) => item);
 }
 
 export const dayOf = (item: HistoryItem): string => timeOf(item).slice(0, 10);

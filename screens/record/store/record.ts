@@ -3,13 +3,27 @@ import { use } from 'react';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import { type Consultation, parseConsultationData } from '#shared/records/consultations.ts';
 import { measurementsText, parseMeasurements } from '#shared/records/measures.ts';
-import { WindowDoctor } from '../../data/operations.ts';
+import { queryClient, WindowDoctor } from '../../data/operations.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { consultationTypeOf } from '../page/item-types.ts';
 import { type RecordStore, recordStoreOf } from './record-store.ts';
 
 /** The store of the fields. Read it with `useSlice`. */
 export const useRecordStore = (patientId: number): RecordStore => recordStoreOf(use(WindowDoctor), patientId);
+
+/** The page needn't read again what was read on the way to it. */
+const ON_THE_WAY_MS = 500;
+
+const bundleOf = (store: RecordStore) => ({
+  queryKey: ['get-patient-aggregate-fixed-data', { patientId: store.patientId }, store.doctor ?? null],
+  queryFn: () => store.load(),
+});
+
+/** Reads it ahead of the page, which then reports a failure. */
+export const readRecordAhead = (patientId: number, doctor: string | undefined) =>
+  void queryClient
+    .fetchQuery({ ...bundleOf(recordStoreOf(doctor, patientId)), staleTime: 0 })
+    .catch(() => {});
 
 /**
  * The types, chronic lists and other fixed data of a record. Texts are read from the store instead: those in this
@@ -19,11 +33,9 @@ export function useRecordData(
   patientId: number,
   isOpening = false,
 ): UseQueryResult<PatientAggregateFixedData> {
-  const store = useRecordStore(patientId);
   return useQuery({
-    queryKey: ['get-patient-aggregate-fixed-data', { patientId }, store.doctor ?? null],
-    queryFn: () => store.load(),
-    refetchOnMount: isOpening && 'always',
+    ...bundleOf(useRecordStore(patientId)),
+    refetchOnMount: ({ state }) => isOpening && Date.now() - state.dataUpdatedAt > ON_THE_WAY_MS && 'always',
   });
 }
 
