@@ -44,6 +44,7 @@ export function BroadcastsDialog({ focus, preferred, onClose }: Props) {
       <Stack>
         {doctors.length > 1 && !written && (
           <Select
+            data-autofocus
             label={t('chat.broadcastRecipientsLabel', 'Destinataires')}
             placeholder={t('chat.broadcastRecipientsPlaceholder', 'Choisir un médecin')}
             allowDeselect={false}

@@ -75,13 +75,19 @@ function Introduction({ isStart }: { isStart: boolean }) {
           autoFocus={!isStart}
           label={t('assistancePage.selectLanguagePrompt', 'Dans quelle langue écrivez-vous ?')}
           placeholder={t('assistancePage.languagePlaceholder', 'Choisir une langue')}
-          data={[...spokenLanguages]}
+          data={spokenLanguages.map(withOwnName)}
           value={lang || null}
           onChange={(lang) => change({ lang: lang ?? '' })}
         />
       </Form>
     </Box>
   );
+}
+
+/** "French · français": who doesn't read English finds his language too. */
+function withOwnName({ value, label }: (typeof spokenLanguages)[0]) {
+  const own = new Intl.DisplayNames(value, { type: 'language', fallback: 'none' }).of(value);
+  return { value, label: own && own !== label ? `${label} · ${own}` : label };
 }
 
 function Website({ isStart, register }: { isStart: boolean; register: boolean }) {
