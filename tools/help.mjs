@@ -65,7 +65,8 @@ async function takePictures(language) {
   const data = mkdtempSync(join(tmpdir(), 'vuzo-help-'));
   const program = join(top, 'dist', 'backend', 'main.mjs');
   const application = spawn(process.execPath, [program, '--headless', '--demo', '--data', data], {
-    env: { ...process.env, IS_TEST: '1' },
+    // The page of remote support shows its choices only with a relay. Nothing connects to it here.
+    env: { ...process.env, IS_TEST: '1', VUZO_SUPPORT_RELAY: 'ws://127.0.0.1:9' },
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const browser = await puppeteer.launch({ executablePath: findBrowser(), args: sandboxArguments });

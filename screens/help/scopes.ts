@@ -17,6 +17,6 @@ export const helpScopes: Readonly<Record<string, string>> = {
   '/misc/assistance': 'assistance',
   '/misc': 'settings',
   '/practice': 'settings',
-  '/remote-support': 'settings',
+  '/remote-support': 'remote-support',
   '/alerts': 'alerts',
 };

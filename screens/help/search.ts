@@ -70,7 +70,7 @@ function buildIndex(translate: (text: Text) => string): Entry[] {
         text: Text | undefined,
         rest: Partial<Searched> = {},
       ) => {
-        const raw = text ? translate(text) : '';
+        const raw = text ? withoutLinks(translate(text)) : '';
         if (!raw) return [];
         const folded = fold(raw);
         const words = folded.match(/[\p{L}\p{N}]+/gu) ?? [];
@@ -143,6 +143,9 @@ function scoreFuzzy({ words, weight }: Searched, term: string): number | null {
   const fewest = Math.min(...mistakes, Infinity);
   return fewest <= allowed ? weight / 2 - fewest * POINTS_PER_MISTAKE : null;
 }
+
+/** Keeps of "[add a patient](patient-search/add-new)" what is read. */
+const withoutLinks = (text: string): string => text.replace(/\[([^\]]+)\]\([\w/-]+\)/g, '$1');
 
 const shorten = (text: string): string =>
   text.length > SNIPPET_LENGTH ? `${text.slice(0, SNIPPET_LENGTH - 1).trimEnd()}…` : text;

@@ -14,7 +14,7 @@ export function UpdatePanel({ isDoctorListOpen }: { isDoctorListOpen?: boolean }
   if (state.status === 'failed') {
     const { kind, reason, message } = state.failure;
     return (
-      <Stack gap="xs" role="alert" align="start">
+      <Stack gap="sm" role="alert" align="start">
         <Text fw={600}>{t(failureTitles[kind].key, failureTitles[kind].french)}</Text>
         <Text>{t(failureHints[reason].key, failureHints[reason].french)}</Text>
         {message && (
@@ -58,7 +58,7 @@ export function UpdatePanel({ isDoctorListOpen }: { isDoctorListOpen?: boolean }
   }
   const isInstalling = state.status === 'installing';
   return (
-    <Stack gap="xs" role="status" align="start">
+    <Stack gap="sm" role="status" align="start">
       <Text>{t('alerts.updateAvailable', 'Vuzo {{version}} est prêt.', { version })}</Text>
       <Text c="dimmed">
         {t(

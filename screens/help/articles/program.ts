@@ -146,6 +146,47 @@ export const programSections: readonly HelpSection[] = [
     ],
   },
   {
+    slug: 'remote-support',
+    title: text('help.docs.remote-support', 'Assistance à distance'),
+    scopes: ['remote-support'],
+    subsections: [
+      {
+        slug: 'allow',
+        title: text('help.docs.remote-support.allow', 'Montrer votre écran à l’assistance'),
+        lead: text(
+          'help.docs.remote-support.allow.lead',
+          'Au téléphone, l’assistance voit votre écran et peut prendre la souris. Vous l’arrêtez quand vous voulez.',
+        ),
+        steps: [
+          {
+            page: '/remote-support',
+            actions: [{ wait: '::-p-text({remoteDesktop.consentAsk})' }],
+            arrows: [
+              {
+                to: 'button ::-p-text({remoteDesktop.enable})',
+                label: text('help.docs.remote-support.allow.1', 'Activez-la pour l’appel.'),
+              },
+              {
+                to: 'button ::-p-text({remoteDesktop.copy})',
+                label: text(
+                  'help.docs.remote-support.allow.2',
+                  'Dictez ce code : l’assistance trouve ainsi votre poste.',
+                ),
+              },
+              {
+                to: '::-p-text({remoteDesktop.consentAsk})',
+                label: text(
+                  'help.docs.remote-support.allow.3',
+                  'Rien n’est montré avant que vous ayez accepté.',
+                ),
+              },
+            ],
+          },
+        ],
+      },
+    ],
+  },
+  {
     slug: 'everywhere',
     title: text('help.docs.everywhere', 'Sur toutes les pages'),
     scopes: [],
