@@ -3,9 +3,10 @@ import { IconCircleCheck } from '@tabler/icons-react';
 import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useNavigate, useSearchParams } from 'react-router';
+import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
+import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
@@ -29,6 +30,9 @@ type OfDoctor = Report['doctors'][0];
 /** What a run has written and what not, and the way back. */
 export function ImportReport({ id }: { id: string }) {
   const report = useAnswer('get-import-report', { id });
+  // Whoever takes back a whole practice's import also removes its doctors, and the report with them.
+  if (report.error instanceof Refusal && report.error.code === 'not_found')
+    return <Navigate to={{ search: '' }} replace />;
   return <Answered by={report}>{(found) => <Found report={found} />}</Answered>;
 }
 
