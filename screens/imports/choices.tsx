@@ -53,6 +53,8 @@ export function Choices({
   const field = fieldsOf(request, change);
   const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
   const { isPractice, mode, own } = request;
+  // A whole practice brings everything: there is no scope to choose.
+  const ownChoices = Object.entries(loaded.ownChoices).filter(([name]) => !isPractice || name !== 'scope');
   const isPraxis = loaded.source === 'praxis' && !completion && !isPractice;
   const takesInvoices = loaded.hasInvoices && request.withInvoices && request.doctors.length === 1;
   return (
@@ -73,7 +75,7 @@ export function Choices({
             {loaded.hasInvoices && (
               <Switch label={t('imports.withInvoices', 'Factures')} {...field('withInvoices')} />
             )}
-            {Object.entries(loaded.ownChoices).map(([name, choice]) => {
+            {ownChoices.map(([name, choice]) => {
               const label = ownChoiceNames[name]
                 ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)
                 : name;
