@@ -72,7 +72,11 @@ export function CnsExchangeReportPage() {
       filterBy: (row) => `${patientNameOf(row)} ${row.patient_matricule}`,
       show: (row) => (
         <>
-          <PatientName surname={row.patient_surname} fullName={patientNameOf(row)} />{' '}
+          <PatientName
+            surname={row.patient_surname}
+            fullName={patientNameOf(row)}
+            firstName={row.patient_name}
+          />{' '}
           <Text span c="dimmed">
             {formatMatricule(row.patient_matricule)}
           </Text>

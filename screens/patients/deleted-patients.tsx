@@ -63,7 +63,9 @@ export function DeletedPatientsPanel() {
             title: t('patientsPage.table.fullName', 'Nom'),
             value: fullName,
             filterBy: fullName,
-            show: (card) => <PatientName surname={card.surname} fullName={fullName(card)} />,
+            show: (card) => (
+              <PatientName surname={card.surname} fullName={fullName(card)} firstName={card.name} />
+            ),
           },
           {
             title: t('patientsPage.table.matricule', 'Matricule'),

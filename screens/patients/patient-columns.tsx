@@ -55,7 +55,7 @@ export function usePatientColumns() {
       .map(([key, text]) => ({ column: key, text: asStored(key, text.trim()) })),
     columns: [
       column('name', t('patientsPage.table.fullName', 'Nom'), 14, (row) => (
-        <PatientName surname={row.surname} fullName={row.fullName} />
+        <PatientName surname={row.surname} fullName={row.fullName} firstName={row.name} />
       )),
       column('title', t('addOrUpdatePatient.title', 'Titre'), 6, (row) => row.title),
       column('matricule', t('patientsPage.table.matricule', 'Matricule'), 10, (row) =>

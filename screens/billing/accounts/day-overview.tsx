@@ -219,7 +219,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
               maw="100%"
               onClick={() => openVisit(patient.id, consultations[0]?.id)}
             >
-              <PatientName surname={patient.surname} fullName={fullName(patient)} />
+              <PatientName surname={patient.surname} fullName={fullName(patient)} firstName={patient.name} />
             </Anchor>
           </HoverCard.Target>
           <HoverCard.Dropdown>
@@ -283,7 +283,7 @@ function PatientCard({ id }: { id: number }) {
       {(card) =>
         card && (
           <>
-            <PatientName surname={card.surname} fullName={fullName(card)} />
+            <PatientName surname={card.surname} fullName={fullName(card)} firstName={card.name} />
             <Text c="dimmed" style={{ whiteSpace: 'pre-line' }}>
               {joined(
                 '\n',

@@ -150,7 +150,11 @@ function PatientCell({ row }: { row: InvoiceHistoryRow }) {
   return (
     <span className={classes.patient}>
       <span>
-        <PatientName surname={row.patient_surname} fullName={patientNameOf(row)} />
+        <PatientName
+          surname={row.patient_surname}
+          fullName={patientNameOf(row)}
+          firstName={row.patient_name}
+        />
       </span>
       <span>{matricule}</span>
     </span>

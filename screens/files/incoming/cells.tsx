@@ -98,7 +98,11 @@ export function PatientCell({ notice, filing, isEditing, setEditing }: PatientPr
   }
   return (
     <span title={notice.patient_full_name ?? undefined}>
-      <PatientName surname={notice.patient_surname} fullName={patientNameOf(notice)} />
+      <PatientName
+        surname={notice.patient_surname}
+        fullName={patientNameOf(notice)}
+        firstName={notice.patient_name}
+      />
     </span>
   );
 }

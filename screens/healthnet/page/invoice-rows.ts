@@ -27,6 +27,7 @@ export interface DueRow {
   date: string;
   patientId: number;
   surname: string;
+  firstName: string;
   patient: string;
   /** The reminder that is due today; 3 is the request to the court. */
   level: ReminderLevel | null;
@@ -64,6 +65,7 @@ export function rowOfMemo(
     date: memo.date,
     patientId: memo.patientId,
     surname: patient?.surname ?? '',
+    firstName: patient?.name ?? '',
     patient: patient ? patientName(patient) : '',
     level: dueReminder(memo, file, today),
     reminded: lastReminder(memo.rappel1At, memo.rappel2At, memo.tribunalAt),
@@ -96,6 +98,7 @@ export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: strin
     date,
     patientId: row.patient_id,
     surname: row.patient_surname ?? '',
+    firstName: row.patient_name ?? '',
     patient: joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name),
     level: levels[row.invoice_status] ?? null,
     reminded: lastReminder(row.invoice_rappel1_at, row.invoice_rappel2_at, row.invoice_tribunal_at),

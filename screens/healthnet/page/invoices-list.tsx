@@ -143,7 +143,9 @@ export function InvoicesList() {
           {
             title: t('healthNet.list.patient', 'Patient'),
             value: ({ patient }) => patient,
-            show: ({ surname, patient }) => <PatientName surname={surname} fullName={patient} />,
+            show: ({ surname, firstName, patient }) => (
+              <PatientName {...{ surname, firstName }} fullName={patient} />
+            ),
             filterBy: ({ patient }) => patient,
           },
           {

@@ -131,7 +131,11 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
           title: t('healthNet.list.patient', 'Patient'),
           value: nameOf,
           show: (memo) => (
-            <PatientName surname={patients[memo.patientId]?.surname ?? ''} fullName={nameOf(memo)} />
+            <PatientName
+              surname={patients[memo.patientId]?.surname}
+              fullName={nameOf(memo)}
+              firstName={patients[memo.patientId]?.name}
+            />
           ),
         },
         {

@@ -71,7 +71,11 @@ function List({ ordonnances, patients }: Courses) {
             title: t('healthNet.list.patient', 'Patient'),
             value: nameOf,
             show: (course) => (
-              <PatientName surname={patients[course.patientId]?.surname ?? ''} fullName={nameOf(course)} />
+              <PatientName
+                surname={patients[course.patientId]?.surname}
+                fullName={nameOf(course)}
+                firstName={patients[course.patientId]?.name}
+              />
             ),
             filterBy: nameOf,
           },

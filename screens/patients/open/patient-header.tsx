@@ -10,6 +10,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { type Patient, usePatient } from '../current-patient.ts';
 import { usePatientForm } from '../form/patient-form.tsx';
+import { PatientName } from '../search/patient-name.tsx';
 import { formatAge } from './format-age.ts';
 import { useOpenPatients } from './open-patients.ts';
 import { SexIcon, useHeaderDisplay } from './patient-facts.tsx';
@@ -80,7 +81,8 @@ function Identity({ patient }: { patient: Patient }) {
   return (
     <>
       <strong className={classes.name} data-demo="patient-name">
-        {joined(' ', patient.title, fullName(patient))}
+        {patient.title && <span>{patient.title} </span>}
+        <PatientName surname={patient.surname} fullName={fullName(patient)} firstName={patient.name} />
       </strong>
       <span className={classes.facts}>
         {showSex && <SexIcon sex={shownIdentity(patient).sex} size={16} />}

@@ -151,7 +151,11 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
               aria-label={t('patientTabs.hasDraft', 'Saisie en cours')}
             />
           )}
-          {patient ? <PatientName surname={patient.surname} fullName={name} /> : name}
+          {patient ? (
+            <PatientName surname={patient.surname} fullName={name} firstName={patient.name} />
+          ) : (
+            name
+          )}
         </span>
         {patient && (showAge || showSex || showMatricule) && (
           <span className={classes.facts}>

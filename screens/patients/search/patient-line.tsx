@@ -13,7 +13,7 @@ export function PatientLine({ card, patientId, from }: FoundPatient) {
     <span className={classes.place}>
       <span className={classes.line}>
         <span className={classes.name}>
-          <PatientName surname={card.surname} fullName={fullName(card)} />
+          <PatientName surname={card.surname} fullName={fullName(card)} firstName={card.name} />
         </span>
         <span className={classes.detail}>{numberOf(card)}</span>
         <span className={classes.detail}>{card.phone?.split(/[,;/]/)[0]}</span>
