@@ -30,6 +30,7 @@ export class ScreenServer {
   readonly #answer: Answer;
   readonly #pages = new Map<string, string>();
   readonly #screens: string;
+  #awaited: (() => void)[] = [];
   port = 0;
 
   constructor({ screens, answer, onGone }: ServerOptions) {
@@ -65,6 +66,11 @@ export class ScreenServer {
     return { path, drop: () => this.#pages.delete(path) };
   }
 
+  /** Settles when a browser asks for a page. */
+  nextPage(): Promise<void> {
+    return new Promise((settle) => this.#awaited.push(settle));
+  }
+
   close(): void {
     this.bridge.close();
     this.#server.close();
@@ -75,6 +81,7 @@ export class ScreenServer {
     try {
       if (!this.callers.isOwnOrigin(request)) return end(response, 403);
       const path = pathOf(request);
+      for (const settle of this.#awaited.splice(0)) settle();
       if (path.startsWith('/call/')) await this.#serveCall(path.slice('/call/'.length), request, response);
       else if (request.method !== 'GET' && request.method !== 'HEAD') end(response, 405);
       else if (path === '/blank')

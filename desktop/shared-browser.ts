@@ -1,4 +1,4 @@
-import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
+import type { Browser, LaunchOptions } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import { profilesFolder } from './browser-profiles.ts';
 
@@ -29,10 +29,10 @@ export class SharedBrowser {
   }
 }
 
-puppeteer.configuration = async () => ({ temporaryDirectory: profilesFolder() });
-
 /** Driven over a pipe: no port that others could use, and the browser ends with us, however we end. */
-export function launchBrowser(options: LaunchOptions & { args: string[] }): Promise<Browser> {
+export async function launchBrowser(options: LaunchOptions & { args: string[] }): Promise<Browser> {
+  const { default: puppeteer } = await import('puppeteer-core');
+  puppeteer.configuration = async () => ({ temporaryDirectory: profilesFolder() });
   return puppeteer.launch({
     ...options,
     executablePath: findBrowser(),

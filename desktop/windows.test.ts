@@ -14,7 +14,7 @@ const waitFor = <Found>(check: () => Found) => vi.waitFor(check, 60_000);
 
 describe.skipIf(missingTools.length)('windows', () => {
   let endScreen: () => void;
-  const launch = vi.spyOn(puppeteer, 'launch');
+  const connection = vi.spyOn(puppeteer, 'connect');
   const openAddress = vi.fn(async (_address: string) => {});
   let folder: string;
   let server: ScreenServer;
@@ -42,7 +42,7 @@ describe.skipIf(missingTools.length)('windows', () => {
 
   const options = () => ({ dataFolder: folder, hasDisplay: true, openAddress });
   const press = (keys: string) => execFileSync('xdotool', ['key', keys]);
-  const pages = async () => ((await launch.mock.results.at(-1)!.value) as Browser).pages();
+  const pages = async () => ((await connection.mock.results.at(-1)!.value) as Browser).pages();
   const firstPage = async () => (await pages())[0] as Page;
 
   it('keeps the storage of its pages when the application starts again', async () => {

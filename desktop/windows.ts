@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
+import { BrowserProcess } from './browser-process.ts';
 import type {
   Bounds,
   DesktopWindow,
@@ -15,7 +16,7 @@ import type {
 import { OWN_STORAGE, preparePreferences, quietArguments } from './profile.ts';
 import { applicationIdentity } from './program.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
-import { launchBrowser, SharedBrowser } from './shared-browser.ts';
+import { SharedBrowser } from './shared-browser.ts';
 import { SiteWindow } from './site-window.ts';
 import { ApplicationWindow } from './window.ts';
 
@@ -35,6 +36,7 @@ export class ApplicationWindows implements Windows {
   /** Gives the windows of a browser their place in the taskbar. */
   readonly #identify: (browser: number) => void;
   readonly #browser = new SharedBrowser();
+  #process: BrowserProcess | undefined;
   /** The storages of websites that this browser has loaded, and no longer reads from the disk. */
   readonly #siteStorages = new Set<string>();
   /** What becomes of a website's popups, by its page. */
@@ -87,8 +89,7 @@ export class ApplicationWindows implements Windows {
     try {
       options.opening?.(window);
       await window.load(ORIGIN + path, options);
-      const browser = page.browser().process()?.pid;
-      if (browser) this.#identify(browser);
+      if (this.#process?.pid) this.#identify(this.#process.pid);
     } catch (error) {
       await window.close();
       throw error;
@@ -121,7 +122,7 @@ export class ApplicationWindows implements Windows {
 
   async close(): Promise<void> {
     this.#allClosed.length = 0;
-    await this.#browser.close();
+    await this.#closeBrowser();
   }
 
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
@@ -148,24 +149,22 @@ export class ApplicationWindows implements Windows {
     await preparePreferences(this.#profile).catch((error) =>
       console.error('[vuzo] the windows’ preferences were not written:', error),
     );
-    const browser = await launchBrowser({
-      headless: false,
-      defaultViewport: null,
-      ignoreDefaultArgs: true,
-      args: [
-        `--app=${address}`,
-        `--user-data-dir=${this.#profile}`,
-        // By default the browser takes the storage that was used last, which may be a website's.
-        `--profile-directory=${OWN_STORAGE}`,
-        `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#server.port}`,
-        ...(width && height ? [`--window-size=${width},${height}`] : []),
-        ...(left !== undefined || top !== undefined ? [`--window-position=${left ?? 0},${top ?? 0}`] : []),
-        // Linux takes it for the window's class.
-        `--class=${applicationIdentity}`,
-        ...quietArguments,
-      ],
-    });
-    browser.on('targetcreated', (target) => this.#guard(target));
+    const loading = this.#server.nextPage();
+    this.#process = new BrowserProcess([
+      `--app=${address}`,
+      `--user-data-dir=${this.#profile}`,
+      // By default the browser takes the storage that was used last, which may be a website's.
+      `--profile-directory=${OWN_STORAGE}`,
+      `--host-resolver-rules=MAP vuzo.localhost 127.0.0.1:${this.#server.port}`,
+      ...(width && height ? [`--window-size=${width},${height}`] : []),
+      ...(left !== undefined || top !== undefined ? [`--window-position=${left ?? 0},${top ?? 0}`] : []),
+      // Linux takes it for the window's class.
+      `--class=${applicationIdentity}`,
+      ...quietArguments,
+    ]);
+    const browser = await this.#process.connect(loading);
+    const own = browser.targets();
+    browser.on('targetcreated', (target) => own.includes(target) || this.#guard(target));
     const client = await browser.target().createCDPSession();
     const guarded = { url: ORIGIN, httpOnly: true, sameSite: 'Strict' } as const;
     await Promise.all([
@@ -202,9 +201,14 @@ export class ApplicationWindows implements Windows {
     this.#openAddress(address).catch((error) => console.error('could not open an address:', error));
   }
 
+  async #closeBrowser(): Promise<void> {
+    await this.#browser.close();
+    await this.#process?.end();
+  }
+
   async #end(): Promise<void> {
     // On macOS a browser stays when its last window has gone.
-    await this.#browser.close().catch(ignoreGone);
+    await this.#closeBrowser().catch(ignoreGone);
     for (const listener of this.#allClosed) listener();
   }
 }

@@ -1,0 +1,91 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Browser, ConnectionTransport } from 'puppeteer-core';
+import { findBrowser, sandboxArguments } from './browser.ts';
+
+/** The longest that a browser may take to exit after its windows have closed. */
+const PATIENCE = 5000;
+
+/**
+ * A browser that shows its first page by itself, and is driven only afterwards: Puppeteer would hold that page back
+ * several times. It ends with us, however we end, since that closes its pipe.
+ */
+export class BrowserProcess {
+  readonly #process: ChildProcess;
+  readonly #ended: Promise<unknown>;
+  #lastWords = '';
+
+  constructor(args: string[]) {
+    this.#process = spawn(findBrowser(), [...args, '--remote-debugging-pipe', ...sandboxArguments], {
+      // Otherwise Ctrl+C in a terminal would end it before its windows are saved.
+      detached: process.platform !== 'win32',
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    });
+    this.#ended = once(this.#process, 'exit').catch((error) => this.#hear(error.message));
+    this.#process.stderr!.on('data', (words) => this.#hear(words));
+  }
+
+  get pid(): number | undefined {
+    return this.#process.pid;
+  }
+
+  /** Connects once its first page is `loading`. */
+  async connect(loading: Promise<void>): Promise<Browser> {
+    const failed = this.#ended.then(() => {
+      throw new Error(`The browser has ended. ${this.#lastWords}`);
+    });
+    const connected = loading.then(async () => {
+      const { default: puppeteer } = await import('puppeteer-core');
+      const [, , , input, output] = this.#process.stdio;
+      const transport = new Pipe(input as Writable, output as Readable);
+      return puppeteer.connect({ transport, defaultViewport: null });
+    });
+    return Promise.race([connected, failed]);
+  }
+
+  /** Waits until it has exited, and kills it if it doesn't. */
+  async end(): Promise<void> {
+    await Promise.race([this.#ended, wait(PATIENCE, undefined, { ref: false })]);
+    this.#process.kill('SIGKILL');
+  }
+
+  #hear(words: unknown): void {
+    this.#lastWords = (this.#lastWords + words).slice(-2000);
+  }
+}
+
+/** Carries messages that end with a zero. */
+class Pipe implements ConnectionTransport {
+  readonly #input: Writable;
+  onmessage?: (message: string) => void;
+  onclose?: () => void;
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input;
+    // The end of its output tells that the browser has gone away.
+    input.on('error', () => {});
+    output.on('error', () => {});
+    output.on('close', () => this.onclose?.());
+    let message = '';
+    output.setEncoding('utf8').on('data', (text: string) => {
+      const [end, ...further] = text.split('\0');
+      message += end;
+      for (const start of further) {
+        const whole = message;
+        // What waits for one message goes on before the next is heard.
+        setImmediate(() => this.onmessage?.(whole));
+        message = start;
+      }
+    });
+  }
+
+  send(message: string): void {
+    this.#input.write(`${message}\0`);
+  }
+
+  close(): void {
+    this.#input.end();
+  }
+}
