@@ -2,6 +2,7 @@ import { Alert, Anchor, List, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import type { AnswerOf } from '../../data/operations.ts';
+import { refusalText } from '../../data/refusals.ts';
 
 /** What has become of the images of a run. */
 export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder'> }) {
@@ -38,7 +39,7 @@ export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder
 export const FileList = ({ files }: { files: readonly { file: string; reason: string }[] }) => (
   <List mah="14rem" style={{ overflowY: 'auto' }}>
     {files.map(({ file, reason }, index) => (
-      <List.Item key={index}>{`${file} — ${reason}`}</List.Item>
+      <List.Item key={index}>{`${file} — ${refusalText(reason) ?? reason}`}</List.Item>
     ))}
   </List>
 );
