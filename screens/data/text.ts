@@ -47,6 +47,30 @@ void i18next
     resources: {},
   });
 
+type Translate = (key: string, french?: unknown, ...values: unknown[]) => string;
+
+/** The finished texts of each language, except those with values in them. */
+const finished: Record<string, Map<string, { french: string; text: string }>> = {};
+
+const getFixedT = i18next.getFixedT.bind(i18next) as (...of: unknown[]) => unknown;
+Object.assign(i18next, {
+  /** `useTranslation` takes its `t` from here. */
+  getFixedT(language: string, ...of: unknown[]): Translate {
+    const translate = getFixedT(language, ...of) as Translate;
+    finished[language] ??= new Map();
+    const texts = finished[language];
+    return (key, french, ...values) => {
+      if (typeof french !== 'string' || values.length) return translate(key, french, ...values);
+      const known = texts.get(key);
+      if (known?.french === french) return known.text;
+      const text = translate(key, french);
+      // After a change of language, a component may still translate once into the one before.
+      if (language === i18next.language) texts.set(key, { french, text });
+      return text;
+    };
+  },
+});
+
 export async function setLanguage(language: Language): Promise<void> {
   if (language !== 'fr' && !i18next.hasResourceBundle(language, 'translation')) {
     const { loadTranslations } = await import('./translations.ts');
