@@ -24,6 +24,23 @@ const layers = {
   screens: ['data', 'ui', 'shell', ...featureList('screens'), 'features.ts', 'main.tsx'],
 };
 
+/** What the first page is made of. */
+const firstPagePackages = [
+  '@fontsource-variable/ibm-plex-sans',
+  '@mantine/core',
+  '@mantine/hooks',
+  '@mantine/modals',
+  '@mantine/notifications',
+  '@tabler/icons-react',
+  '@tanstack/react-query',
+  'i18next',
+  'react',
+  'react-dom',
+  'react-dom/client',
+  'react-i18next',
+  'react-router',
+];
+
 const isTestCode = (file) => /(\.(test|bench|fixture)\.tsx?|\/testing[\w-]*\.ts)$/.test(file);
 
 const violations = Object.keys(mayImport)
@@ -34,7 +51,8 @@ const violations = Object.keys(mayImport)
       return problem ? `${file} imports ${imported.target}: ${problem}` : [];
     }),
   )
-  .concat(slowStarts());
+  .concat(slowStarts(['backend/app/command-line.ts', 'backend/app/app.ts'], startUpPackages))
+  .concat(slowStarts(['screens/main.tsx'], firstPagePackages));
 if (violations.length) {
   console.error(violations.join('\n'));
   process.exit(1);
@@ -62,16 +80,16 @@ function problemOf(file, { target, typeOnly }) {
   return null;
 }
 
-/** The packages that the back end would load before the first window shows, besides those that it must. */
-function slowStarts() {
-  const loaded = new Set(['backend/app/command-line.ts', 'backend/app/app.ts']);
+/** The packages that would load before the first window shows its first page, besides those that must. */
+function slowStarts(entries, mustLoad) {
+  const loaded = new Set(entries);
   const found = [];
   // The loop also reaches the files that are added meanwhile.
   for (const file of loaded) {
     for (const { target, typeOnly, isLazy, isPackage } of importsOf(file)) {
       if (typeOnly || isLazy) continue;
-      if (/\.ts$/.test(target)) loaded.add(target);
-      if (isPackage && !startUpPackages.includes(target))
+      if (/\.tsx?$/.test(target)) loaded.add(target);
+      if (isPackage && !target.endsWith('.css') && !mustLoad.includes(target))
         found.push(`${file} imports ${target}: every start would load it, so import it at its first use`);
     }
   }
