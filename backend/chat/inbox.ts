@@ -137,8 +137,18 @@ export const cardOfAccount = ({ db }: DoctorData, account: number): ChatConversa
     FROM (SELECT ${account} AS backend_patient_id,
       (SELECT external_patient_id FROM chat_conversations WHERE backend_patient_id = ${account}) AS external_patient_id) c
     JOIN patients p ON p.id = ${cardOf}`;
-  return row ? { id: row.id, name: fullName(row), birthDate: row.birth_date } : null;
+  return row ? cardOfRow(row.id, row) : null;
 };
+
+const cardOfRow = (
+  id: number,
+  row: Pick<InboxRow, 'surname' | 'name' | 'birth_date'>,
+): ChatConversation['card'] => ({
+  id,
+  name: fullName(row),
+  surname: row.surname,
+  birthDate: row.birth_date,
+});
 
 /** The conversations, the newest first. */
 export function listConversations({ db }: DoctorData, limit = Number.MAX_SAFE_INTEGER): ChatConversation[] {
@@ -161,7 +171,7 @@ export function listConversations({ db }: DoctorData, limit = Number.MAX_SAFE_IN
     doctor_muted: row.doctor_muted === 1,
     blocked: row.blocked === 1,
     awaitsReply: row.awaits === 1,
-    card: row.card_id ? { id: row.card_id, name: fullName(row), birthDate: row.birth_date } : null,
+    card: row.card_id ? cardOfRow(row.card_id, row) : null,
     lastMessage: row.backend_message_id ? previewOf(messageOf(row)) : null,
   }));
 }

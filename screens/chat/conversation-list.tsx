@@ -11,6 +11,7 @@ import { fold } from '#shared/text.ts';
 import { useAnswers } from '../data/operations.ts';
 import { formatMailListDate } from '../mail/format.ts';
 import { useDoctorName } from '../patients/search/not-all-answered.tsx';
+import { PatientName } from '../patients/search/patient-name.tsx';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { PersonAvatar } from '../ui/person-avatar.tsx';
 import { Empty } from '../ui/states.tsx';
@@ -169,7 +170,7 @@ function Conversation({ row, isOpen, isNamesake, onOpen }: ConversationProps) {
       onClick={() => onOpen(key)}
     >
       <PersonAvatar name={conversation.card?.name ?? ''} size={32} />
-      <span title={name}>
+      <span title={name} className={classes.rowName}>
         {awaitsReply && (
           <IconPointFilled
             size={14}
@@ -177,7 +178,8 @@ function Conversation({ row, isOpen, isNamesake, onOpen }: ConversationProps) {
             aria-label={t('chat.awaits', 'Attend une réponse')}
           />
         )}
-        {name} {isNamesake && <BirthDate of={conversation.card!.birthDate} />}
+        <PatientName surname={conversation.card?.surname} fullName={name} />
+        {isNamesake && <BirthDate of={conversation.card!.birthDate} />}
         {conversation.blocked && <IconBan size={14} aria-label={t('chat.blockedBanner', 'Bloqué')} />}
         {isMuted && <IconBellOff size={14} aria-label={t('chat.muted', 'En sourdine')} />}
       </span>

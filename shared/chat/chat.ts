@@ -62,7 +62,7 @@ export interface ChatConversation {
   doctor_muted: boolean;
   blocked: boolean;
   /** The live card that is linked to the account. */
-  card: { id: number; name: string; birthDate: string | null } | null;
+  card: { id: number; name: string; surname: string | null; birthDate: string | null } | null;
   lastMessage: ChatMessage | null;
   /** The patient wrote last, and nobody marked it as needing no answer. */
   awaitsReply: boolean;

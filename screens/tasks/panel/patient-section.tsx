@@ -129,6 +129,7 @@ function KnownPatient({
           p={0}
           h="auto"
           size="compact-md"
+          lh="sm"
           styles={{ label: { whiteSpace: 'normal', textAlign: 'start' } }}
           title={
             isOwn
