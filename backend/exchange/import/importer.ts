@@ -19,7 +19,7 @@ import { entryLines, tableRecords } from './entry-lines.ts';
 import type { Counts, ImportRun, Outcome, Warning, WarningCode } from './import-run.ts';
 import { finishJsonFields, type OpenReference, remapJson } from './json-references.ts';
 import { areSame, LocalRows, type Values } from './local-rows.ts';
-import { resolveInstruction } from './medicines.ts';
+import { Medicines } from './medicines.ts';
 import { type LeftPerson, People } from './people.ts';
 import { RowVersions } from './row-versions.ts';
 import { takeTemplates } from './templates.ts';
@@ -107,6 +107,7 @@ class Importer {
   readonly #people: People;
   readonly #lines: DocumentLines;
   readonly #accounts: AppAccounts;
+  readonly #medicines: Medicines;
   readonly #openReferences: OpenReference[] = [];
   readonly #filesToCopy: FileToCopy[] = [];
   readonly #changedPatients = new Set<number>();
@@ -122,6 +123,7 @@ class Importer {
     this.#people = new People(run, run.catalog.find(({ name }) => name === 'patients')!);
     this.#lines = new DocumentLines(run);
     this.#accounts = new AppAccounts(run);
+    this.#medicines = new Medicines(run);
   }
 
   get result() {
@@ -284,7 +286,9 @@ class Importer {
     }
     for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
     if (spec.instructionColumn)
-      values[spec.instructionColumn] = resolveInstruction(this.run, record.instruction ?? null);
+      values[spec.instructionColumn] = record.instruction
+        ? this.#medicines.resolve(record.instruction)
+        : null;
     return Object.assign(values, remapJson(this.run, spec, record));
   }
 
