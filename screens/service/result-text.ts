@@ -49,7 +49,7 @@ const codes: Record<string, Text> = {
   ),
   windows_stay: text(
     'econnectorSaasDockerModal.checklist.steps.vuzo.result.windowsStay',
-    'Une fenêtre est restée ouverte pour une saisie en cours.',
+    'Une fenêtre est restée ouverte, car elle servait encore.',
   ),
   service_still_there: text(
     'econnectorSaasDockerModal.checklist.steps.vuzo.result.stillThere',

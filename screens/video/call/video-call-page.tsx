@@ -4,7 +4,9 @@ import { useTranslation } from 'react-i18next';
 import type { VideoCallStart } from '#shared/video/call.ts';
 import { useSlice } from '../../data/observable.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { confirm } from '../../ui/confirm.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { useLeaveGuard } from '../../ui/unsaved.ts';
 import { CallControls } from './call-controls.tsx';
 import { CallGuests } from './call-guests.tsx';
 import type { CallPeer } from './call-mesh.ts';
@@ -33,6 +35,7 @@ export function VideoCallPage() {
 }
 
 function VideoCallApp({ start }: { start: VideoCallStart }) {
+  const { t } = useTranslation();
   const [call] = useState(() => new VideoCall(start));
   const { peers, stream, mediaError, isReconnecting, isCameraOn } = useSlice(call, (state) => state);
   const [panel, setPanel] = useState<'guests' | 'devices' | null>(null);
@@ -40,6 +43,17 @@ function VideoCallApp({ start }: { start: VideoCallStart }) {
     void call.open();
     return () => call.close();
   }, [call]);
+  useLeaveGuard(async ({ isClosing, showWindow }) => {
+    if (!isClosing || !peers.length) return true;
+    // An update or a hand-over closes all windows, and the patient would be cut off.
+    showWindow();
+    return confirm({
+      title: t('videoCall.leaveTitle', 'Quitter l’appel vidéo en cours ?'),
+      message: t('videoCall.leaveText', 'Vuzo doit se fermer. L’appel pourra reprendre depuis l’agenda.'),
+      yes: t('videoCall.leaveYes', 'Quitter l’appel'),
+      no: t('videoCall.leaveNo', 'Continuer l’appel'),
+    });
+  });
   if (mediaError) return <MediaFailure error={mediaError} retry={() => call.open()} />;
   return (
     <>
