@@ -46,7 +46,8 @@ export async function runHost(): Promise<void> {
 }
 
 const noteHost = (host: Omit<Host, 'pid'>) => writeState('host.json', { pid: process.pid, ...host });
-const isStopping = () => readState('stop') !== null;
+/** A service whose registration is gone serves nobody, such as one that a killed test has left. */
+const isStopping = () => readState('stop') !== null || readState('service.json') === null;
 
 async function runBackEnd({ app, data }: Registration): Promise<number | null> {
   const log = openSync(stateFile('service.log'), 'a');

@@ -7,6 +7,7 @@ import { controlService } from './control.ts';
 import { runElevatedStep } from './elevated-step.ts';
 import { readServiceStatus } from './status.ts';
 
+const standIn = join(import.meta.dirname, '../../../stand-ins/companion/companion.ts');
 let folder: string;
 const inState = (name: string) => join(folder, 'state', name);
 const fail = (faults: object) => writeFileSync(inState('faults.json'), JSON.stringify(faults));
@@ -20,7 +21,7 @@ beforeEach(async () => {
     `process.stdin.on('data', (text) => text.includes('quit') && process.exit(0)).on('end', () => process.exit(0));
      console.error(process.argv.slice(2).join(' '));`,
   );
-  vi.stubEnv('VUZO_COMPANION', join(import.meta.dirname, '../../../stand-ins/companion/companion.ts'));
+  vi.stubEnv('VUZO_COMPANION', standIn);
   vi.stubEnv('VUZO_COMPANION_STATE', join(folder, 'state'));
   vi.spyOn(process, 'argv', 'get').mockReturnValue([process.execPath, backEnd]);
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
@@ -28,6 +29,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   rmSync(inState('faults.json'), { force: true });
+  vi.stubEnv('VUZO_COMPANION', standIn);
   await controlService('stop');
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
