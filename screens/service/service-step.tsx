@@ -204,7 +204,7 @@ function WithPassword(props: {
       onSubmit={props.onSubmit}
     >
       <PasswordInput
-        maw="20rem"
+        maw="26rem"
         autoComplete="off"
         label={t(
           'econnectorSaasDockerModal.checklist.steps.vuzo.password',
