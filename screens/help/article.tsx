@@ -27,7 +27,7 @@ export function HelpArticle() {
   const step = steps[index]!;
   return (
     <Stack gap="md">
-      <Breadcrumbs separator="›">
+      <Breadcrumbs separator="›" styles={{ breadcrumb: { lineHeight: 'inherit' } }}>
         <Anchor component="button" type="button" onClick={() => help.goIndex('all')}>
           {t('help.allSections', 'Toute l’aide')}
         </Anchor>

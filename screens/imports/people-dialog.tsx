@@ -77,7 +77,12 @@ export function PeopleDialog({ group, title, onClose }: Props) {
                         </Table.Td>
                       )}
                       <Table.Td>
-                        <Anchor component="button" type="button" onClick={() => setShown(person)}>
+                        <Anchor
+                          component="button"
+                          type="button"
+                          style={{ whiteSpace: 'nowrap' }}
+                          onClick={() => setShown(person)}
+                        >
                           {t(
                             'imports.counts',
                             'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',

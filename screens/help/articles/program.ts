@@ -152,7 +152,7 @@ export const programSections: readonly HelpSection[] = [
     subsections: [
       {
         slug: 'allow',
-        title: text('help.docs.remote-support.allow', 'Montrer votre écran à l’assistance'),
+        title: text('help.docs.remote-support.allow', 'Montrer votre écran'),
         lead: text(
           'help.docs.remote-support.allow.lead',
           'Au téléphone, l’assistance voit votre écran et peut prendre la souris. Vous l’arrêtez quand vous voulez.',

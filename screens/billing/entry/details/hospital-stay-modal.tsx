@@ -159,7 +159,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
                 : {}
             }
           />
-          <Group justify="space-between">
+          <Group justify="space-between" wrap="nowrap">
             <Text c="dimmed" size="sm">
               {hasPeriod
                 ? t('hospitalizationModal.daysCounter', '{{selected}} sur {{total}} jours', {
@@ -171,6 +171,7 @@ function StayForm({ onClose, codes, onConfirm }: Omit<Props, 'opened'>) {
             <Button
               variant="subtle"
               size="compact-sm"
+              flex="none"
               disabled={!hasPeriod}
               onClick={() => setStay({ ...stay, replacementDates: replacementDates.length ? [] : [...days] })}
             >
