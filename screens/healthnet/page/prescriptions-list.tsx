@@ -89,13 +89,13 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.ordonnance.type', 'Traitement'),
             room: 'medium',
-            width: '9rem',
+            width: '8.75rem',
             value: ({ type }) => type,
             show: (course) => <PlanSummary course={course} isShort />,
           },
           {
             title: t('healthNet.files.state', 'État'),
-            width: '8rem',
+            width: '7.5rem',
             value: ({ status }) => status,
             show: (course) => <StatusBadge course={course} />,
           },
@@ -114,7 +114,7 @@ function List({ ordonnances, patients }: Courses) {
           {
             title: t('healthNet.sessions.title', 'Séances'),
             room: 'some',
-            width: '6rem',
+            width: '5.75rem',
             align: 'end',
             value: ({ sessions }) => sessions.length,
             show: (course) => <SessionsCount course={course} />,
