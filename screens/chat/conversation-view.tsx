@@ -242,7 +242,7 @@ function Header({
       blocked ||
       (await confirm({
         title: t('chat.blockTitle', 'Bloquer {{name}} ?', { name: patientName }),
-        message: t('chat.blockAbout', 'Il ne pourra plus écrire à ce médecin.'),
+        message: t('chat.blockAbout', 'Cette personne ne pourra plus écrire à ce médecin.'),
         yes: t('chat.block', 'Bloquer'),
       }));
     if (isSure) block.mutate({ backendPatientId: account, blocked: !blocked });

@@ -2,7 +2,7 @@ import { Alert, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, formatMatricule } from '#shared/patients/matricule.ts';
 import type { TaskDetail } from '#shared/tasks/task.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
@@ -75,7 +75,7 @@ export function PatientSection({
             {[
               t('tasks.board.patNotFound', 'Sans fiche dans ce cabinet'),
               printedDay(birthDateFromMatricule(who.matricule)),
-              who.matricule,
+              formatMatricule(who.matricule),
             ]
               .filter(Boolean)
               .join(' · ')}
