@@ -1,6 +1,6 @@
 import { ActionIcon, Text } from '@mantine/core';
 import { IconCheck, IconMinus, IconSquare } from '@tabler/icons-react';
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { groupBy } from '#shared/group-by.ts';
 import type { TaskBoard, TaskColumn } from '#shared/tasks/settings.ts';
@@ -98,6 +98,8 @@ export function BoardColumns({ board, tasks, onMove, ...props }: Props) {
 const none: TaskRecord[] = [];
 /** A column draws so many cards at first, and as many more whenever its end comes near. */
 const PAGE = 30;
+/** These fit on most screens, and are painted before the others. */
+const FIRST = 10;
 
 function BoardColumn({
   column,
@@ -109,6 +111,7 @@ function BoardColumn({
 }: Omit<Props, 'board' | 'onMove'> & { column: TaskColumn; isOver: boolean }) {
   const { t } = useTranslation();
   const [shown, setShown] = useState(PAGE);
+  const drawn = useDeferredValue(shown, FIRST);
   const { selected, cardOf } = props;
   const keys = tasks.map(keyOf);
   const chosen = keys.filter((key) => selected.has(key)).length;
@@ -153,7 +156,7 @@ function BoardColumn({
               : t('tasks.board.colEmpty', 'Rien ici')}
           </div>
         )}
-        {tasks.slice(0, shown).map((task) => (
+        {tasks.slice(0, drawn).map((task) => (
           <TaskCard key={keyOf(task)} {...cardOf(task)} />
         ))}
       </div>

@@ -1,5 +1,5 @@
 import { Button, Group, Tabs } from '@mantine/core';
-import { useHotkeys, useWindowEvent } from '@mantine/hooks';
+import { useCallbackRef, useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
 import { useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -72,7 +72,7 @@ function LoadedBoard({ board }: { board: Board }) {
   const [isNew, setIsNew] = useState(false);
 
   const iso = new Date(now).toISOString();
-  const open = useMemo(() => board.tasks.filter((task) => isShown(task, iso)), [board.tasks, iso]);
+  const open = useMemo(() => inOrder(board.tasks.filter((task) => isShown(task, iso))), [board.tasks, iso]);
   const planned = useMemo(
     () =>
       board.tasks
@@ -80,12 +80,16 @@ function LoadedBoard({ board }: { board: Board }) {
         .sort((one, other) => (one.showAt! < other.showAt! ? -1 : 1)),
     [board.tasks, iso],
   );
-  const mine = open.filter(board.isMine);
-  const ofView = list === 'mine' ? mine : open.filter(({ boardUuid }) => boardUuid === current?.uuid);
-  const tasks = useMemo(() => inOrder(filterTasks(ofView, filters)), [ofView, filters]);
+  const mine = useMemo(() => open.filter(board.isMine), [open, board.doctors]);
+  const tasks = useMemo(() => {
+    const ofView = list === 'mine' ? mine : open.filter(({ boardUuid }) => boardUuid === current?.uuid);
+    return filterTasks(ofView, filters);
+  }, [open, mine, list, current?.uuid, filters]);
   const chosen = tasks.filter((task) => selected.has(keyOf(task)));
 
-  const openTask = (task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) => setParam('task', keyOf(task));
+  const openTask = useCallbackRef((task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) =>
+    setParam('task', keyOf(task)),
+  );
   useTaskNotices(board, openTask);
   const isOwnKey = useKeyIsOwn();
   useHotkeys([
@@ -94,16 +98,20 @@ function LoadedBoard({ board }: { board: Board }) {
     ['N', () => isOwnKey() && setIsNew(true)],
   ]);
 
-  const handlers: CardHandlers = {
-    open: openTask,
-    toggle: (task) =>
-      setSelected((before) => {
-        const after = new Set(before);
-        if (!after.delete(keyOf(task))) after.add(keyOf(task));
-        return after;
-      }),
-    attach: (task, files) => void attachFiles(task, files).catch(notifyError),
-  };
+  // The same for good, so that only the cards are drawn anew that change.
+  const handlers = useMemo<CardHandlers>(
+    () => ({
+      open: openTask,
+      toggle: (task) =>
+        setSelected((before) => {
+          const after = new Set(before);
+          if (!after.delete(keyOf(task))) after.add(keyOf(task));
+          return after;
+        }),
+      attach: (task, files) => void attachFiles(task, files).catch(notifyError),
+    }),
+    [openTask],
+  );
   const doctorNameOf = (task: TaskRecord) =>
     board.doctors.length > 1 ? (board.doctorOf(task.doctorCode)?.doctorShortName ?? task.doctorCode) : '';
   const cardOf = (task: TaskRecord) => ({
@@ -270,14 +278,15 @@ function useKeyIsOwn(): () => boolean {
 const isTop = ({ labSummary }: TaskRecord) => (labSummary?.count ?? 0) > 0;
 
 /** What is due first, then abnormal results, then the oldest. */
-const inOrder = (tasks: readonly TaskRecord[]): TaskRecord[] =>
-  [...tasks].sort(
+const inOrder = (tasks: TaskRecord[]): TaskRecord[] =>
+  tasks.sort(
     (one, other) =>
       Number(!one.dueAt) - Number(!other.dueAt) ||
-      (one.dueAt ?? '').localeCompare(other.dueAt ?? '') ||
+      inTime(one.dueAt ?? '', other.dueAt ?? '') ||
       Number(isTop(other)) - Number(isTop(one)) ||
-      one.createdAt.localeCompare(other.createdAt),
+      inTime(one.createdAt, other.createdAt),
   );
+const inTime = (one: string, other: string) => Number(one > other) - Number(one < other);
 
 async function attachFiles({ uuid, doctorCode }: TaskRecord, files: readonly File[]): Promise<void> {
   for (const file of files)
