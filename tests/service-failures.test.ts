@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -83,6 +84,17 @@ test('the service’s windows see whom they add, and take the practice back alth
   expect(await computer.ask('add-doctor', added)).toBe(null);
   const doctors = async () => Object(await computer.ask('get-installation')).doctors.length;
   await expect.poll(doctors, { timeout: 10_000 }).toBe(2);
+
+  // A colleague's work, which reads a file that never ends.
+  const folder = inData('exports');
+  mkdirSync(folder);
+  execFileSync('mkfifo', [join(folder, 'a.xml')]);
+  void computer.ask('scan-gecamed-collisions', { folder });
+  const key = 'gecamed-collisions';
+  await expect.poll(() => computer.ask('get-work', { key })).toMatchObject({ state: 'running' });
+  expect(await computer.ask('return-to-server')).toMatchObject({ errorCode: 'busy' });
+  await computer.ask('cancel-work', { key });
+  await expect.poll(() => computer.ask('get-work', { key })).toMatchObject({ state: 'cancelled' });
 
   const listed = { exists: true, ownProgram: true, ownAccount: true, state: 1 };
   const end = companionFails({

@@ -54,7 +54,10 @@ export const serviceOperations = {
         return stopped.success ? startService() : { ...stopped, step: 'start' };
       }),
   }),
-  'return-to-server': operation('desktop', { ...acts, run: () => oneAtATime(returnToServer) }),
+  'return-to-server': operation('desktop', {
+    ...acts,
+    run: (_, { ask }) => oneAtATime(() => returnToServer(ask)),
+  }),
   'remove-service': operation('desktop', {
     ...acts,
     run: () =>

@@ -9,6 +9,7 @@ import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installatio
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { isService } from '../core/service-mode.ts';
+import { isWorkRunning } from '../core/work.ts';
 import { convertToSeveralDoctors } from '../db/data-folder.ts';
 import { lanAddresses } from '../network/lan.ts';
 import { getHandleStatistics, getMachineInformation } from './machine.ts';
@@ -116,6 +117,8 @@ export const workstationOperations = {
     needs: 'nothing',
     run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),
   }),
+  /** Somebody's long work, which the end of the practice server would cut off. */
+  'is-computer-working': operation('computer', { needs: 'nothing', run: isWorkRunning }),
   /** Restarts the practice server, where that is a service. */
   'restart-application': operation('computer', {
     needs: 'nothing',

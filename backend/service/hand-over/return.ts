@@ -1,4 +1,6 @@
+import type { Call } from '../../core/operation.ts';
 import { isServiceClient } from '../../core/service-mode.ts';
+import { workstationOperations } from '../../workstation/operations.ts';
 import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';
 import type { ServiceResult } from '../results.ts';
 import { controlService } from '../status/control.ts';
@@ -10,8 +12,11 @@ import { changeHandOver } from './record.ts';
  * Makes this application the practice's server again. Its next start brings the person's things back, since the browser
  * has closed by then.
  */
-export async function returnToServer(): Promise<ServiceResult> {
+export async function returnToServer(ask: Call['ask']): Promise<ServiceResult> {
   if (!isServiceClient()) return { success: false, step: 'remove', errorCode: 'unsupported' };
+  // A service that doesn't answer can still be removed.
+  const isWorking = await ask(workstationOperations['is-computer-working'], {}).catch(() => false);
+  if (isWorking) return { success: false, errorCode: 'busy' };
   const before = await readServiceStatus('serviceClient');
   changeHandOver({ phase: 'returning', failure: null });
   const removed = before.state === 'off' ? { success: true } : await removeService();
