@@ -11,6 +11,7 @@ import { use, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { addMonths, localDay, parseMoment, printedMoment } from '#shared/dates.ts';
+import { formatMatricule } from '#shared/patients/matricule.ts';
 import { type AnswerOf, fileUrl, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame } from '../../files/preview/preview-frame.tsx';
@@ -87,14 +88,14 @@ export function AdultPatientSummariesPage() {
       toolbar={
         <Group gap="sm">
           <DateField
-            w="9rem"
+            w="11rem"
             past
             aria-label={t('adultPatientSummary.sentFrom', 'Envoyés du')}
             placeholder={t('adultPatientSummary.sentFrom', 'Envoyés du')}
             {...field('from')}
           />
           <DateField
-            w="9rem"
+            w="11rem"
             past
             aria-label={t('adultPatientSummary.sentTo', 'Envoyés jusqu’au')}
             placeholder={t('adultPatientSummary.sentTo', 'Envoyés jusqu’au')}
@@ -153,8 +154,8 @@ export function AdultPatientSummariesPage() {
           },
           {
             title: t('adultPatientSummary.matricule', 'Matricule'),
-            value: ({ matricule }) => matricule,
-            filterBy: ({ matricule }) => String(matricule ?? ''),
+            value: ({ matricule }) => formatMatricule(matricule),
+            filterBy: ({ matricule }) => `${matricule} ${formatMatricule(matricule)}`,
             firstFilter: asked?.filterMatricule,
           },
           {
