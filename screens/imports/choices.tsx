@@ -324,7 +324,7 @@ function PracticeDoctors({ loaded: { doctors, owners }, request, onChange }: Own
         <Table.Tbody>
           {doctors.map((doctor) => (
             <Table.Tr key={doctor.doctor}>
-              <Table.Td>
+              <Table.Td style={{ whiteSpace: 'nowrap' }}>
                 <Checkbox
                   label={doctor.name}
                   checked={chosen.has(doctor.doctor)}

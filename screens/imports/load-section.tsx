@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { programNames } from '#shared/imports/programs.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
@@ -13,6 +14,7 @@ import { PathField } from './path-field.tsx';
 /** With `only`, the export has to be of that program. */
 export function LoadSection({ only }: { only?: string | undefined }) {
   const { t } = useTranslation();
+  const { doctor } = useInstallation();
   const samples = (useAnswer('list-sample-imports', {}).data ?? []).filter(
     ({ program }) => !only || program === only,
   );
@@ -54,7 +56,7 @@ export function LoadSection({ only }: { only?: string | undefined }) {
           ))}
         </Group>
       )}
-      {!only && (
+      {!only && doctor && (
         <Group>
           {Object.values(toolPages).map(({ path: page, title }) => (
             <Anchor key={page} component={Link} to={page} underline="always">
