@@ -64,6 +64,19 @@ function openToWrite(file: string): Database {
   }
 }
 
+/**
+ * Runs a transaction that is repeated if a power cut takes it back, such as a part of an import. It is on disk with the
+ * next ordinary commit.
+ */
+export function syncedLater<Result>(db: Database, transaction: () => Result): Result {
+  db.script('PRAGMA synchronous = NORMAL');
+  try {
+    return transaction();
+  } finally {
+    db.script('PRAGMA synchronous = FULL');
+  }
+}
+
 /** To 16 MB. With SQLite's own 2 MB, a list that joins the same rows many times reads them again and again. */
 export const enlargeCache = (db: Database): void => db.script('PRAGMA cache_size = -16000');
 

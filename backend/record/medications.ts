@@ -43,12 +43,16 @@ function ensureTypedMedication(
   name: string,
   { hideFromSearch = false }: MedicationBlock,
 ): number {
-  const isListed = db.value`SELECT 1 FROM medications_extra_registry WHERE name = ${name} AND NOT hidden_from_search`;
-  if (!isListed && !hideFromSearch) announce('drugs', doctor);
-  const extraId = db.value<number>`INSERT INTO medications_extra_registry (name, hidden_from_search)
-    VALUES (${name}, ${hideFromSearch})
-    ON CONFLICT (name) DO UPDATE SET hidden_from_search = hidden_from_search AND excluded.hidden_from_search
-    RETURNING id`;
+  const known = db.get<{ id: number; isHidden: 0 | 1 }>`
+    SELECT id, hidden_from_search AS isHidden FROM medications_extra_registry WHERE name = ${name}`;
+  const isShown = !hideFromSearch && known?.isHidden !== 0;
+  if (isShown) announce('drugs', doctor);
+  if (known && isShown)
+    db.run`UPDATE medications_extra_registry SET hidden_from_search = 0 WHERE id = ${known.id}`;
+  const extraId =
+    known?.id ??
+    db.run`INSERT INTO medications_extra_registry (name, hidden_from_search) VALUES (${name}, ${hideFromSearch})`
+      .id;
   return (
     db.value<number>`SELECT id FROM medications WHERE extra_id = ${extraId}` ??
     db.run`INSERT INTO medications (extra_id) VALUES (${extraId})`.id

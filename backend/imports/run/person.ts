@@ -6,6 +6,7 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
+import { syncedLater } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import {
@@ -106,29 +107,34 @@ async function writeInPieces(
     try {
       isLast = await records.prepare(PIECE, LONGEST_TURN_MS);
       await heldUntil(doctor);
-      journalled(
-        db,
-        () =>
-          (personId ??= addPerson(db, run, {
-            reference: person.reference,
-            name: fullName(person.card),
-            patientId,
-            outcome: 'partial',
-            details,
-          })),
-        () => {
-          if (!records.hasBegun) {
-            patientId = target.write();
-            const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
-            records.begin(patientId, new KnownRecords(db, id), isNew && target.patientId !== null);
-            if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);
-          }
-          records.write();
-          if (isLast && person.isDeleted && target.patientId === null) movePatientToDeleted(here, patientId!);
-          const outcome = isLast && !records.elsewhere.length ? target.outcome : 'partial';
-          savePerson(db, { id: personId!, patientId, outcome, details });
-        },
-      );
+      const write = () =>
+        journalled(
+          db,
+          () =>
+            (personId ??= addPerson(db, run, {
+              reference: person.reference,
+              name: fullName(person.card),
+              patientId,
+              outcome: 'partial',
+              details,
+            })),
+          () => {
+            if (!records.hasBegun) {
+              patientId = target.write();
+              const { id, isNew } = identify(db, run.source, person.reference, patientId, person.card);
+              records.begin(patientId, new KnownRecords(db, id), isNew && target.patientId !== null);
+              if (target.patientId === null) noteCard(person, readCard(db, patientId)!, details);
+            }
+            records.write();
+            if (isLast && person.isDeleted && target.patientId === null)
+              movePatientToDeleted(here, patientId!);
+            const outcome = isLast && !records.elsewhere.length ? target.outcome : 'partial';
+            savePerson(db, { id: personId!, patientId, outcome, details });
+          },
+        );
+      // Whoever was here may lose replaced documents with the commit, so a power cut must not take that back.
+      if (target.patientId === null) syncedLater(db, write);
+      else write();
     } finally {
       records.settle();
     }
