@@ -36,11 +36,14 @@ export class BrowserProcess {
     const failed = this.#ended.then(() => {
       throw new Error(`The browser has ended. ${this.#lastWords}`);
     });
-    const connected = loading.then(async () => {
-      const { default: puppeteer } = await import('puppeteer-core');
+    // Loaded only now, it would hold up the answer to the page's first request.
+    const { default: puppeteer } = await import('puppeteer-core');
+    const connected = loading.then(() => {
       const [, , , input, output] = this.#process.stdio;
       const transport = new Pipe(input as Writable, output as Readable);
-      return puppeteer.connect({ transport, defaultViewport: null });
+      // Otherwise it hears every request of every page, and each message that a page exchanges with us a second time.
+      const quietly = { networkEnabled: false, issuesEnabled: false };
+      return puppeteer.connect({ transport, defaultViewport: null, ...quietly });
     });
     return Promise.race([connected, failed]);
   }

@@ -125,10 +125,13 @@ export class SiteWindow extends BrowserWindow implements Site {
       settled.catch(() => {});
     });
     page.on('domcontentloaded', () => void this.#ready());
-    page.on('requestfailed', (request) => {
-      const reason = request.failure()?.errorText ?? '';
-      const isPage = request.isNavigationRequest() && request.frame() === page.mainFrame();
-      if (isPage && !/ABORTED|BLOCKED_BY_CLIENT/.test(reason)) this.#options.onFailed?.(reason);
+    let loading = '';
+    session.on('Network.requestWillBeSent', ({ requestId, type, frameId }) => {
+      if (type === 'Document' && frameId === this.#mainFrame) loading = requestId;
+    });
+    session.on('Network.loadingFailed', ({ requestId, errorText }) => {
+      if (requestId === loading && !/ABORTED|BLOCKED_BY_CLIENT/.test(errorText))
+        this.#options.onFailed?.(errorText);
     });
 
     await session.send('Page.enable');
@@ -139,6 +142,7 @@ export class SiteWindow extends BrowserWindow implements Site {
       this.startWith(start?.data),
       cookies && this.setCookies(cookies),
       title && page.evaluateOnNewDocument(keepTitle, title),
+      this.#options.onFailed && session.send('Network.enable'),
       session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       // Without it, the timers of a covered window all but stop.
       session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),

@@ -123,9 +123,11 @@ describe.skipIf(missingTools.length)('websites', () => {
     expect(double).not.toHaveBeenCalled();
   });
 
-  it('stays on its page for a blocked address, and lets no popup stand', async () => {
+  it('stays on its page for a blocked address, lets no popup stand, and tells of a page that fails', async () => {
+    const onFailed = vi.fn();
     const takesPopup = vi.fn((address: string) => address.endsWith('/taken'));
-    const site = await open('/', { blocks: (address) => address.endsWith('/callback'), takesPopup });
+    const blocks = (address: string) => address.endsWith('/callback');
+    const site = await open('/', { blocks, takesPopup, onFailed });
     await site.run(`(location.href = '/callback', 0)`);
     await site.run(`(location.href = 'http://vuzo.localhost/', 0)`);
     await site.run(`(window.open('${foreign}/popup'), 0)`);
@@ -134,6 +136,8 @@ describe.skipIf(missingTools.length)('websites', () => {
     await waitFor(() => expect(takesPopup).toHaveReturnedWith(true));
     expect(openAddress).toHaveBeenCalledTimes(1);
     expect(await site.run('location.pathname')).toBe('/');
+    await site.goTo('http://nowhere.invalid/').catch(() => {});
+    await waitFor(() => expect(onFailed.mock.calls).toEqual([[expect.stringContaining('ERR_')]]));
     const closed = vi.fn();
     site.onClosed(closed);
     await windows.list()[0]!.close();
