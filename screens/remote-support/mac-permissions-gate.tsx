@@ -95,14 +95,20 @@ export function MacPermissionsGate({
       </Section>
       {wanted
         .filter(({ item }) => permissions[item] !== 'ok')
-        .map((permission) => (
-          <PermissionCard key={permission.item} {...permission} />
+        .map((permission, index) => (
+          <PermissionCard key={permission.item} {...permission} isNext={index === 0} />
         ))}
     </>
   );
 }
 
-function PermissionCard({ kind, title, why, steps }: Omit<(typeof wanted)[number], 'item'>) {
+function PermissionCard({
+  kind,
+  title,
+  why,
+  steps,
+  isNext,
+}: Omit<(typeof wanted)[number], 'item'> & { isNext: boolean }) {
   const { t } = useTranslation();
   const ask = useAction('request-remote-support-permission');
   const openSettings = useAction('open-remote-support-settings');
@@ -110,7 +116,11 @@ function PermissionCard({ kind, title, why, steps }: Omit<(typeof wanted)[number
     <Section title={t(title.key, title.french)}>
       <Text>{t(why.key, why.french)}</Text>
       <Group gap="sm">
-        <Button loading={ask.isPending} onClick={() => ask.mutate({ kind })}>
+        <Button
+          variant={isNext ? 'filled' : 'default'}
+          loading={ask.isPending}
+          onClick={() => ask.mutate({ kind })}
+        >
           {t('remoteDesktop.onboarding.request', 'Demander l’autorisation')}
         </Button>
         <Text>{t('remoteDesktop.onboarding.or', 'ou')}</Text>
