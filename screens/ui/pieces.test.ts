@@ -119,3 +119,15 @@ test('of two dialogs Escape closes the upper one, and the focus goes back to whe
   await isAt('opener-2');
   expect(await page.$('[role=dialog]')).toBe(null);
 });
+
+test('a field that asks for the focus under a dialog gets it when the dialog closes', async () => {
+  const isInDialog = () =>
+    page.waitForFunction(() => document.activeElement?.closest('[role=dialog]') !== null);
+  await page.$eval('#opener-2', (opener) => (opener as HTMLElement).click());
+  await isInDialog();
+  await page.$eval('::-p-aria(Date)', (input) => (input as HTMLElement).focus());
+  await isInDialog();
+  await press('Escape');
+  await page.waitForFunction(() => document.activeElement?.matches('#root input'));
+  expect(await page.$('[role=dialog]')).toBe(null);
+});

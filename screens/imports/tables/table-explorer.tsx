@@ -43,7 +43,7 @@ export function TableExplorer({ format }: { format: Format }) {
       />
       <Group align="end">
         <NumberInput
-          w="12rem"
+          w="16rem"
           min={0}
           max={MOST_ROWS}
           step={10}
