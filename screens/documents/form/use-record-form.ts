@@ -1,3 +1,4 @@
+import { useCallbackRef } from '@mantine/hooks';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { emptyState } from '#shared/documents/forms/field-values.ts';
@@ -121,6 +122,16 @@ export function useRecordForm(
     setDraft({ ...draft, state: { ...next, ...form.derive?.(next, state) } } satisfies Draft);
   };
 
+  const keepUnmatched = useCallbackRef((field: string, text: string | null) => {
+    const { [field]: _, ...others } = draft.unmatched ?? {};
+    setDraft({ ...draft, unmatched: text ? { ...others, [field]: text } : others } satisfies Draft);
+  });
+  // A new object would redraw every search field with each key.
+  const unmatched = useMemo(
+    () => ({ texts: draft.unmatched ?? {}, keep: keepUnmatched }),
+    [draft.unmatched, keepUnmatched],
+  );
+
   const error = loadError();
   return {
     state,
@@ -142,13 +153,7 @@ export function useRecordForm(
       fill: (changes: FormState, filled: FormState = {}) =>
         change(changes, { ...draftOf(props.entry()?.draft), filled }),
     },
-    unmatched: {
-      texts: draft.unmatched ?? {},
-      keep(field: string, text: string | null) {
-        const { [field]: _, ...others } = draft.unmatched ?? {};
-        setDraft({ ...draft, unmatched: text ? { ...others, [field]: text } : others } satisfies Draft);
-      },
-    },
+    unmatched,
     ticked: draft.ticked,
     /** Shows the list of acts with these ticked or, without a list, the form again. */
     setTicked: (ticked: string[] | undefined, changes: FormState = {}) =>

@@ -1,7 +1,7 @@
 import { Button, Checkbox, Text, Textarea, TextInput, Title } from '@mantine/core';
-import { useSessionStorage } from '@mantine/hooks';
+import { useCallbackRef, useSessionStorage } from '@mantine/hooks';
 import { IconSend } from '@tabler/icons-react';
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InviteMarks, InviteWave } from '#shared/invitations/audience.ts';
 import type { Channel } from '#shared/invitations/campaigns.ts';
@@ -58,6 +58,8 @@ export function InviteComposer(props: ComposerProps) {
   });
   const draft = { ...data.defaults, ...edits };
   const change = (changes: Partial<InviteComposerDraft>) => setEdits((before) => ({ ...before, ...changes }));
+
+  const changeSubject = useCallbackRef((subject: string) => change({ subject }));
 
   const able = data.doctors.filter(({ canSend }) => canSend);
   const candidates = isPractice ? able.filter(({ configured }) => configured) : able;
@@ -146,15 +148,7 @@ export function InviteComposer(props: ComposerProps) {
             }
             onChange={(event) => change({ replyTo: event.currentTarget.value })}
           />
-          <Textarea
-            autosize
-            minRows={2}
-            maxRows={4}
-            label={t('inviteWave.subject', 'Objet')}
-            value={draft.subject}
-            error={!draft.subject.trim() && t('invitePatients.emailSubjectRequired', 'Il faut un objet.')}
-            onChange={(event) => change({ subject: event.currentTarget.value })}
-          />
+          <Subject value={draft.subject} onChange={changeSubject} />
         </>
       )}
       <Textarea
@@ -228,3 +222,20 @@ export function InviteComposer(props: ComposerProps) {
     </section>
   );
 }
+
+/** Memoised: it measures its text whenever it is drawn, which would hold up each key in the message. */
+const Subject = memo(function Subject(props: { value: string; onChange(subject: string): void }) {
+  const { value, onChange } = props;
+  const { t } = useTranslation();
+  return (
+    <Textarea
+      autosize
+      minRows={2}
+      maxRows={4}
+      label={t('inviteWave.subject', 'Objet')}
+      value={value}
+      error={!value.trim() && t('invitePatients.emailSubjectRequired', 'Il faut un objet.')}
+      onChange={(event) => onChange(event.currentTarget.value)}
+    />
+  );
+});
