@@ -99,12 +99,15 @@ const startWith = (notices: number): Promise<Application> =>
       SELECT n || '.pdf', 'pdf', 'scan', 'Courrier ' || n, hex(randomblob(500)), iif(n % 20, 1, NULL),
         datetime('now', -n || ' hours') FROM numbers`;
     db.run`INSERT INTO notifications (file_id) SELECT id FROM files`;
+    // A practice without the task board has the incoming documents on the rail.
+    db.run`INSERT OR REPLACE INTO settings (key, value) VALUES ('tasksPreexisting', '1')`;
     closeAllDatabases();
   });
 
 /** From the click on the rail to the end of the first frame with rows. The reload empties the page's cache. */
 async function timeOpening(page: Page): Promise<number> {
   await page.goto(new URL('/misc', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.waitForSelector('nav a[href="/notifications"]');
   // Otherwise the browser copies every answer to the test driver, on the thread that is being timed.
   const session = (page as Page & { _client(): CDPSession })._client();
   await session.send('Network.disable');
