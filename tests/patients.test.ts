@@ -123,8 +123,8 @@ test('patients are found, made, corrected, related, removed, brought back and jo
   await findsNobody();
   await press('Enter');
   await page.waitForSelector('select:focus');
-  await type('mo');
-  await press('Tab', 'Tab', 'Tab', 'Tab', 'Tab');
+  // Letters choose by their speed: typed slowly, "mo" stops at "Madame".
+  await press('ArrowDown', 'ArrowDown', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab');
   await type('3/4/58');
   await press('Enter');
   await sees('Monsieur Schmit Tom');
@@ -164,8 +164,7 @@ test('a namesake born the same day gets a card of his own when somebody says so'
   await sees('03/04/1958');
   await press('ArrowUp', 'Enter');
   await page.waitForSelector('select:focus');
-  await type('mo');
-  await press('Enter');
+  await press('ArrowDown', 'ArrowDown', 'Enter');
   await page.waitForSelector('input[aria-invalid=true]:focus');
   await type('3/4/58');
   await press('Enter');
