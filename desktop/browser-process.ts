@@ -8,6 +8,9 @@ import { findBrowser, sandboxArguments } from './browser.ts';
 /** The longest that a browser may take to exit after its windows have closed. */
 const PATIENCE = 5000;
 
+/** The longest that it may take to ask for its first page, on a slow computer. */
+const START_PATIENCE = 60_000;
+
 /**
  * A browser that shows its first page by itself, and is driven only afterwards: Puppeteer would hold that page back
  * several times. It ends with us, however we end, since that closes its pipe.
@@ -31,14 +34,23 @@ export class BrowserProcess {
     return this.#process.pid;
   }
 
+  /** Whether it has ended without a failure, such as after it left its page to one that runs on the same profile. */
+  get hasLeft(): boolean {
+    return this.#process.exitCode === 0;
+  }
+
   /** Connects once its first page is `loading`. */
   async connect(loading: Promise<void>): Promise<Browser> {
     const failed = this.#ended.then(() => {
       throw new Error(`The browser has ended. ${this.#lastWords}`);
     });
+    const late = wait(START_PATIENCE, undefined, { ref: false }).then(() => {
+      throw new Error(`The browser has not asked for its page. ${this.#lastWords}`);
+    });
     // Loaded only now, it would hold up the answer to the page's first request.
-    const { default: puppeteer } = await import('puppeteer-core');
-    const connected = loading.then(() => {
+    const driver = import('puppeteer-core');
+    const connected = Promise.race([loading, late]).then(async () => {
+      const { default: puppeteer } = await driver;
       const [, , , input, output] = this.#process.stdio;
       const transport = new Pipe(input as Writable, output as Readable);
       // Otherwise it hears every request of every page, and each message that a page exchanges with us a second time.

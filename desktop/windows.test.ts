@@ -72,6 +72,29 @@ describe.skipIf(missingTools.length)('windows', () => {
     await waitFor(() => expect(openAddress).toHaveBeenCalledWith('https://example.com/a'));
   });
 
+  it('opens the first window although it was closed while the back end started', async () => {
+    windows.prepare({});
+    const page = await waitFor(firstPage);
+    await page.close();
+    const window = await windows.open({ path: '/' });
+    expect(await (await firstPage()).title()).toBe('Vuzo');
+    expect(windows.list()).toEqual([window]);
+  });
+
+  it('opens its window although the browser of an earlier start, which still ends, takes it over', async () => {
+    const earlier = windows;
+    await earlier.open({ path: '/' });
+    const takenOver = new Promise(
+      (settle) => void firstPage().then((page) => page.browser().once('targetcreated', settle)),
+    );
+    windows = new ApplicationWindows(server, options());
+    const opening = windows.open({ path: '/' });
+    await takenOver;
+    await earlier.close();
+    await opening;
+    expect(await (await firstPage()).title()).toBe('Vuzo');
+  });
+
   it('holds the close of a window until its data are saved', async () => {
     const window = await windows.open({ path: '/' });
     const closed = vi.fn();

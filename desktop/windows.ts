@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Browser, Page, Target } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import { BrowserProcess } from './browser-process.ts';
@@ -21,6 +22,9 @@ import { SiteWindow } from './site-window.ts';
 import { ApplicationWindow } from './window.ts';
 
 const FIRST_PAGE = `${ORIGIN}/`;
+
+/** The longest that the browser of a crashed start may take to end. */
+const PATIENCE = 20_000;
 
 /** Closing something that has already closed is no error. */
 const ignoreGone = () => {};
@@ -72,9 +76,7 @@ export class ApplicationWindows implements Windows {
 
   async open(options: WindowOptions): Promise<DesktopWindow> {
     if (!this.#hasDisplay) throw new Error('there is no display to open a window on');
-    const coming = this.#prepared ?? this.#newPage(options);
-    this.#prepared = undefined;
-    const page = await coming;
+    const page = (await this.#takePrepared()) ?? (await this.#newPage(options));
     const { callers, bridge } = this.#server;
     const key = callers.addWindow();
     const { path, drop } = 'html' in options ? this.#server.holdPage(options.html) : { path: options.path };
@@ -125,6 +127,17 @@ export class ApplicationWindows implements Windows {
     await this.#closeBrowser();
   }
 
+  /** Returns null also if the user has closed that page, or its browser has crashed, while the back end started. */
+  async #takePrepared(): Promise<Page | null> {
+    const coming = this.#prepared;
+    this.#prepared = undefined;
+    if (!coming) return null;
+    const page = await coming;
+    if (page.browser().connected && !page.isClosed()) return page;
+    await this.#closeBrowser().catch(ignoreGone);
+    return null;
+  }
+
   /** Starts the browser, or has the running one open a further window, as a second start of it does. */
   async #newPage(
     options: Partial<Bounds>,
@@ -149,8 +162,7 @@ export class ApplicationWindows implements Windows {
     await preparePreferences(this.#profile).catch((error) =>
       console.error('[vuzo] the windows’ preferences were not written:', error),
     );
-    const loading = this.#server.nextPage();
-    this.#process = new BrowserProcess([
+    const browser = await this.#launch([
       `--app=${address}`,
       `--user-data-dir=${this.#profile}`,
       // By default the browser takes the storage that was used last, which may be a website's.
@@ -162,7 +174,6 @@ export class ApplicationWindows implements Windows {
       `--class=${applicationIdentity}`,
       ...quietArguments,
     ]);
-    const browser = await this.#process.connect(loading);
     const own = browser.targets();
     browser.on('targetcreated', (target) => own.includes(target) || this.#guard(target));
     const client = await browser.target().createCDPSession();
@@ -175,6 +186,20 @@ export class ApplicationWindows implements Windows {
       }),
     ]);
     return browser;
+  }
+
+  /** The browser of a start that was killed takes the page over while it ends, so that it has to be opened again. */
+  async #launch(args: string[]): Promise<Browser> {
+    for (const end = Date.now() + PATIENCE; ; await wait(200)) {
+      const started = new BrowserProcess(args);
+      this.#process = started;
+      try {
+        return await started.connect(this.#server.nextPage());
+      } catch (error) {
+        await started.end();
+        if (!started.hasLeft || Date.now() > end) throw error;
+      }
+    }
   }
 
   /** Only this toolkit opens windows: one that a page or a key opened closes, and its address goes outside. */
