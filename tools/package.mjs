@@ -103,6 +103,8 @@ function executable(content) {
 function isForDevelopers(name) {
   return (
     /\.(map|d\.[cm]?ts|tsbuildinfo)$/.test(name) ||
+    // What Node.js has compiled for starts from this folder.
+    name.startsWith('dist/backend/compiled/') ||
     name === 'resources/readme.png' ||
     /^node_modules\/.*\/(README|CHANGELOG|HISTORY)[^/]*$/i.test(name) ||
     // The back end reads PDFs with the build for Node.js.

@@ -35,7 +35,8 @@ export function useRecordData(
 ): UseQueryResult<PatientAggregateFixedData> {
   return useQuery({
     ...bundleOf(useRecordStore(patientId)),
-    refetchOnMount: ({ state }) => isOpening && Date.now() - state.dataUpdatedAt > ON_THE_WAY_MS && 'always',
+    refetchOnMount: ({ state }) =>
+      isOpening && (state.isInvalidated || Date.now() - state.dataUpdatedAt > ON_THE_WAY_MS) && 'always',
   });
 }
 
