@@ -1,4 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
+import { isService } from '../core/service-mode.ts';
 import { remoteSupportOperations } from './operations.ts';
 import { getRemoteDesktopConfig } from './settings.ts';
 import { support } from './support.ts';
@@ -7,7 +8,7 @@ export const remoteSupport = defineFeature({
   operations: remoteSupportOperations,
   changes: ['remote-support'],
   start() {
-    if (!getRemoteDesktopConfig().enabled) return;
+    if (isService() || !getRemoteDesktopConfig().enabled) return;
     try {
       support.start();
     } catch (error) {
