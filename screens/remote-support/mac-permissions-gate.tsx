@@ -63,9 +63,12 @@ const wanted: {
 /** Shows its children once the system lets the support see the screen and use the mouse. Only macOS asks for that. */
 export function MacPermissionsGate({
   permissions,
+  isEnabled,
   children,
 }: {
   permissions: Permissions;
+  /** Then it can be switched off all the same: macOS may have taken back only one of the two. */
+  isEnabled: boolean;
   children: ReactNode;
 }) {
   const { t } = useTranslation();
@@ -98,6 +101,7 @@ export function MacPermissionsGate({
         .map((permission, index) => (
           <PermissionCard key={permission.item} {...permission} isNext={index === 0} />
         ))}
+      {isEnabled && children}
     </>
   );
 }

@@ -13,7 +13,7 @@ export function RemoteSupportPage() {
       <Answered by={status}>
         {(answer) =>
           answer.isSetUp ? (
-            <MacPermissionsGate permissions={answer.permissions}>
+            <MacPermissionsGate permissions={answer.permissions} isEnabled={answer.config.enabled}>
               <RemoteDesktopSettingsPanel status={answer} />
             </MacPermissionsGate>
           ) : (
