@@ -13,7 +13,8 @@ const AIM_MS = 100;
 const names = ['ribe', 'wema', 'noka'];
 const MAILBOX = 'cabinet@weber.example';
 const MAILS = 5000;
-const IDLE_MS = 30_000;
+/** Idle workers end after a minute. */
+const IDLE_MS = 70_000;
 
 type Act = (page: Page, round: number) => Promise<unknown>;
 

@@ -182,7 +182,16 @@ export function InvoiceHistoryPage() {
           rows.keys.length ? (
             // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the list inside
             <div className={classes.list} onKeyDown={onKeyDown} data-fills-page>
-              <HistoryTable found={rows} list={list} {...{ view, change, marked }} onMark={setMarked} />
+              <HistoryTable
+                found={rows}
+                list={list}
+                order={view.order}
+                descending={view.descending}
+                chosen={view.chosen}
+                change={change}
+                marked={marked}
+                onMark={setMarked}
+              />
             </div>
           ) : (
             <NothingFound isFiltered={list !== wholeList} onShowAll={() => change(everything)} />

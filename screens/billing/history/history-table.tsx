@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
@@ -16,11 +17,10 @@ import type { HistoryView } from './history-view.ts';
 import { usePayerWords } from './payer-words.ts';
 import { StatusMark } from './status-mark.tsx';
 
-interface Props {
+interface Props extends Pick<HistoryView, 'order' | 'descending' | 'chosen'> {
   found: { keys: readonly HistoryKey[]; total?: Cents; due?: Cents };
   /** Changes when another list is asked for. */
   list: string;
-  view: HistoryView;
   change(view: Partial<HistoryView>): void;
   marked: ReadonlySet<Key>;
   onMark(marked: ReadonlySet<Key>): void;
@@ -35,7 +35,17 @@ const usualWidth = '48rem + clamp(0rem, 100cqw - 48rem, 14rem) + clamp(0rem, (10
 
 const newestFirst = { order: 'date', descending: true } as const;
 
-export function HistoryTable({ found: { keys, total, due }, list, view, change, marked, onMark }: Props) {
+/** Isn't drawn anew while somebody types into the search, before there is another list. */
+export const HistoryTable = memo(function HistoryTable({
+  found: { keys, total, due },
+  list,
+  order,
+  descending,
+  chosen,
+  change,
+  marked,
+  onMark,
+}: Props) {
   const { t } = useTranslation();
   const { numberOf, column } = useInvoiceNumber();
   const { payerName } = usePayerWords();
@@ -112,7 +122,6 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       show: (row) => <Slots point={memoireSending} props={{ row, isCell: true }} />,
     },
   ];
-  const { order, descending } = view;
   const isUsual = order === newestFirst.order && descending;
   return (
     <LongTable
@@ -125,15 +134,15 @@ export function HistoryTable({ found: { keys, total, due }, list, view, change, 
       onOrder={(next) =>
         change(next ? { order: columns[next.column]!.order, descending: next.descending } : newestFirst)
       }
-      chosen={view.chosen}
-      onChoose={(chosen) => change({ chosen })}
-      onOpen={(chosen) => change({ chosen, isOpen: true })}
+      chosen={chosen}
+      onChoose={(next) => change({ chosen: next })}
+      onOpen={(next) => change({ chosen: next, isOpen: true })}
       marked={marked}
       onMark={onMark}
       list={list}
     />
   );
-}
+});
 
 const lastPaymentOf = (row: InvoiceHistoryRow) =>
   [row.invoice_paid_by_cns_at, row.invoice_paid_by_patient_at_2, row.invoice_paid_by_patient_at]

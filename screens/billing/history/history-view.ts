@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import type { HistoryKey } from '#shared/billing/invoices/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
@@ -72,10 +72,10 @@ export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) =
   useEffect(() => {
     void navigate('.', { replace: true, state: { view } satisfies HistoryLink });
   }, [view]);
-  const change = (changes: Partial<HistoryView>) => {
+  const change = useCallback((changes: Partial<HistoryView>) => {
     const isOtherList = Object.keys(changes).some((name) => name in noFilters);
     setView((before) => ({ ...before, ...(isOtherList && { chosen: null }), ...changes }));
-  };
+  }, []);
   return [view, change];
 }
 
