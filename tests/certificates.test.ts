@@ -66,7 +66,10 @@ test('a work incapacity is printed by keyboard, and stored once although the pri
   await page.waitForSelector('::-p-text(Introuvable)');
   await page.reload();
   await page.waitForSelector('[data-field=codeIcd10][value="angine du mardi"]');
-  await page.focus('[data-field=codeIcd10]');
+  await page.click('[data-field=codeIcd10]');
+  await page.locator('[role=option]').click();
+  const chosen = await page.$eval('[data-field=codeIcd10]', (field) => (field as HTMLInputElement).value);
+  expect(chosen).toMatch(/^\S*\d\S* /);
   await type('j069\n');
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.startsWith('J06.9'));
 

@@ -123,8 +123,10 @@ export function useRecordForm(
   };
 
   const keepUnmatched = useCallbackRef((field: string, text: string | null) => {
-    const { [field]: _, ...others } = draft.unmatched ?? {};
-    setDraft({ ...draft, unmatched: text ? { ...others, [field]: text } : others } satisfies Draft);
+    // A field calls it as soon as it is drawn, when `draft` may still lack what was chosen there.
+    const latest = draftOf(props.entry()?.draft);
+    const { [field]: _, ...others } = latest.unmatched ?? {};
+    setDraft({ ...latest, unmatched: text ? { ...others, [field]: text } : others } satisfies Draft);
   });
   // A new object would redraw every search field with each key.
   const unmatched = useMemo(
