@@ -23,6 +23,7 @@ export function getDashboard(db: Database, today: string): Dashboard {
   };
 }
 
+/** Summed by the hour first: asking for a moment's local day takes longer than all the rest. */
 function figuresByDay(db: Database, from: string): DayFigures[] {
   const payments = Object.values(paymentColumns);
   const columns = [
@@ -40,10 +41,13 @@ function figuresByDay(db: Database, from: string): DayFigures[] {
       SELECT ${sql.join(columns.map(sql.named), ', ')} FROM invoices WHERE id IN ${invoicesWithin(from)}),
     events (moment, paid, billed) AS (
       SELECT created_at, 0, total_amount FROM recent WHERE ${between(sql`created_at`, from, undefined)}
-      UNION ALL ${sql.join(received, ' UNION ALL ')})
+      UNION ALL ${sql.join(received, ' UNION ALL ')}),
+    hours (moment, paid, billed) AS (
+      SELECT iif(length(moment) = 10, moment, substr(moment, 1, 13) || ':00'), sum(paid), sum(billed)
+      FROM events GROUP BY 1)
     SELECT iif(length(moment) = 10, moment, date(moment, 'localtime')) AS day,
       coalesce(sum(paid), 0) AS payments, sum(billed) AS invoices
-    FROM events GROUP BY day HAVING day IS NOT NULL ORDER BY day`;
+    FROM hours GROUP BY day HAVING day IS NOT NULL ORDER BY day`;
 }
 
 /** Everybody who has a row in the history counts, also with a deleted invoice or an estimate. */
