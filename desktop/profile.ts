@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Switches off the browsing features that have no place in an application window. */
@@ -40,16 +40,21 @@ export const OWN_STORAGE = 'Default';
 /** Without it the sign-ins of websites would end with their window. */
 const siteSession = { session: { restore_on_startup: 1 } };
 
-/** Writes our preferences over those that the browser keeps in a storage of its profile. */
-export async function preparePreferences(profile: string, storage = OWN_STORAGE): Promise<void> {
+/** Writes our preferences over those that the browser keeps in a storage of its profile. The first window waits for it. */
+export function preparePreferences(profile: string, storage = OWN_STORAGE): void {
   const folder = join(profile, storage);
   const file = join(folder, 'Preferences');
-  await mkdir(folder, { recursive: true });
-  const existing = await readFile(file, 'utf8')
-    .then(JSON.parse)
-    .catch(() => ({}));
+  mkdirSync(folder, { recursive: true });
   const wanted = storage === OWN_STORAGE ? preferences : { ...preferences, ...siteSession };
-  await writeFile(file, JSON.stringify(merge(existing, wanted)));
+  writeFileSync(file, JSON.stringify(merge(readPreferences(file), wanted)));
+}
+
+function readPreferences(file: string): Tree {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return {};
+  }
 }
 
 type Tree = { [name: string]: unknown };

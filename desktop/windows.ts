@@ -107,7 +107,7 @@ export class ApplicationWindows implements Windows {
     if (!this.#open.size) throw new Error('a website needs a window of the application');
     if (!/^[\w-]{1,80}$/.test(storage)) throw new Error('a storage can’t have this name');
     const folder = `site-${storage}`;
-    if (!this.#siteStorages.has(folder)) await preparePreferences(this.#profile, folder);
+    if (!this.#siteStorages.has(folder)) preparePreferences(this.#profile, folder);
     this.#siteStorages.add(folder);
     const page = await this.#newPage(options, { storage: folder });
     this.#popups.set(page.target(), options);
@@ -159,9 +159,11 @@ export class ApplicationWindows implements Windows {
 
   async #start(address: string, { width, height, left, top }: Partial<Bounds>): Promise<Browser> {
     // On a full disk the browser starts with those that it has.
-    await preparePreferences(this.#profile).catch((error) =>
-      console.error('[vuzo] the windows’ preferences were not written:', error),
-    );
+    try {
+      preparePreferences(this.#profile);
+    } catch (error) {
+      console.error('[vuzo] the windows’ preferences were not written:', error);
+    }
     const browser = await this.#launch([
       `--app=${address}`,
       `--user-data-dir=${this.#profile}`,
