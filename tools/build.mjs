@@ -61,8 +61,6 @@ export async function buildAll() {
         outDir: join(out, 'screens'),
         emptyOutDir: true,
         target: 'chrome120',
-        // The files lie on this computer. Announcing them one by one held back the first page's paint.
-        modulePreload: false,
         chunkSizeWarningLimit: 4000,
       },
     }),

@@ -36,10 +36,14 @@ export function SlotContent<Props extends object>({ slot, props }: { slot: Slot<
     'Component' in slot ? slot.Component : (loadedComponents.get(slot) as ComponentType<Props> | undefined);
   useEffect(() => {
     if (Component || !('load' in slot)) return;
-    loadSlot(slot).then(
-      () => setOutcome({}),
-      (error) => setOutcome({ error }),
-    );
+    const load = () =>
+      loadSlot(slot).then(
+        () => setOutcome({}),
+        (error) => setOutcome({ error }),
+      );
+    // Asking for its files takes a moment, in which the page around it can be painted already.
+    const timer = setTimeout(load);
+    return () => clearTimeout(timer);
   }, [slot, Component]);
   if (Component) return <Component {...props} />;
   return outcome.error ? <Failed error={outcome.error} retry={() => location.reload()} /> : null;
