@@ -1,7 +1,15 @@
 import { Checkbox, Highlight, Paper } from '@mantine/core';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useId, useLayoutEffect, useRef } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useId,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { type ColumnFilter, ColumnFilterButton } from './column-filter.tsx';
@@ -143,8 +151,14 @@ export function LongTable<Row>(props: Props<Row>) {
   const items = shown.getVirtualItems();
   const above = items[0]?.start ?? 0;
   const below = shown.getTotalSize() - (items.at(-1)?.end ?? 0);
+  const wholeHeight = shown.getTotalSize() + ROW_HEIGHT * (hasFoot ? 2 : 1) + 2;
   return (
-    <Paper ref={scroller} className={classes.scroller} data-fills-page>
+    <Paper
+      ref={scroller}
+      className={classes.scroller}
+      style={{ '--whole-height': `${wholeHeight}px` } as CSSProperties}
+      data-fills-page
+    >
       <table
         // biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: a table with a chosen row is a grid
         role="grid"

@@ -228,7 +228,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
         </HoverCard>
       </Table.Td>
       <Table.Td style={{ whiteSpace: 'nowrap' }}>{numberOf(patient)}</Table.Td>
-      <Table.Td w="25%">
+      <Table.Td w="20%">
         <Tooltip
           label={inFull}
           disabled={!textOf(row)}
