@@ -33,7 +33,12 @@ import classes from './patient-tab-strip.module.css';
 /** The open patients, in the window's header. Ctrl+1 to Ctrl+9 switch between them. */
 export function PatientTabStrip() {
   const { t } = useTranslation();
-  const { tabs, activeId } = useOpenPatientsSlice((patients) => patients.state);
+  const patients = useOpenPatients();
+  const { tabs, activeId } = patients.state;
+  // What is typed for a patient changes the list with every key, and must not redraw the strip.
+  useOpenPatientsSlice(({ state }) =>
+    [state.activeId, ...state.tabs.map((tab) => [tab.patientId, tab.page.path, hasDrafts(tab)])].join(),
+  );
   const { showTabs } = useHeaderDisplay();
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
@@ -43,7 +48,7 @@ export function PatientTabStrip() {
   const switchByKey = (tab: PatientTab) => {
     if (document.querySelector('[aria-modal=true]')) return;
     if (!isOnScreen(tab)) bufferTypeAhead();
-    void switchTo(tab);
+    void switchTo(patients.tabOf(tab.patientId)!);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();
