@@ -22,8 +22,15 @@ import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
 
+interface Props {
+  entry: Appointment;
+  matches: CardMatches | undefined;
+  /** The matches are still being looked for. */
+  isMatching: boolean;
+}
+
 /** Ties a patient whom only the agenda knows to a card: a likely one, one that is searched for, or a new one. */
-export function CardLink({ entry, matches }: { entry: Appointment; matches: CardMatches | undefined }) {
+export function CardLink({ entry, matches, isMatching }: Props) {
   const { t } = useTranslation();
   const [isSearching, setSearching] = useState(false);
   const linked = t('calendar.queue.linked', 'La fiche est liée.');
@@ -67,9 +74,17 @@ export function CardLink({ entry, matches }: { entry: Appointment; matches: Card
   const isPending = link.isPending || linkAccount.isPending || takeOver.isPending;
   const small = { size: 'compact-sm', disabled: isPending } as const;
   const wrapping = { ...small, h: 'auto', py: 4, styles: { label: { whiteSpace: 'normal' } } };
+  const title = <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>;
+  // A likely card comes first, and would push itself under a pointer that aims at the other buttons.
+  if (isMatching)
+    return (
+      <Group mih="2.125rem" className={classes.block}>
+        {title}
+      </Group>
+    );
   return (
     <Group gap="xs" className={classes.block}>
-      <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>
+      {title}
       {(namesakes.length ? namesakes : likely).map((card) => (
         <Button key={card.id} variant="default" {...wrapping} onClick={() => linkTo(card.id)}>
           {card.matricule === normalizeMatricule(entry.patientMatricule)

@@ -44,6 +44,7 @@ interface Props {
   /** The cards of all who come that day. */
   patientIds: readonly number[];
   matches: CardMatches | undefined;
+  isMatching: boolean;
   /** Of the patient in the patient app, and the family that he keeps there. */
   account: number | null;
   family: readonly FamilyMember[] | undefined;
@@ -60,7 +61,7 @@ const stepLabels = {
 
 /** One visit, with the action that moves it on. */
 export function QueueEntry(props: Props) {
-  const { entry, patientIds, matches, account, family = [], changedInApp, host, billing } = props;
+  const { entry, patientIds, matches, isMatching, account, family = [], changedInApp, host, billing } = props;
   const { t } = useTranslation();
   const row = useRef<HTMLLIElement>(null);
   const [isSaving, setSaving] = useState(false);
@@ -144,7 +145,7 @@ export function QueueEntry(props: Props) {
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
         {!isReadOnly && !patientId && (entry.patientTempId || entry.patientId) && (
-          <CardLink entry={entry} matches={matches} />
+          <CardLink {...{ entry, matches, isMatching }} />
         )}
         {updates.length > 0 && <AppData updates={updates} ownCard={patientId} />}
         {account && family.length > 0 && <FamilySection members={family} {...{ account, patientId, host }} />}

@@ -59,7 +59,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
   const patientIds = queue.flatMap(({ externalPatientId }) => externalPatientId || []);
   const matches = useAnswer('agenda-card-matches', rangeInput(host.person, days), {
     enabled: open.some(({ externalPatientId }) => !externalPatientId),
-  }).data;
+  });
   const accountOf = useAppAccounts(open, Boolean(host.person.practiceId));
   const families = useFamilies(open.map(accountOf));
   const changes = useAnswer('agenda-app-differences', rangeInput(host.person, days), {
@@ -94,7 +94,8 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
                 <QueueEntry
                   key={entry.id}
                   {...{ entry, patientIds, host, billing }}
-                  matches={matches?.find(({ id }) => id === entry.id)}
+                  matches={matches.data?.find(({ id }) => id === entry.id)}
+                  isMatching={matches.isLoading}
                   account={accountOf(entry)}
                   family={families?.[accountOf(entry) ?? '']}
                   changedInApp={changes?.find(({ id }) => id === entry.id)?.changedFields}
