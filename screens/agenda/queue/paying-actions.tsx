@@ -58,7 +58,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
     <Failed error={error} retry={() => [retry(), reads.map((read) => read.refetch())]} />
   );
   if (!pricing || !billing.isReady || reads.some((read) => read.data === undefined))
-    return failure || <Loading height="2.5rem" />;
+    return failure || <Loading height="var(--billing-height)" />;
   const patient = card.data;
   const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
