@@ -56,11 +56,7 @@ const day: Record<string, Record<string, Act>> = {
     'two weeks on': press('PageDown'),
     'week before': press('PageUp'),
     'open an appointment': click('[data-event-id]'),
-    'close it': async (page) => {
-      // Otherwise the appointment under the pointer explains itself after a moment.
-      await page.mouse.move(0, 0);
-      await page.keyboard.press('Escape');
-    },
+    'close it': press('Escape'),
   },
   queue: {
     'open it': click('label::-p-text(File)'),
