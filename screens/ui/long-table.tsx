@@ -1,6 +1,5 @@
 import { Checkbox, Highlight, Paper } from '@mantine/core';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
-import { useVirtualizer } from '@tanstack/react-virtual';
 import {
   type CSSProperties,
   type KeyboardEvent,
@@ -14,6 +13,7 @@ import { useTranslation } from 'react-i18next';
 import { errorText } from '../data/refusals.ts';
 import { type ColumnFilter, ColumnFilterButton } from './column-filter.tsx';
 import classes from './long-table.module.css';
+import { useVisibleRows } from './visible-rows.ts';
 
 export type Key = string | number;
 
@@ -91,27 +91,27 @@ export function LongTable<Row>(props: Props<Row>) {
   const place = useRef(-1);
   if (index >= 0) place.current = index;
   const hasFoot = columns.some(({ foot }) => foot !== undefined);
-  const shown = useVirtualizer({
-    count: keys.length,
-    getScrollElement: () => scroller.current,
-    estimateSize: () => ROW_HEIGHT,
-    scrollPaddingStart: ROW_HEIGHT,
-    scrollPaddingEnd: hasFoot ? ROW_HEIGHT : 0,
-    overscan: 6,
-  });
+  const shown = useVisibleRows(scroller, keys.length, ROW_HEIGHT);
   useLayoutEffect(() => {
     // Coming back to the page scrolls to the row that was selected.
     scroller.current?.scrollTo({ top: Math.max(0, index - 5) * ROW_HEIGHT });
     if (index < 0) place.current = -1;
   }, [props.list]);
 
+  /** Scrolls no further than to bring it between the headings and the footer, which stay in view. */
+  const showRow = (at: number) => {
+    const element = scroller.current!;
+    const lowest = at * ROW_HEIGHT;
+    const highest = lowest + ROW_HEIGHT * (hasFoot ? 3 : 2) - element.clientHeight;
+    element.scrollTo({ top: Math.min(lowest, Math.max(highest, element.scrollTop)) });
+  };
   const range = (to: number) => keys.slice(Math.min(anchor.current, to), Math.max(anchor.current, to) + 1);
   const choose = (wanted: number, extend: boolean) => {
     const next = Math.max(0, Math.min(keys.length - 1, wanted));
     if (extend) onMark?.(new Set(range(next)));
     else anchor.current = next;
     onChoose(keys[next]!);
-    shown.scrollToIndex(next);
+    showRow(next);
   };
   const toggle = (at: number, extend = false) => {
     if (!marked || at < 0) return;
@@ -148,10 +148,7 @@ export function LongTable<Row>(props: Props<Row>) {
     if (!target.closest('button, a, input, label, [data-actions]')) onOpen?.(keys[at]!);
   };
 
-  const items = shown.getVirtualItems();
-  const above = items[0]?.start ?? 0;
-  const below = shown.getTotalSize() - (items.at(-1)?.end ?? 0);
-  const wholeHeight = shown.getTotalSize() + ROW_HEIGHT * (hasFoot ? 2 : 1) + 2;
+  const wholeHeight = ROW_HEIGHT * (keys.length + (hasFoot ? 2 : 1)) + 2;
   return (
     <Paper
       ref={scroller}
@@ -189,19 +186,22 @@ export function LongTable<Row>(props: Props<Row>) {
           </tr>
         </thead>
         <tbody>
-          <tr aria-hidden style={{ height: above }} />
-          {items.map(({ index: at }) => (
-            <TableRow
-              key={keys[at]}
-              id={`${id}-${at}`}
-              {...{ at, columns, actions, useRow }}
-              isChosen={at === index}
-              isMarked={marked?.has(keys[at]!)}
-              opens={onOpen !== undefined}
-              onClick={(event) => onClick(event, at)}
-            />
-          ))}
-          <tr aria-hidden style={{ height: below || undefined }} />
+          <tr aria-hidden style={{ height: shown.first * ROW_HEIGHT }} />
+          {keys.slice(shown.first, shown.end).map((key, place) => {
+            const at = shown.first + place;
+            return (
+              <TableRow
+                key={key}
+                id={`${id}-${at}`}
+                {...{ at, columns, actions, useRow }}
+                isChosen={at === index}
+                isMarked={marked?.has(key)}
+                opens={onOpen !== undefined}
+                onClick={(event) => onClick(event, at)}
+              />
+            );
+          })}
+          <tr aria-hidden style={{ height: (keys.length - shown.end) * ROW_HEIGHT || undefined }} />
         </tbody>
         {hasFoot && (
           <tfoot>
