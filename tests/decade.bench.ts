@@ -220,8 +220,13 @@ async function timeUntilSettled(page: Page, act: () => Promise<unknown>) {
       };
       const acts = ['keydown', 'click'];
       for (const type of acts) addEventListener(type, restart, true);
+      // A hint waits on purpose before it appears.
+      const isNew = (node: Node) => !(node instanceof Element) || node.role !== 'tooltip';
       const observer = new MutationObserver((changes) => {
-        if (!start || !changes.some(({ type, addedNodes }) => type !== 'childList' || addedNodes.length))
+        if (
+          !start ||
+          !changes.some(({ type, addedNodes }) => type !== 'childList' || [...addedNodes].some(isNew))
+        )
           return;
         // A task queued from an animation frame runs once that frame is painted.
         requestAnimationFrame(() => setTimeout(() => (last = performance.now())));
