@@ -135,7 +135,8 @@ const contents: { [Kind in CertificateKind]: (row: RowOf<Kind>, holder: Person) 
       nom: joined(' ', row[`${role}_patient_last_name`], isChild ? row.parent_patient_maiden_name : null),
       prenom: row[`${role}_patient_first_name`]?.trim(),
     };
-    if (!other.matricule && !other.birthDate) refuse('cns_certificate_relative');
+    if (!other.matricule && !other.birthDate)
+      refuse(isChild ? 'cns_certificate_parent' : 'cns_certificate_child');
     const [child, parent] = isChild ? [holder, other] : [other, holder];
     const names = [
       always('dateNaissanceParent', parent.birthDate),

@@ -10,24 +10,31 @@ export const documentRefusals = {
     'cnsDocuments.changed',
     'Ce certificat a été transmis, annulé, supprimé ou appartient à un autre patient.',
   ),
+  cns_certificate_child: text(
+    'cnsDocuments.child',
+    'Le matricule ou la date de naissance de l’enfant est requis.',
+  ),
   cns_certificate_country: text(
     'cnsDocuments.country',
     'Le pays « {{country}} » est inconnu. Corrigez-le dans la fiche du patient.',
   ),
-  cns_certificate_dates: text('cnsDocuments.dates', 'Les dates du certificat sont requises.'),
+  cns_certificate_dates: text(
+    'cnsDocuments.dates',
+    'Les dates de début et de fin d’incapacité sont requises.',
+  ),
   cns_certificate_diagnosis: text(
     'cnsDocuments.diagnosis',
     'Un code diagnostic ou un code ICD-10 est requis.',
   ),
   cns_certificate_due_date: text('cnsDocuments.dueDate', 'La date présumée d’accouchement est requise'),
   cns_certificate_matricule: text('cnsDocuments.matricule', 'Le matricule du patient est requis.'),
+  cns_certificate_parent: text(
+    'cnsDocuments.parent',
+    'Le matricule ou la date de naissance du parent est requis.',
+  ),
   cns_certificate_period: text(
     'cnsDocuments.period',
     'La date de fin d’incapacité ne peut pas être antérieure à la date de début.',
-  ),
-  cns_certificate_relative: text(
-    'cnsDocuments.relative',
-    'Le matricule ou la date de naissance du parent et de l’enfant sont requis.',
   ),
   cns_document_failed: text(
     'cnsDocuments.failed',
