@@ -4,6 +4,7 @@ import { searchPatientCards } from '../patients/patients.ts';
 import { getCnsAddresses } from '../printing/printing.ts';
 import { healthNetConfig } from './config.ts';
 import { courseOperations } from './courses/operations.ts';
+import { hasLeft } from './exchange/file-memos.ts';
 import { exchangeOperations } from './exchange/operations.ts';
 import { healthNetOperation, refuseHealthNet } from './healthnet-operation.ts';
 import { memoOperations } from './memos/operations.ts';
@@ -70,7 +71,8 @@ const readOperations = {
       // A reply holds no memos: show the billing file that it answers.
       const answered = db.value<number>`
         SELECT fac.id FROM cns_files AS reply JOIN cns_files AS fac ON fac.reference = reply.reference
-        WHERE reply.id = ${chosen} AND reply.kind = 'RETFAC' AND fac.kind = 'FAC' ORDER BY fac.id DESC`;
+        WHERE reply.id = ${chosen} AND reply.kind = 'RETFAC'
+          AND fac.kind = 'FAC' AND fac.direction = 'up' AND ${hasLeft} ORDER BY fac.id DESC`;
       const fileId = answered ?? chosen;
       const [file = refuseHealthNet('notFound')] = queryCnsFiles(db, sql`file.id = ${fileId}`);
       const memos = queryCnsMemos(db, sql`(file_id = ${fileId} OR rejected_file_id = ${fileId})`);

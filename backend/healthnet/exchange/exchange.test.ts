@@ -100,6 +100,9 @@ test('a reference that somebody else has used stops the file, until the user tak
   await ask('run-healthnet-exchange');
   const { memos } = await ask('get-healthnet-file', next);
   expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
+
+  const stray = (await ask('get-healthnet-overview')).files.find(({ state }) => state === 'unmatched')!;
+  expect((await ask('get-healthnet-file', { fileId: stray.id })).file.name).toBe(name);
 });
 
 test('two doctors of a practice can’t send under one association', async () => {
