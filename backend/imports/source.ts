@@ -80,6 +80,8 @@ export interface FoundExport {
   archive?: string;
   /** The form in which the program wrote it: "xlsx", "csv", "xml", "dump". */
   form: string;
+  /** Where the tables are, if the path is a folder around theirs. */
+  tablesFolder?: string;
   /** Where the scanned documents are, if not below the path. */
   documentsFolder?: string;
   /** Documents lie there even if the user names another folder, which has only some of them. */

@@ -44,7 +44,8 @@ export function importAddress(address: string, houseNumber = ''): Record<'addres
 
 /** "L", "LU", "Luxemburg" and "luxembourg" are one country; what isn't known stays as it is written. */
 export const countryOf = (written = ''): string =>
+  // "CL" is Chile, though Sri Lanka has these letters before its postal codes.
   (
-    countries.find(({ postalPrefix }) => postalPrefix === written.trim().toUpperCase()) ??
-    findCountry(written)
+    findCountry(written) ??
+    countries.find(({ postalPrefix }) => postalPrefix === written.trim().toUpperCase())
   )?.nameFr ?? written;

@@ -7,18 +7,20 @@ import { codeColumns, optionalTables, praxisTables, requiredTables } from './lay
 
 /** The folder with the tables, or one around it. The documents lie somewhere below, or in a folder beside the tables. */
 export async function recognisePraxis(path: string): Promise<FoundExport | null> {
-  const folder = await findDataFolder(path);
+  const folder = await findFolder(path, (each, entries) =>
+    fileNamesOf(entries).has('patients.db') ? each : null,
+  );
   if (!folder) return null;
   const tables = await listTableFiles(folder, '.db');
   const missing = requiredTables
     .filter((table) => !tables.has(table.toLowerCase()))
     .map((table) => `${table}.DB`);
   const documentsFolder = folder === path ? await findDocumentsFolder(path) : null;
-  return { path, form: 'paradox', missing, ...(documentsFolder && { documentsFolder }) };
+  return {
+    ...{ path, form: 'paradox', missing, tablesFolder: folder },
+    ...(documentsFolder && { documentsFolder }),
+  };
 }
-
-const findDataFolder = (path: string): Promise<string | null> =>
-  findFolder(path, (folder, entries) => (fileNamesOf(entries).has('patients.db') ? folder : null));
 
 async function findDocumentsFolder(dataFolder: string): Promise<string | null> {
   const parent = dirname(dataFolder);
@@ -28,12 +30,16 @@ async function findDocumentsFolder(dataFolder: string): Promise<string | null> {
 }
 
 /** Every table of the folder, the program's own lists too: nobody knows yet which of them hold something of a patient. */
-export async function* readPraxisTables({ path, codePage }: FoundExport): AsyncGenerator<SourceTable> {
-  const folder = (await findDataFolder(path)) ?? path;
+export async function* readPraxisTables({
+  path,
+  tablesFolder = path,
+  codePage,
+}: FoundExport): AsyncGenerator<SourceTable> {
   const required = praxisTables
     .filter((table) => !optionalTables.has(table))
     .map((table) => table.toLowerCase());
-  for await (const table of readTableFolder(folder, '.db', required, { codePage })) yield withCodes(table);
+  for await (const table of readTableFolder(tablesFolder, '.db', required, { codePage }))
+    yield withCodes(table);
 }
 
 /** One table keeps a code as a number, and another as a text with blanks. */
