@@ -3,7 +3,7 @@ import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { findCountry } from '#shared/countries.ts';
 import { addressFields } from '#shared/patients/address.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
-import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
+import { phoneKeysOf, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { cardOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
 import { liveCard } from './family-member.ts';
@@ -32,9 +32,7 @@ const isSame = {
   matricule: sameDigits,
   /** A card may hold several numbers. The app has one. */
   phone: (_: string, phone: string, card: PatientRow) =>
-    splitPhoneDigits(`${card.phone},${card.additional_phone}`)
-      .map(stripLuxPhonePrefix)
-      .includes(stripLuxPhonePrefix(phone)),
+    phoneKeysOf(card.phone, card.additional_phone).includes(stripLuxPhonePrefix(phone)),
   postalCode: samePlain,
   city: samePlain,
   country: sameCountry,

@@ -7,7 +7,7 @@ import {
 } from '#shared/patients/matricule.ts';
 import { foldName, nameKeys, spellingsOf } from '#shared/patients/names.ts';
 import { birthDateOf, type Person, personOf } from '#shared/patients/same-person.ts';
-import { splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
+import { phoneKeysOf, splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { cardColumns, cardOf, cardOfMatricule, type PatientRow, readCard } from '../cards/card.ts';
 import { findPatientIdsByFullName } from '../search/search.ts';
@@ -67,9 +67,7 @@ export function matchTempPatientsToPatients(
   return new Map(
     known.map(({ tempPatientId, phone, matricule }) => {
       const likely = [
-        ...byPhone.filter(
-          (card) => phone && splitPhoneDigits(card.phone).some((each) => stripLuxPhonePrefix(each) === phone),
-        ),
+        ...byPhone.filter((card) => phone && phoneKeysOf(card.phone).includes(phone)),
         ...byMatricule.filter((card) => String(card.matricule) === matricule),
       ];
       return [
