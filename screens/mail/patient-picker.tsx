@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import { nameRank } from '../patients/search/find.ts';
+import { nearestFirst } from '../patients/search/find.ts';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered } from '../ui/states.tsx';
@@ -32,12 +32,13 @@ export function MailPatientPicker({ suggested = [], onPick, onClose }: Props) {
   const [query] = useDebouncedValue(typed.trim(), 150);
   const found = useScopeAnswers('mail-patients-search', query ? [{ query }] : []);
   const isCurrent = query === typed.trim() && !found.isPlaceholderData;
-  const rank = ({ name }: ScopePatient) => nameRank({ surname: name, name: '' }, query);
-  const hits = found.data
+  const byName = found.data
     ?.flatMap(({ doctor, answer }) =>
       answer.patients.map(({ id, ...patient }) => ({ ...patient, patientId: id, doctor })),
     )
-    .sort((one, other) => rank(one) - rank(other) || one.name.localeCompare(other.name));
+    .sort((one, other) => one.name.localeCompare(other.name));
+  const hits =
+    byName && nearestFirst(byName, query, ({ surname, firstName }) => ({ surname, name: firstName }));
   const search = t('mail.searchPatient', 'Rechercher un patient');
   return (
     <Dialog title={t('mail.patientRecord', 'Dossier du patient')} onClose={onClose}>

@@ -164,6 +164,12 @@ export interface MailPatient {
   birthDate: string | null;
 }
 
+/** Somebody whom a search found, with the names by which the nearest comes first. */
+export interface MailPatientHit extends MailPatient {
+  surname: string | null;
+  firstName: string | null;
+}
+
 export interface AddressHit extends Omit<MailPatient, 'id'> {
   patientId: number;
   via: 'patient' | 'family';

@@ -1,6 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
 import { normalizeAddress, usableAddresses } from '#shared/mail/addresses.ts';
-import type { AddressHit, MailPatient, RecipientSuggestion } from '#shared/mail/mail.ts';
+import type { AddressHit, MailPatient, MailPatientHit, RecipientSuggestion } from '#shared/mail/mail.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
@@ -59,8 +59,12 @@ export function suggestRecipients(
 export const addressesOfQuery = (db: Database, query: string): string[] =>
   query.length < 3 ? [] : suggestRecipients(db, query, 20).map(({ email }) => email);
 
-export const searchPatients = (db: Database, query: string): MailPatient[] =>
-  searchPatientCards(db, query).map(patientOf);
+export const searchPatients = (db: Database, query: string): MailPatientHit[] =>
+  searchPatientCards(db, query).map((card) => ({
+    ...patientOf(card),
+    surname: card.surname,
+    firstName: card.name,
+  }));
 
 const patientOf = (card: Card): MailPatient => ({
   id: card.id,

@@ -6,7 +6,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { joined } from '#shared/documents/people.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { nameRank } from '../../patients/search/find.ts';
+import { nearestFirst } from '../../patients/search/find.ts';
 import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { useAgendaView } from '../view-store.ts';
@@ -65,8 +65,8 @@ function useCalendarPatientSearch(typed: string, doctors: readonly string[]) {
           })),
         ),
       );
-      const rank = (hit: CalendarPatientCandidate) => nameRank(hit, input.query);
-      return found.flat().sort((a, b) => rank(a) - rank(b) || a.displayName.localeCompare(b.displayName));
+      const hits = found.flat().sort((a, b) => a.displayName.localeCompare(b.displayName));
+      return nearestFirst(hits, input.query, (hit) => hit);
     },
   });
   return { data, error };

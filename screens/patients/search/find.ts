@@ -37,7 +37,11 @@ export function usePatientSearch(typed: string) {
     { enabled: q !== '', placeholderData: keepPreviousData },
   );
   const found = useMemo(
-    () => data && nearestFirst(data.persons, q).slice(0, MOST_SHOWN).map(foundPatient),
+    () =>
+      data &&
+      nearestFirst(data.persons, q, ({ bestRecord }) => bestRecord)
+        .slice(0, MOST_SHOWN)
+        .map(foundPatient),
     [data, q],
   );
   return {
@@ -54,13 +58,20 @@ const MOST_SHOWN = 30;
 
 type Person = AnswerOf<'search-practice-patients'>['persons'][0];
 
-function nearestFirst(persons: readonly Person[], typed: string): Person[] {
-  const ranks = new Map(persons.map((person) => [person, nameRank(person.bestRecord, typed)]));
-  return persons.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
+/** Whose name begins with what was typed comes first. Otherwise the order stays. */
+export function nearestFirst<Found>(
+  found: readonly Found[],
+  typed: string,
+  namesOf: (one: Found) => Names,
+): Found[] {
+  const ranks = new Map(found.map((one) => [one, nameRank(namesOf(one), typed)]));
+  return found.toSorted((one, other) => ranks.get(one)! - ranks.get(other)!);
 }
 
+type Names = Pick<NamedCard, 'surname' | 'name'>;
+
 /** 0 if the whole text begins the surname and first name, 1 the other way round, and 2 for any other match. */
-export function nameRank({ surname, name }: { surname: Text; name: Text }, typed: string): 0 | 1 | 2 {
+export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
   const wanted = foldName(typed);
   if (foldName(`${surname ?? ''} ${name ?? ''}`).startsWith(wanted)) return 0;
   return foldName(`${name ?? ''} ${surname ?? ''}`).startsWith(wanted) ? 1 : 2;

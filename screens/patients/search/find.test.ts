@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { nearestFirst } from './find.ts';
+
+test('whose surname and first name begin with what was typed comes first, and the others keep their order', () => {
+  const found = ['Rolland Marie', 'Roland Zoé', 'Weber Roland', 'Thill Jean-Roland', 'Röland Éva'].map(
+    (text) => {
+      const [surname = null, name = null] = text.split(' ');
+      return { text, names: { surname, name } };
+    },
+  );
+  const order = (typed: string) => nearestFirst(found, typed, ({ names }) => names).map(({ text }) => text);
+  expect(order('roland')).toEqual([
+    'Roland Zoé',
+    'Röland Éva',
+    'Weber Roland',
+    'Rolland Marie',
+    'Thill Jean-Roland',
+  ]);
+  expect(order('eva rol')[0]).toBe('Röland Éva');
+});
