@@ -6,7 +6,7 @@ import type { Browser, ConnectionTransport } from 'puppeteer-core';
 import { findBrowser, sandboxArguments } from './browser.ts';
 
 /** The longest that a browser may take to exit after its windows have closed. */
-const PATIENCE = 5000;
+const EXIT_PATIENCE = 5000;
 
 /** The longest that it may take to ask for its first page, on a slow computer. */
 const START_PATIENCE = 60_000;
@@ -62,7 +62,7 @@ export class BrowserProcess {
 
   /** Waits until it has exited, and kills it if it doesn't. */
   async end(): Promise<void> {
-    await Promise.race([this.#ended, wait(PATIENCE, undefined, { ref: false })]);
+    await Promise.race([this.#ended, wait(EXIT_PATIENCE, undefined, { ref: false })]);
     this.#process.kill('SIGKILL');
   }
 

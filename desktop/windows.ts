@@ -24,7 +24,7 @@ import { ApplicationWindow } from './window.ts';
 const FIRST_PAGE = `${ORIGIN}/`;
 
 /** The longest that the browser of a crashed start may take to end. */
-const PATIENCE = 20_000;
+const LAST_BROWSER_PATIENCE = 20_000;
 
 /** Closing something that has already closed is no error. */
 const ignoreGone = () => {};
@@ -192,7 +192,7 @@ export class ApplicationWindows implements Windows {
 
   /** The browser of a start that was killed takes the page over while it ends, so that it has to be opened again. */
   async #launch(args: string[]): Promise<Browser> {
-    for (const end = Date.now() + PATIENCE; ; await wait(200)) {
+    for (const end = Date.now() + LAST_BROWSER_PATIENCE; ; await wait(200)) {
       const started = new BrowserProcess(args);
       this.#process = started;
       try {

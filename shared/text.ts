@@ -13,6 +13,9 @@ export const fold = (text: string): string => removeDiacritics(text).toLowerCase
 /** The folded words of a search. */
 export const searchWords = (query: string): string[] => fold(query).split(/\s+/).filter(Boolean);
 
+/** Sorts times, days and keys. Unlike `localeCompare`, it compares by character, and quickly. */
+export const compareText = (one: string, other: string): number => Number(one > other) - Number(one < other);
+
 /**
  * Reads a file's text. Declarations are often wrong, so the bytes decide: UTF-16 by its mark, UTF-8 if it is valid,
  * else Windows-1252.

@@ -41,6 +41,9 @@ export interface HelpStep {
 export type HelpAction =
   { type: string } | { press: string } | { click: string } | { wait: string } | { scroll: string };
 
+/** A link to an article within a text of the help: what is read, and the article. */
+export const articleLinks = /\[([^\]]+)\]\(([\w/-]+)\)/g;
+
 /** One step of one article. */
 export interface HelpArticleRef {
   sectionSlug: string;

@@ -2,7 +2,7 @@ import { allowedMistakes, countMistakes } from '#shared/spelling/near-words.ts';
 import { fold, searchWords } from '#shared/text.ts';
 import type { Text } from '../data/text.ts';
 import { sections } from './articles/sections.ts';
-import type { HelpSection, HelpSubsection } from './model.ts';
+import { articleLinks, type HelpSection, type HelpSubsection } from './model.ts';
 
 export type HelpField = 'title' | 'lead' | 'body';
 
@@ -145,7 +145,7 @@ function scoreFuzzy({ words, weight }: Searched, term: string): number | null {
 }
 
 /** Keeps of "[add a patient](patient-search/add-new)" what is read. */
-const withoutLinks = (text: string): string => text.replace(/\[([^\]]+)\]\([\w/-]+\)/g, '$1');
+const withoutLinks = (text: string): string => text.replace(articleLinks, '$1');
 
 const shorten = (text: string): string =>
   text.length > SNIPPET_LENGTH ? `${text.slice(0, SNIPPET_LENGTH - 1).trimEnd()}…` : text;

@@ -4,7 +4,7 @@ import { euros } from '../money.ts';
 import { formatMatricule } from '../patients/matricule.ts';
 import { html, lines } from './html.ts';
 import { listSheet } from './list-sheet.ts';
-import { joined, type PrintedDoctor } from './people.ts';
+import { type PrintedDoctor, patientNameOf } from './people.ts';
 import type { PrintedDocument } from './print.ts';
 
 /** The cover sheet of a statement: how many fee notes, their sum, and the account to pay to. */
@@ -40,7 +40,7 @@ export function statementDetails(statement: CnsStatement, doctor: PrintedDoctor)
       ...statement.invoices.map((line, index) => [
         index + 1,
         line.invoice_custom_number || line.invoice_id,
-        joined(' ', line.patient_surname, line.patient_maiden_name, line.patient_name),
+        patientNameOf(line),
         formatMatricule(line.patient_matricule),
         euros(line.invoice_total_amount ?? 0),
         '',

@@ -1,3 +1,4 @@
+import { compareText } from '../text.ts';
 import { type Channel, isPermanentInviteFailure, isVoidedInvite, type PatientInvite } from './campaigns.ts';
 import { copyId, type InvitePatient } from './people.ts';
 
@@ -25,10 +26,8 @@ export function mergeInviteStatuses(
   const invited = new Set(known.filter((invite) => !isCopy(invite)).map(waveOf));
   return known
     .filter((invite) => !isCopy(invite) || !invite.patient || !invited.has(waveOf(invite)))
-    .sort((one, other) => compare(other.created_at, one.created_at) || other.id - one.id);
+    .sort((one, other) => compareText(other.created_at, one.created_at) || other.id - one.id);
 }
-
-const compare = (one: string, other: string): number => (one < other ? -1 : Number(one > other));
 
 /** The invitations of one channel. */
 export interface InviteIndex {

@@ -1,10 +1,11 @@
+import { fullName } from '../documents/people.ts';
 import { isEmail } from '../email.ts';
 import { groupBy } from '../group-by.ts';
 import { shownIdentity, trustOfNumber } from '../patients/card.ts';
 import { foldName } from '../patients/names.ts';
 import { compareCards, personOf } from '../patients/same-person.ts';
+import { compareText } from '../text.ts';
 import { type SmsNumber, toSmsNumber } from './phone-numbers.ts';
-import { joined } from './texts.ts';
 
 /** A patient's card, as `GET patients-for-invite` lists it. */
 export interface InviteCard {
@@ -87,12 +88,12 @@ function personsAmong(cards: InviteCopy[]): InviteCopy[][] {
 
 /** The doctor who saw the person last has the best names and contacts. */
 function patientOf(cards: readonly InviteCopy[]): InvitePatient {
-  const copies = cards.toSorted((one, other) => compare(other.last_visit ?? '', one.last_visit ?? ''));
+  const copies = cards.toSorted((one, other) => compareText(other.last_visit ?? '', one.last_visit ?? ''));
   const [latest] = copies as [InviteCopy];
   return withContacts({
     id: copyId(cards[0]!),
     copies,
-    fullName: joined(' ', latest.surname, latest.maiden_name, latest.name),
+    fullName: fullName(latest),
     lastVisit: latest.last_visit ?? '',
   });
 }
@@ -154,7 +155,5 @@ export const holdsContact = (field: ContactField, text: string): boolean =>
 /** Who came last is first; whoever never came is last. */
 const inOrder = (patients: InvitePatient[]): InvitePatient[] =>
   patients.sort(
-    (one, other) => compare(other.lastVisit, one.lastVisit) || compare(one.fullName, other.fullName),
+    (one, other) => compareText(other.lastVisit, one.lastVisit) || compareText(one.fullName, other.fullName),
   );
-
-const compare = (one: string, other: string): number => (one < other ? -1 : Number(one > other));

@@ -1,5 +1,5 @@
+import { joined } from '../documents/people.ts';
 import { removeDiacritics } from '../text.ts';
-import { joined } from './texts.ts';
 
 /** The doctor's account at the company that carries his SMS. */
 export interface SmsProviderSettings {

@@ -1,3 +1,5 @@
+import { joined } from '../documents/people.ts';
+
 /** Who invites, as the texts name him. */
 export interface SenderProfile {
   title?: string | null;
@@ -11,10 +13,6 @@ export interface SenderProfile {
   fax?: string | null;
   email?: string | null;
 }
-
-/** Joins the texts that aren't empty. */
-export const joined = (separator: string, ...parts: (string | null | undefined)[]): string =>
-  parts.flatMap((part) => part?.trim() || []).join(separator);
 
 /** How to be left alone, then who is writing. Without a surname in the profile, that is the given name. */
 export function inviteSmsFooter(name: string, { title, surname, telephone, email }: SenderProfile): string {

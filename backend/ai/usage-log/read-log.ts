@@ -1,6 +1,7 @@
 import type { AiLogApplied, AiLogEntry, AiLogPage, AiLogSummary, AiLogTotal } from '#shared/ai/usage-log.ts';
 import { localDay } from '#shared/dates.ts';
 import { asObject, parseJson } from '#shared/json.ts';
+import { compareText } from '#shared/text.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { roundedPrice } from '../prices/cost.ts';
 import { flushUsageLog, KEEP_DAYS, linesOf, loggedDays } from './log-files.ts';
@@ -17,7 +18,7 @@ export async function readLogPage(
   const day = isDayName(asked.day) ? asked.day : (days[0] ?? localDay());
   const offset = Math.max(0, Math.trunc(asked.offset || 0));
   const limit = Math.min(200, Math.max(1, Math.trunc(asked.limit || 50)));
-  const entries = (await readDayIndex(doctor, day)).sort((a, b) => (a.at < b.at ? 1 : a.at > b.at ? -1 : 0));
+  const entries = (await readDayIndex(doctor, day)).sort((a, b) => compareText(b.at, a.at));
   const others = days.filter((each) => each !== day && each.slice(0, 7) === day.slice(0, 7));
   const ofMonth = await Promise.all(others.map((each) => readDayIndex(doctor, each)));
   return {

@@ -44,7 +44,7 @@ export function useExtraColumns() {
     patient_surname: [9, (row) => row.patient_surname],
     patient_name: [8, (row) => row.patient_name],
     patient_matricule: [9, (row) => !row.patient_no_matricule && row.patient_matricule],
-    patient_email: [13, (row) => <span title={row.patient_email ?? ''}>{row.patient_email}</span>],
+    patient_email: [13, (row) => row.patient_email],
     invoice_is_pid: [4, (row) => (row.invoice_is_pid ? 'PID' : '–')],
     invoice_payment_method: [
       10,

@@ -2,6 +2,7 @@ import { Alert, Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantin
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { cnsLines, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
@@ -12,7 +13,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { MemoBadge } from '../memo/memo-badge.tsx';
 import { openHealthNetModal, openModals } from '../modals.ts';
-import { monthName, patientName } from '../names.ts';
+import { monthName } from '../names.ts';
 import { AnomalyList } from '../prescription/anomaly-list.tsx';
 import { Fact } from '../prescription/sent-prescription.tsx';
 import { FileCorrections } from './file-corrections.tsx';
@@ -139,7 +140,7 @@ function Exchanged({ file, memos, patients }: Detail) {
                 </Anchor>
               </Table.Td>
               <Table.Td>
-                {patients[memo.patientId] && patientName(patients[memo.patientId]!)}
+                {patients[memo.patientId] && fullName(patients[memo.patientId]!)}
                 <AnomalyList anomalies={memo.lines.flatMap(({ anomalies }) => anomalies)} />
               </Table.Td>
               <Table.Td ta="end">{shownAmount(asked(memo))}</Table.Td>

@@ -2,6 +2,7 @@ import { Button, Stack } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { memoState } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo, HealthNetPatientData } from '#shared/healthnet/records.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
@@ -10,7 +11,7 @@ import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { openHealthNetModal } from '../modals.ts';
-import { monthName, patientName } from '../names.ts';
+import { monthName } from '../names.ts';
 import { BillPatientDialog } from './bill-patient-dialog.tsx';
 import { EditMemoDialog } from './edit-memo-dialog.tsx';
 import { MemoEmailButton } from './memo-email-button.tsx';
@@ -105,7 +106,7 @@ export function MemoActions({ memo, data, onClose }: Props) {
         <Dialog
           size="form"
           title={t('healthNet.memo.payTitle', 'Paiement de {{who}}', {
-            who: data.patient ? patientName(data.patient) : '',
+            who: data.patient ? fullName(data.patient) : '',
           })}
           onClose={() => setOpen(null)}
         >

@@ -1,13 +1,13 @@
 import { Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { memoProblem, memoState } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo, HealthNetPatientData } from '#shared/healthnet/records.ts';
 import { cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useToday } from '../../ui/today.ts';
-import { patientName } from '../names.ts';
 import { AnomalyList } from '../prescription/anomaly-list.tsx';
 import { SheetDialog } from '../sheet-dialog.tsx';
 import { usePatientWith } from '../use-course.ts';
@@ -54,7 +54,7 @@ function Facts({ memo, data }: { memo: HealthNetMemo; data: HealthNetPatientData
   const problem = config && memoProblem(memo, data.ordonnances, today, config);
   return (
     <Stack gap="sm" mb="lg" align="start">
-      {data.patient && <Text fw={600}>{patientName(data.patient)}</Text>}
+      {data.patient && <Text fw={600}>{fullName(data.patient)}</Text>}
       <MemoBadge state={state} />
       {memo.paidAt && (
         <Text size="sm">

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PaymentChoice } from '#shared/billing/payments.ts';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { actAmountAtDate } from '#shared/healthnet/amounts.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState, rateOf } from '#shared/healthnet/course-state.ts';
@@ -16,7 +17,6 @@ import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';
 import { openHealthNetModal } from '../modals.ts';
-import { patientName } from '../names.ts';
 import { useCourse } from '../use-course.ts';
 import { PayButtons } from './pay-buttons.tsx';
 import { sessionProblemText } from './session-problem.ts';
@@ -37,7 +37,7 @@ export function NewMemoDialog({ patientId, ordonnanceId, onCreated, onClose }: P
     <Dialog
       size="form"
       title={t('healthNet.memo.newTitle', 'Nouveau mémoire : {{patient}}', {
-        patient: data?.patient ? patientName(data.patient) : '',
+        patient: data?.patient ? fullName(data.patient) : '',
       })}
       onClose={onClose}
     >

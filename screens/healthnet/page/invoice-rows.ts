@@ -1,10 +1,9 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { localDay, parseMoment } from '#shared/dates.ts';
-import { joined } from '#shared/documents/people.ts';
+import { fullName, patientNameOf } from '#shared/documents/people.ts';
 import { dueReminder, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
 import type { Cents } from '#shared/money.ts';
-import { patientName } from '../names.ts';
 
 export type ReminderLevel = 1 | 2 | 3;
 
@@ -66,7 +65,7 @@ export function rowOfMemo(
     patientId: memo.patientId,
     surname: patient?.surname ?? '',
     firstName: patient?.name ?? '',
-    patient: patient ? patientName(patient) : '',
+    patient: patient ? fullName(patient) : '',
     level: dueReminder(memo, file, today),
     reminded: lastReminder(memo.rappel1At, memo.rappel2At, memo.tribunalAt),
     isUnsent: false,
@@ -99,7 +98,7 @@ export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: strin
     patientId: row.patient_id,
     surname: row.patient_surname ?? '',
     firstName: row.patient_name ?? '',
-    patient: joined(' ', row.patient_surname, row.patient_maiden_name, row.patient_name),
+    patient: patientNameOf(row),
     level: levels[row.invoice_status] ?? null,
     reminded: lastReminder(row.invoice_rappel1_at, row.invoice_rappel2_at, row.invoice_tribunal_at),
     isUnsent: !row.invoice_mail_at,

@@ -6,6 +6,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { billingPeriod } from '#shared/healthnet/billing-month.ts';
 import { cnsLines, dueReminder, lastDayOf, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
@@ -20,7 +21,7 @@ import { MemoBadge } from '../memo/memo-badge.tsx';
 import { reminderTitles } from '../memo/reminder-dialog.tsx';
 import { sessionProblemText } from '../memo/session-problem.ts';
 import { openHealthNetModal } from '../modals.ts';
-import { monthName, patientName } from '../names.ts';
+import { monthName } from '../names.ts';
 import { BillingActions } from './billing-actions.tsx';
 
 type Segment = NonNullable<InputOf<'find-healthnet-memos'>['segment']>;
@@ -103,8 +104,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
   const config = useAnswer('get-healthnet-config', {}).data?.config;
   const period = config && billingPeriod(today, config);
   const fileOf = ({ fileId }: HealthNetMemo) => files.find(({ id }) => id === fileId);
-  const nameOf = ({ patientId }: HealthNetMemo) =>
-    patients[patientId] ? patientName(patients[patientId]) : '';
+  const nameOf = ({ patientId }: HealthNetMemo) => (patients[patientId] ? fullName(patients[patientId]) : '');
   return (
     <DataTable
       label={t('healthNet.tabs.memoires', 'Mémoires')}

@@ -3,6 +3,7 @@ import { IconPlus } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
@@ -17,7 +18,6 @@ import {
   StatusNote,
 } from '../course/course-summary.tsx';
 import { openHealthNetModal } from '../modals.ts';
-import { patientName } from '../names.ts';
 import { StatusBadge } from '../status-badge.tsx';
 import { NewPrescriptionDialog } from './new-prescription-dialog.tsx';
 
@@ -46,7 +46,7 @@ function List({ ordonnances, patients }: Courses) {
   const [showsAll, setShowsAll] = useState(false);
   const rows = showsAll ? ordonnances : ordonnances.filter((course) => !isOver(course));
   const nameOf = ({ patientId }: OrdonnanceRecord) =>
-    patients[patientId] ? patientName(patients[patientId]) : '';
+    patients[patientId] ? fullName(patients[patientId]) : '';
   return (
     <>
       <SegmentedControl

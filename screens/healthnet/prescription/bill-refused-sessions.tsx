@@ -1,13 +1,13 @@
 import { Button } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { type ActPrices, actAmountAtDate } from '#shared/healthnet/amounts.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { HealthNetPatient, HealthNetSession } from '#shared/healthnet/records.ts';
 import { cents, euros } from '#shared/money.ts';
 import { useInvoicePaymentModal } from '../../billing/entry/invoice-window.tsx';
 import { useActPrices } from '../act-prices.ts';
-import { patientName } from '../names.ts';
 
 interface Props {
   patient: HealthNetPatient;
@@ -26,7 +26,7 @@ export function BillRefusedSessions({ patient, sessions, config }: Props) {
       flow: 'classic',
       state: {
         patientId: patient.id,
-        selectedPatient: patientName(patient),
+        selectedPatient: fullName(patient),
         codesCNS: sessions.map((session) => lineOf(session, config, prices)),
       },
     });

@@ -2,6 +2,7 @@ import { Radio, Stack } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { actSessionsOf, hasTitle } from '#shared/healthnet/course-state.ts';
 import type { FinishMode, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { useAction } from '../../data/operations.ts';
@@ -10,7 +11,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useToday } from '../../ui/today.ts';
 import { closeOrdonnanceModals, openHealthNetModal } from '../modals.ts';
-import { patientName } from '../names.ts';
 import { useCourse } from '../use-course.ts';
 
 interface Props {
@@ -28,7 +28,7 @@ export function FinishDialog({ patientId, ordonnanceId, onClose }: Props) {
     <Dialog
       size="form"
       title={t('healthNet.finish.title', 'Terminer le traitement de {{patient}}', {
-        patient: patient ? patientName(patient) : '',
+        patient: patient ? fullName(patient) : '',
       })}
       onClose={onClose}
     >

@@ -2,6 +2,7 @@ import { Button, Group, Menu, Text, Textarea } from '@mantine/core';
 import { IconDots, IconSend } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fullName } from '#shared/documents/people.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
 import type { HealthNetPatient, OrdonnanceRecord } from '#shared/healthnet/records.ts';
@@ -11,7 +12,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { useToday } from '../../ui/today.ts';
 import { type CourseTab, openHealthNetModal } from '../modals.ts';
-import { patientName } from '../names.ts';
 import classes from './prescription-actions.module.css';
 import { deadlineText, isUrgent } from './prescription-texts.ts';
 import type { Editing } from './use-prescription-editing.ts';
@@ -116,7 +116,7 @@ function MoreMenu({ course, patient, isNew, editing, isDue }: Props & { isDue: b
   const reopen = useAction('reopen-healthnet-course');
   const remove = async () => {
     const title = t('healthNet.ordonnance.deleteTitle', 'Supprimer l’ordonnance de {{patient}} ?', {
-      patient: patient ? patientName(patient) : '',
+      patient: patient ? fullName(patient) : '',
     });
     if (await confirm({ title, yes: t('commonButtons.delete', 'Supprimer') })) await editing.remove();
   };

@@ -1,6 +1,7 @@
 import { Alert, Button, Grid, Group, Stack, Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fullName, joined } from '#shared/documents/people.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
 import type { HealthNetPatientData, OrdonnanceRecord } from '#shared/healthnet/records.ts';
@@ -11,7 +12,6 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import type { CourseTab } from '../modals.ts';
-import { patientName } from '../names.ts';
 import { SampleNotice } from '../sample-notice.tsx';
 import { StatusBadge } from '../status-badge.tsx';
 import { usePatientWith } from '../use-course.ts';
@@ -81,9 +81,7 @@ function Opened({ data, course, config, isNew, firstTab = 'ordonnance', onClose 
       size="sheet"
       title={
         <Group gap="sm" component="span">
-          {[data.patient && patientName(data.patient), formatMatricule(matricule)]
-            .filter(Boolean)
-            .join(' · ')}
+          {joined(' · ', data.patient && fullName(data.patient), formatMatricule(matricule))}
           {!isNew && <StatusBadge course={course} />}
         </Group>
       }

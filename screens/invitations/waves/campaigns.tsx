@@ -2,8 +2,8 @@ import { Badge, Button, Card, Collapse, Group, Progress, Stack, Text } from '@ma
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
 import { type CampaignAction, channelOf, isActiveCampaign } from '#shared/invitations/campaigns.ts';
-import { joined } from '#shared/invitations/texts.ts';
 import { Empty } from '../../ui/states.tsx';
 import { stateOf, written } from './invite-texts.ts';
 import { InvitesUnread } from './invites-unread.tsx';

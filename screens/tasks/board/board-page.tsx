@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { isShown, type TaskRecord } from '#shared/tasks/task.ts';
 import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
+import { compareText } from '#shared/text.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { upload } from '../../data/operations.ts';
@@ -282,11 +283,10 @@ const inOrder = (tasks: TaskRecord[]): TaskRecord[] =>
   tasks.sort(
     (one, other) =>
       Number(!one.dueAt) - Number(!other.dueAt) ||
-      inTime(one.dueAt ?? '', other.dueAt ?? '') ||
+      compareText(one.dueAt ?? '', other.dueAt ?? '') ||
       Number(isTop(other)) - Number(isTop(one)) ||
-      inTime(one.createdAt, other.createdAt),
+      compareText(one.createdAt, other.createdAt),
   );
-const inTime = (one: string, other: string) => Number(one > other) - Number(one < other);
 
 async function attachFiles({ uuid, doctorCode }: TaskRecord, files: readonly File[]): Promise<void> {
   for (const file of files)
