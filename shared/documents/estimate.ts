@@ -65,31 +65,36 @@ export function authorisationRequest(print: EstimatePrint): Html[] {
   });
 }
 
-/** The estimate on the CNS's form, with fees and official tariffs: DMDPRO01, or DMDORT01 for orthodontics. */
+/**
+ * The estimate on the CNS's form, with fees and official tariffs: DMDPRO01, or DMDORT01 for orthodontics. The form has no
+ * room for labels: an estimate that isn't for the CNS gets them, in narrower columns and without the 2D code.
+ */
 export function cnsEstimate(print: EstimatePrint): Html[] {
   const kind = kindOf(print);
   const isDental = kind === dental;
+  const hasLabels = !!print.estimate.invoice_not_for_cns;
+  const [teeth, codes, counts, fees, tariffs] = hasLabels ? [20, 22, 15, 25, 28] : [39, 38, 25, 40, 42];
+  // An orthodontic estimate names no teeth, which leaves that room to another column.
+  const rest = isDental ? 0 : teeth;
   const tariffOf = (line: CnsCodeLine) =>
     actNomenclatureTariff(line, print.pricing, line.dateOfService || dayOf(print));
   const sums = (top: number, name: string, lines: readonly CnsCodeLine[]) =>
     sumRow(top, name, [
-      [25, inEuros(totalOf(lines))],
-      [28, inEuros(sumOf(lines, tariffOf))],
+      [fees, inEuros(totalOf(lines))],
+      [tariffs, inEuros(sumOf(lines, tariffOf))],
     ]);
   return sheets(print, {
     ...kind,
     numberLabel: 'N° devis',
     expiry: isDental ? 'Date d’expiration :' : '',
-    code: print.estimate.invoice_not_for_cns
-      ? undefined
-      : { form: kind.form, id: print.defaultFeeNoteUniqueId },
+    code: hasLabels ? undefined : { form: kind.form, id: print.defaultFeeNoteUniqueId },
     columns: [
-      ...(isDental ? [tooth(20)] : []),
-      act(22),
-      count(15, 'Nombre'),
-      label(print, isDental ? 74 : 94),
-      amount(25, 'Honoraires', (line) => inEuros(cents(line.tarif))),
-      amount(28, html`Tarif de la nomenclature<sup>1</sup>`, (line) => inEuros(tariffOf(line))),
+      ...(isDental ? [tooth(teeth)] : []),
+      act(hasLabels ? codes : codes + rest),
+      count(counts, 'Nombre'),
+      ...(hasLabels ? [label(print, 74 + rest)] : []),
+      amount(fees, 'Honoraires', (line) => inEuros(cents(line.tarif))),
+      amount(tariffs, html`Tarif de la nomenclature<sup>1</sup>`, (line) => inEuros(tariffOf(line))),
     ],
     foot: ({ isLast, lines, before }) =>
       isLast

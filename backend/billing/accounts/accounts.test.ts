@@ -182,6 +182,10 @@ test('an estimate keeps its UUID until its acts change, prints over pages, and i
     'class="sheet"',
   ]);
   expect(form!.html.match(/\d{3,},00/g)).toEqual(['700,00', '300,00', '700,00', '1000,00']);
+  expect(form!.html).not.toContain('Libellé');
+  await ask('update-estimation-not-for-cns', { id, notForCns: true });
+  const labelled = (await ask('get-printed-estimation', { id, isOnCnsForm: true })).documents.at(-1);
+  expect(labelled!.html).toContain('Libellé');
 
   for (const requestKey of ['a', 'a', 'b'])
     await ask('add-facture-classique', { ...invoiceOf(['50,00']), requestKey, estimationId: id });

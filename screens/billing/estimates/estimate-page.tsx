@@ -1,4 +1,4 @@
-import { Alert, Button, Checkbox, Grid, Group, NativeSelect, Select, Stack } from '@mantine/core';
+import { Alert, Button, Checkbox, Grid, Group, NativeSelect, Select, Stack, Text } from '@mantine/core';
 import { keepPreviousData } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -90,7 +90,6 @@ function Fields({ estimate }: { estimate: Estimate }) {
   const setDay = useAction('change-estimation-created-at');
   const setRemarks = useAction('update-estimation-remarks');
   const setAccident = useAction('update-estimation-accident');
-  const setNotForCns = useAction('update-estimation-not-for-cns');
   const accident = {
     id,
     accidentNumber: estimate.invoice_accident_number,
@@ -103,13 +102,16 @@ function Fields({ estimate }: { estimate: Estimate }) {
         <Alert color="yellow">{t('invoiceDevisPage.deleted', 'Ce devis est supprimé.')}</Alert>
       )}
       <Select
-        label={t('cnsRelevesPage.kind', 'Type')}
+        label={t('invoiceDevisPage.kind', 'Type de devis')}
         allowDeselect={false}
         value={estimate.invoice_devis_kind === 'ortho' ? 'ortho' : 'dentaire'}
         onChange={(kind) => setKind.mutate({ id, kind })}
         data={[
-          { value: 'dentaire', label: t('invoiceDevisPage.dental', 'Devis dentaire') },
-          { value: 'ortho', label: t('invoiceDevisPage.ortho', 'Traitement orthodontique') },
+          {
+            value: 'dentaire',
+            label: t('invoiceDevisPage.kindDentaire', 'Devis dentaire (hors orthodontie)'),
+          },
+          { value: 'ortho', label: t('invoiceDevisPage.kindOrtho', 'Devis pour traitement orthodontique') },
         ]}
       />
       <DateField
@@ -121,17 +123,21 @@ function Fields({ estimate }: { estimate: Estimate }) {
         isLong
         maxLength={500}
         label={t('invoiceDevisPage.remarks', 'Remarques')}
+        placeholder={t('invoiceDevisPage.remarksPlaceholder', 'Facultatif')}
         value={estimate.invoice_remarks ?? ''}
         onSave={(remarks) => setRemarks.mutate({ id, remarks })}
       />
       <FormRow>
         <AutosaveInput
-          label={t('invoiceDevisPage.accidentNumber', 'N° d’accident')}
+          label={t('invoiceDevisPage.accidentNumber', 'Numéro d’accident')}
           value={accident.accidentNumber ?? ''}
           errorOf={(typed) =>
             !!typed &&
             !isAccidentNumber(typed) &&
-            t('invoiceDevisPage.accidentInvalid', 'U ou L, puis 9 chiffres.')
+            t(
+              'invoiceDevisPage.accidentNumberInvalid',
+              'Le numéro d’accident est U ou L suivi de 9 chiffres.',
+            )
           }
           onSave={(typed) =>
             setAccident.mutate({ ...accident, accidentNumber: normalizeAccidentNumber(typed) })
@@ -139,16 +145,17 @@ function Fields({ estimate }: { estimate: Estimate }) {
         />
         <DateField
           past="lately"
-          label={t('invoiceDevisPage.accidentDate', 'Accident du')}
+          label={t('invoiceDevisPage.accidentDate', 'Date de l’accident')}
           value={accident.accidentDate || null}
           onChange={(accidentDate) => setAccident.mutate({ ...accident, accidentDate })}
         />
       </FormRow>
-      <Checkbox
-        label={t('invoiceDevisPage.notForCns', 'Pas pour la CNS')}
-        checked={!!estimate.invoice_not_for_cns}
-        onChange={(event) => setNotForCns.mutate({ id, notForCns: event.currentTarget.checked })}
-      />
+      <Text size="xs" c="dimmed">
+        {t(
+          'invoiceDevisPage.accidentHint',
+          'Accident du travail : numéro attribué par l’AAA (U ou L suivi de 9 chiffres) ou, à défaut, la date.',
+        )}
+      </Text>
     </Stack>
   );
 }
@@ -165,6 +172,7 @@ function Sheets({ estimate }: { estimate: Estimate }) {
   );
   const setDocuments = useAction('update-estimation-documents');
   const setProvisional = useAction('update-estimation-prothese-provisoire');
+  const setNotForCns = useAction('update-estimation-not-for-cns');
   const markSent = useAction('mark-estimations-as-mail-sent', {
     done: t('invoiceDevisPage.printed', 'Devis imprimé.'),
   });
@@ -238,6 +246,18 @@ function Sheets({ estimate }: { estimate: Estimate }) {
                 label={t('invoiceDevisPage.onCnsForm', 'Sur le formulaire de la CNS')}
                 checked={isOnCnsForm}
                 onChange={(event) => setOnCnsForm(event.currentTarget.checked)}
+              />
+            )}
+            {chosen.includes('devis') && isOnCnsForm && (
+              <Checkbox
+                ml="xl"
+                label={t('invoiceDevisPage.notForCns', 'Pas pour la CNS')}
+                description={t(
+                  'invoiceDevisPage.notForCnsHint',
+                  'Ajoute la colonne « Libellé » des actes ; les autres colonnes sont réduites.',
+                )}
+                checked={!!estimate.invoice_not_for_cns}
+                onChange={(event) => setNotForCns.mutate({ id, notForCns: event.currentTarget.checked })}
               />
             )}
           </PrintPanel>

@@ -119,7 +119,14 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         {t('printOrdonnanceModal.downloadPDF', 'Enregistrer en PDF')}
       </Button>
       {pdfError && (
-        <Alert color="red" role="alert" title={t('common.pdfDownloadError', 'Le PDF n’a pas pu être créé')}>
+        <Alert
+          color="red"
+          role="alert"
+          title={t(
+            'common.pdfDownloadError',
+            'Le PDF n’a pas pu être créé, aucun fichier n’a été téléchargé.',
+          )}
+        >
           {errorText(pdfError)}
         </Alert>
       )}
