@@ -8,7 +8,6 @@ import { BEST_RANK, inParts, type ListDecision } from './decide-list.ts';
 import type { DoctenaDecision } from './doctena-operations.ts';
 import { type ListCards, shownCard } from './list-cards.ts';
 import { matchRank } from './match-rank.ts';
-import { asCard } from './review-list.ts';
 
 /** A review like that of any list, by rules that know how people book: for children, and with misspelt addresses. */
 export function reviewDoctenaList(
@@ -47,24 +46,14 @@ export function reviewDoctenaList(
 
 /** What another workstation has decided by its own review. */
 export function decideDoctena(
-  { byId, index: cards }: ListCards,
+  { byId }: ListCards,
   decisions: readonly DoctenaDecision[],
   { creates }: ListRules,
 ): string[] {
   const index = new PatientMatchIndex([...byId.values()]);
-  /** Whoever came without a number is known again, if the workstation has missed the answer and sends him once more. */
-  const unnumberedCardOf = (person: DoctenaPerson) =>
-    cards
-      .matchesOf(asCard(person))
-      .find(({ verdict, card }) => verdict === 'same' && card.noMatricule && !card.isRemoved)?.card.id;
   return inParts(
     decisions.map(({ action, patientId, person, claim, index: at }): ListDecision => {
-      if (action === 'create' && creates) {
-        const known = unnumberedCardOf(person);
-        return known === undefined
-          ? { index: at, person, action }
-          : { index: at, person, action: 'update', patientId: known, rank: BEST_RANK };
-      }
+      if (action === 'create' && creates) return { index: at, person, action };
       const card = patientId && byId.get(patientId);
       if (action !== 'update' || !patientId) return { index: at, person, action: 'skip' };
       const isSettled = claim === 'certain' || claim === 'chosen' || !card;

@@ -182,7 +182,11 @@ test('a workstation that has read Doctena’s files itself gets the review, and 
   expect(db.all`SELECT name, email FROM patients`).toEqual([{ name: 'Anna', email: 'anna.muller@pt.lu' }]);
 
   // Its answer may get lost, so that it sends everything again.
-  const creating = { scope: 'all' as const, decisions: [{ ...decisions[1]!, action: 'create' as const }] };
-  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 1 });
-  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 0, unchanged: 1 });
+  const unknown = { surname: 'Weber', name: 'Léa', phones: ['621222222'] };
+  const creating = {
+    scope: 'all' as const,
+    decisions: [persons[1]!, unknown].map((person, index) => ({ index, action: 'create' as const, person })),
+  };
+  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 2 });
+  expect(await ask('apply-doctena-import', creating)).toMatchObject({ created: 0, unchanged: 2 });
 });

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ListPerson, type ListRules, sourceOfList } from '#shared/imports/lists/person.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
@@ -22,7 +22,7 @@ import {
 } from '../../patients/patients.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import { addPerson, openRun, type PersonDetails, type Run, saveRun } from '../run/books.ts';
-import { identify } from '../run/known-records.ts';
+import { digestOf, identify } from '../run/known-records.ts';
 import { alone, type RunTools } from '../run/run.ts';
 import { cardOfPerson, listChanges, realNumberOf } from './changes.ts';
 import type { ListDecision } from './decide-list.ts';
@@ -89,7 +89,11 @@ export async function writeList(
         for (const decision of JSON.parse(part) as ListDecision[]) {
           signal.throwIfAborted();
           await heldUntil(doctor);
-          writeDecision(at(doctor), decision, rules, { result, run: () => run ?? open() });
+          writeDecision(at(doctor), decision, rules, {
+            result,
+            source: sourceOfList(kind),
+            run: () => run ?? open(),
+          });
           await nextTurn();
         }
         progress((index + 1) / parts.length, 'patients');
@@ -106,6 +110,7 @@ const at = (doctor: DoctorCode): DoctorData => ({ doctor, db: databaseOf(doctor)
 
 interface Books {
   result: ListResult;
+  source: string;
   run(): Run;
 }
 
@@ -148,21 +153,35 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
   const own = realNumberOf(person);
   const holder = own ? cardOfMatricule(here.db, own) : undefined;
   const card = { ...cardOfPerson(person), matricule: own };
-  // Somebody has added him since the review.
-  if (holder && !holder.deleted_at && judgeCards(here.db, personOf(holder), card) === 'same')
-    return void updateCard(here, holder, decision, { known: 'complete', groups: [], creates: true }, books);
+  const isHolder = holder && !holder.deleted_at && judgeCards(here.db, personOf(holder), card) === 'same';
+  // Somebody has added him since the review, or a workstation has missed the answer and sends its list again.
+  const known = isHolder ? holder : findCreatedCard(here.db, books.source, decision);
+  if (known)
+    return void updateCard(here, known, decision, { known: 'complete', groups: [], creates: true }, books);
   const number = own && !holder ? { matricule: own, noMatricule: false } : madeUpNumber(here, person);
   const from = normalizeMatricule(person.matricule);
   const renumbered = from && from !== number.matricule ? { from, to: number.matricule } : undefined;
   const details: PersonDetails = { counts: { patients: 1 }, known: 0, notes: [], renumbered };
-  note(
-    here,
-    books.run(),
-    { index, person, patientId: null, outcome: 'new', details },
-    () => insertImportedPatient(here.db, { ...card, ...number }) ?? refuse('changed_meanwhile'),
-  );
+  note(here, books.run(), { index, person, patientId: null, outcome: 'new', details }, () => {
+    const id = insertImportedPatient(here.db, { ...card, ...number }) ?? refuse('changed_meanwhile');
+    identify(here.db, books.source, String(index), id, person);
+    return id;
+  });
   books.result.created++;
   if (renumbered) books.result.changedMatricules.push({ patientName: nameOf(person), ...renumbered });
+}
+
+/** The card that the same entry of the same list has become before. */
+function findCreatedCard(
+  db: Database,
+  source: string,
+  { index, person }: ListDecision,
+): PatientRow | undefined {
+  const id = db.value<number>`SELECT patient_id FROM import_identities
+    WHERE source = ${source} AND person = ${String(index)} AND digest = ${digestOf(person)} ORDER BY id DESC`;
+  const card = id === undefined ? undefined : readCard(db, id);
+  // The id may be somebody else's by now.
+  return card && judgeCards(db, personOf(card), cardOfPerson(person)) !== 'different' ? card : undefined;
 }
 
 function madeUpNumber(here: DoctorData, person: ListPerson): { matricule: string; noMatricule: boolean } {
@@ -200,7 +219,6 @@ function note(
     () => {
       const patientId = write();
       db.run`UPDATE import_people SET patient_id = ${patientId} WHERE id = ${personId}`;
-      if (person.matricule) identify(db, run.source, normalizeMatricule(person.matricule), patientId, person);
     },
   );
 }
