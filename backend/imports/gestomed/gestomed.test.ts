@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
+import { digestOfRecord } from '../run/known-records.ts';
 import { writeGestomedSample } from '../sample/gestomed.ts';
 import { writeDbf } from '../sample/write-dbf.ts';
 import type { SampleRow } from '../sample/write-tables.ts';
@@ -76,7 +77,7 @@ test('registers and prescriptions come by their days, and say so where they have
         at: '2020-02-01 00:00:00',
         texts: [
           { type: 'reason', text: 'Médecine' },
-          { text: '(Sans date dans Gestomed : classé à la dernière date connue, le 01/02/2020)\nFume' },
+          { text: '(Sans date dans Gestomed : classé à la dernière date connue)\nFume' },
         ],
       },
       { at: '2019-03-12 00:00:00', texts: [{}, { text: 'Toux' }] },
@@ -89,6 +90,21 @@ test('registers and prescriptions come by their days, and say so where they have
     card: { noMatricule: true },
     records: [{ text: 'Matricule noté dans Gestomed: en cours' }],
   });
+});
+
+test('what has no date is the same in a later export, which knows of a later visit', async () => {
+  const digests = async (LASTUPDT: string) => {
+    const staged = await stageTables({
+      clients: [{ CLT_NO: 5, NOM: 'Weber', PRENOM: 'Léa' }],
+      CltSuppl: [{ CLT_NO: 5, LASTUPDT, MEDTRAIT: 'Dr Thill' }],
+      RTFNOTES: [{ CLT_NO: 5, TXT: 'Fume' }],
+    });
+    const [{ records } = { records: [] }] = readExport(gestomed, staged);
+    return records.map((record) => record.kind !== 'left-out' && digestOfRecord(record));
+  };
+  const first = await digests('2020-02-01');
+  expect(first).toHaveLength(2);
+  expect(await digests('2026-03-04')).toEqual(first);
 });
 
 test.each([

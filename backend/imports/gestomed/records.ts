@@ -1,4 +1,4 @@
-import { localDay, printedDay } from '#shared/dates.ts';
+import { localDay } from '#shared/dates.ts';
 import { importDay, joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
@@ -26,7 +26,7 @@ function* allRecords(db: Database, patient: string, dates: Dates): Converted {
   yield* documents(db, patient, dates);
 }
 
-/** Gives a record without a date the last one that is known of its patient. */
+/** Gives a record without a date the last one that is known of its patient. A later export may know a later one. */
 class Dates {
   readonly #last: string | null;
 
@@ -35,22 +35,20 @@ class Dates {
   }
 
   of(day: string | null): { at: string; isUndated?: true } {
-    const known = day ?? this.#last;
-    return known ? { at: `${known} 00:00:00` } : { at: `${localDay()} 00:00:00`, isUndated: true };
+    return { at: `${day ?? this.#last ?? localDay()} 00:00:00`, ...(!day && { isUndated: true }) };
   }
 
   /** Says in the text that its date is none of its own. */
   explain(day: string | null, text: string): string {
     if (day) return text;
-    const last = this.#last && ` : classé à la dernière date connue, le ${printedDay(this.#last)}`;
-    return `(Sans date dans Gestomed${last ?? ''})\n${text}`;
+    return `(Sans date dans Gestomed${this.#last ? ' : classé à la dernière date connue' : ''})\n${text}`;
   }
 }
 
 function* fixedData(db: Database, patient: string, dates: Dates): Converted {
   const [row] = rowsOf(db, 'clients', patient);
   const text = gestomedMemo(row!, rowsOf(db, 'cltsuppl', patient).at(-1));
-  const fixed = { kind: 'fixed-text' as const, at: dates.of(null).at, isUndated: true };
+  const fixed = { kind: 'fixed-text' as const, ...dates.of(null) };
   if (text) yield { ...fixed, type: 'antecedents', reference: `memo:${patient}`, text };
   const treatments = rowsOf(db, 'medicam', patient)
     .map(({ TXT }) => textOrRtf(TXT))
