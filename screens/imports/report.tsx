@@ -8,6 +8,7 @@ import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { refusalText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
@@ -191,7 +192,7 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
   const left = missing.filter(({ hasFailed }) => !hasFailed);
   const label = (because: string) => {
     const name = noteNames[because];
-    return name ? t(name.key, name.french) : because;
+    return name ? t(name.key, name.french) : (refusalText(because) ?? because);
   };
   return (
     <>
@@ -213,7 +214,7 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
       <Names
         colour="red"
         title={t('imports.failedPeople', 'Pas importés à cause d’une erreur')}
-        items={(isUndone ? [] : failed).map(({ name, because }) => `${name} : ${because}`)}
+        items={(isUndone ? [] : failed).map(({ name, because }) => `${name} : ${label(because)}`)}
       />
       <Names
         colour="yellow"

@@ -20,6 +20,7 @@ test('images go to the person whom they name or the user has chosen, the others 
   put('X3', { PatNName: 'Weber', PatVName: 'Léa', PatPNR: 'guid-1' });
   put('X4', { PatNName: 'Thill', PatVName: 'Jos', PatPNR: 'guid-2' });
   put('X5', { PatNName: 'Kox', PatVName: 'Pol', PatPNR: 'guid-3' });
+  put('X7', { PatNName: 'Faber', PatVName: 'Eva', PatPNR: 'guid-4' });
   writeFileSync(join(images, 'X6.XTF'), 'no image');
   const addPatient = (surname: string, name: string, birthDate: string) =>
     insertImportedPatient(db, {
@@ -34,20 +35,31 @@ test('images go to the person whom they name or the user has chosen, the others 
   const path = join(folder, 'pr1');
   const scanned = await ask('scan-dbswin-folder', { folder: path });
   expect(scanned).toMatchObject({
-    ...{ total: 5, pending: 5, first: '2026-12-24', unreadable: [{ file: 'X6.XTF' }] },
+    ...{ total: 6, pending: 6, first: '2026-12-24', unreadable: [{ file: 'X6.XTF' }] },
     owners: [
       { images: 2, patientId: known },
       { key: 'guid-1', patientId: null, candidates: [{ id: lea, name: 'Weber Lea Marie' }] },
       { key: 'guid-2', candidates: [] },
       { key: 'guid-3' },
+      { key: 'guid-4' },
     ],
   });
   expect(await ask('search-dbswin-patients', { q: '2.1.1990' })).toMatchObject([{ id: lea }]);
 
-  const decisions = { 'guid-1': lea, 'guid-3': 'skip' as const };
+  // Somebody deletes Eva's card before the import.
+  const decisions = { 'guid-1': lea, 'guid-3': 'skip' as const, 'guid-4': 4242 };
   const run = () => ask('import-dbswin-folder', { folder: path, decisions });
   const report = await run();
-  expect(report).toMatchObject({ matched: 3, unmatched: 1, skipped: 1, failed: [{ file: 'X6.XTF' }] });
+  expect(report).toMatchObject({
+    matched: 3,
+    unmatched: 1,
+    skipped: 1,
+    failed: [{ file: 'X6.XTF' }, { file: 'X7.XTF' }],
+  });
+  expect((await ask('get-import-report', { id: report.id })).doctors[0]!.notes).toMatchObject([
+    { because: 'unreadable', what: expect.stringContaining('X6.XTF — ') },
+    { because: 'patient_missing', what: 'X7.XTF', name: 'Faber Eva' },
+  ]);
   const owners = () =>
     db.all<{ patient: number | null }>`SELECT patient_id AS patient FROM files ORDER BY id`;
   expect(owners().map(({ patient }) => patient)).toEqual([known, known, lea, null]);
@@ -56,7 +68,7 @@ test('images go to the person whom they name or the user has chosen, the others 
 
   await ask('undo-import', { id: report.id });
   expect(owners()).toEqual([]);
-  expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ pending: 5 });
+  expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ pending: 6 });
   await expect(ask('scan-dbswin-folder', { folder: join(folder, 'gone') })).rejects.toMatchObject({
     code: 'import_unreadable',
   });

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { fullName } from '#shared/documents/people.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
-import { refuse } from '../../core/refusal.ts';
+import { Refusal, refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
@@ -17,7 +17,15 @@ import {
 } from '../../imaging/imaging.ts';
 import { findShortDisks } from '../disk-space.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
-import { addPerson, openRun, type PersonDetails, type Run, savePerson, saveRun } from '../run/books.ts';
+import {
+  addPerson,
+  openRun,
+  type PersonDetails,
+  type Run,
+  type RunNote,
+  savePerson,
+  saveRun,
+} from '../run/books.ts';
 import { alone, announceImport, type RunTools } from '../run/run.ts';
 import { reasonToStop } from '../run/trouble.ts';
 import { ownerKey } from './find-owners.ts';
@@ -68,7 +76,7 @@ export const importImages = (
       databaseOf(doctor),
       { key: id, source: 'dbswin', mode: 'add' },
       {
-        notes: unreadable.map(({ file, reason }) => ({ because: 'unreadable', what: `${file} — ${reason}` })),
+        notes: unreadable.map(({ file, reason }) => unreadableNote(file, reason)),
       },
     );
     saveRun(databaseOf(doctor), { ...run, state: 'done' });
@@ -105,9 +113,12 @@ export const importImages = (
         } catch (error) {
           const reason = signal.aborted ? error : reasonToStop(error, [folder]);
           if (reason) throw reason;
-          const failure = { file: basename(item.path), reason: (error as Error).message };
-          report.failed.push(failure);
-          owner.fail(databaseOf(doctor), failure);
+          const [file, { message }] = [basename(item.path), error as Error];
+          report.failed.push({ file, reason: message });
+          owner.fail(
+            databaseOf(doctor),
+            error instanceof Refusal ? { because: error.code, what: file } : unreadableNote(file, message),
+          );
         }
       }
       return report;
@@ -117,6 +128,11 @@ export const importImages = (
     }
   });
 };
+
+const unreadableNote = (file: string, reason: string): RunNote => ({
+  because: 'unreadable',
+  what: `${file} — ${reason}`,
+});
 
 async function chooseDisk(here: DoctorData, documentsDisk: string | null, items: readonly DbswinItem[]) {
   const bytes = items.reduce((sum, item) => sum + item.bytes, 0);
@@ -161,8 +177,8 @@ class Owner {
     }
   }
 
-  fail(db: Database, { file, reason }: ImageReport['failed'][number]): void {
-    this.#details.notes.push({ because: 'unreadable', what: `${file} — ${reason}` });
+  fail(db: Database, note: RunNote): void {
+    this.#details.notes.push(note);
     this.#add(db);
     this.#save(db);
   }
