@@ -5,8 +5,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { installFeatures } from '../core/feature.ts';
 import { features } from '../features.ts';
 import { startTestServer } from '../server/testing.ts';
+import { wholeExport } from './review/request.ts';
+import { reviewImport } from './review/review-import.ts';
 import { uploadsFolder } from './run-operations.ts';
 import { writeGecamedSample } from './sample/gecamed.ts';
+import { discardStagedExport, stageExport } from './staging/staging.ts';
 
 test.each([
   ['database', 'gecamed/pgdump', 'dump'],
@@ -33,6 +36,11 @@ test.each([
   };
   // Nothing is deleted on the word of another program.
   expect((await send({ cleanupCategories: '["files"]' })).ok).toBe(false);
+  // Nor does it take the place of what somebody has reviewed here.
+  await stageExport(folder);
+  await reviewImport(wholeExport([{ doctor, ownerIds: [], isArchived: false }], {}, 'keep'));
+  expect(await (await send({})).text()).toContain('import_running');
+  discardStagedExport();
   const response = await send({});
   expect(await response.json()).toMatchObject({ run: { state: 'done' }, doctors: [{ people: { new: 1 } }] });
   expect(db.all`SELECT surname, name FROM patients`).toEqual([{ surname: 'Ries', name: 'Pol' }]);

@@ -5,12 +5,14 @@ import { pipeline } from 'node:stream/promises';
 import { announce } from '../core/events.ts';
 import { flag, listOf, oneOf, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { refuse } from '../core/refusal.ts';
+import { readPlanRequest } from './review/plan-store.ts';
 import { wholeExport } from './review/request.ts';
 import { reviewImport } from './review/review-import.ts';
 import { requireImportRights } from './rights.ts';
 import { readImportReport, requireNoRun } from './run/report.ts';
 import { discardLeftExport, runReviewedImport, uploadsFolder } from './run-operations.ts';
-import { stageExport, withExportAlone } from './staging/staging.ts';
+import { hasStagedExport, stagedExport, stageExport, withExportAlone } from './staging/staging.ts';
 
 /** No export of a practice comes near it. */
 const LARGEST_EXPORT = 20 * 1024 ** 3;
@@ -45,6 +47,8 @@ const uploadedExport = (route: 'POST files/gecamed' | 'POST files/gecamed/pgdump
       await requireImportRights(call, [call.doctor]);
       requireNoRun();
       return withExportAlone(async () => {
+        // It would take the place of an export about which somebody may have answered hundreds of questions.
+        if (hasStagedExport() && readPlanRequest(stagedExport().db)) refuse('import_running');
         // A run that is cut off goes on with it later.
         const file = join(uploadsFolder(), fileName);
         try {
