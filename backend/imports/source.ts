@@ -74,6 +74,9 @@ export type LeftOutReason =
   | 'credit-note'
   | 'draft-invoice';
 
+/** What comes, but not as it was in the other program. */
+export type InvoiceNote = 'partly-paid' | 'payer-paid-partly' | 'written-off' | 'unknown-payment';
+
 export interface FoundExport {
   path: string;
   /** The ZIP file from which it was unpacked, if the user has chosen one. */
@@ -263,4 +266,6 @@ export interface ImportInvoice extends Referenced {
   payer?: 'AAA' | 'Social' | 'R' | null;
   /** The doctor's account that it was paid to. */
   bankAccount?: { name: string; iban: string; bic: string } | null;
+  /** What somebody should look at once it is here. */
+  notes?: readonly { because: InvoiceNote; what: string }[];
 }

@@ -100,7 +100,7 @@ export const comesAsText: ReadonlySet<string> = new Set<keyof typeof categoryNam
   'labResults',
 ]);
 
-export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Text> = {
+const leftOutNames: Record<Review['survey']['leftOut']['records'][0]['because'], Text> = {
   undated: text('imports.leftOut.undated', 'Sans date'),
   empty: text('imports.leftOut.empty', 'Sans contenu'),
   'deleted-card': text('imports.leftOut.deletedCard', 'Fiche supprimée, sans autre contenu'),
@@ -112,6 +112,25 @@ export const leftOutNames: Record<Review['survey']['leftOut'][0]['because'], Tex
   'other-person': text('imports.leftOut.otherPerson', 'Appartient à une autre personne'),
   'credit-note': text('imports.leftOut.creditNote', 'Note de crédit'),
   'draft-invoice': text('imports.leftOut.draft', 'Brouillon de facture'),
+  'patient-of-nobody': text('imports.leftOut.ofNobody', 'Patient sans médecin dans l’export'),
+  'patient-of-others': text('imports.leftOut.ofOthers', 'Patient d’un médecin qui n’est pas coché'),
+  'written-by-others': text('imports.leftOut.byOthers', 'Noté par un médecin qui n’est pas coché'),
+};
+
+const invoiceNotes: Record<Review['survey']['notes']['records'][0]['because'], Text> = {
+  'partly-paid': text(
+    'imports.notes.partlyPaid',
+    'Facture payée en partie : elle compte comme payée pour ce montant',
+  ),
+  'payer-paid-partly': text(
+    'imports.notes.payerPaidPartly',
+    'Facture d’un tiers payant payée en partie : vérifiez ce qui reste dû',
+  ),
+  'written-off': text(
+    'imports.notes.writtenOff',
+    'Facture fermée sans paiement : elle arrive parmi les factures supprimées',
+  ),
+  'unknown-payment': text('imports.notes.unknownPayment', 'Paiement sans mode connu'),
 };
 
 /** The choices that only one program's import offers. */
@@ -209,6 +228,7 @@ export const runStates: Record<AnswerOf<'list-import-runs'>[0]['state'], Text> =
 /** Why something has not come or, after an undo, has stayed. */
 export const noteNames: Readonly<Record<string, Text>> = {
   ...leftOutNames,
+  ...invoiceNotes,
   undecided: text('imports.notes.undecided', 'rien n’a été décidé'),
   skipped: text('imports.notes.skipped', 'à votre demande'),
   'no-doctor': text(

@@ -10,7 +10,7 @@ import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
-import { leftOutNames, type Review } from './names.ts';
+import { noteNames, type Review } from './names.ts';
 import { PeopleDialog } from './people-dialog.tsx';
 import { Questions } from './questions.tsx';
 import { RunButton } from './run-button.tsx';
@@ -27,6 +27,7 @@ export function ReviewSections({ review, onChange }: Props) {
   const { survey, people } = review;
   const documentBytes = survey.documentBytes.reduce((sum, bytes) => sum + bytes, 0);
   const [shown, setShown] = useState<keyof Review['people'] | null>(null);
+  const reasonOf = (because: string) => t(noteNames[because]!.key, noteNames[because]!.french);
   const groups = [
     ['new', t('imports.groups.new', 'Nouveaux patients')],
     ['attach', t('imports.groups.attach', 'Patients déjà dans Vuzo')],
@@ -68,12 +69,18 @@ export function ReviewSections({ review, onChange }: Props) {
         ))}
         <LeftOutNotice
           title={t('imports.staysBehind', 'Ce qui ne peut pas être importé')}
-          records={survey.leftOut}
-          counts={survey.leftOutCounts}
-          reasonOf={(because) => {
-            const name = leftOutNames[because as keyof typeof leftOutNames];
-            return t(name.key, name.french);
-          }}
+          records={survey.leftOut.records.map(({ count, ...record }) => ({
+            ...record,
+            what: count ? t('imports.elements', 'Éléments : {{count}}', { count }) : record.what,
+          }))}
+          counts={survey.leftOut.counts}
+          reasonOf={reasonOf}
+        />
+        <LeftOutNotice
+          title={t('imports.goodToKnow', 'Bon à savoir')}
+          records={survey.notes.records}
+          counts={survey.notes.counts}
+          reasonOf={reasonOf}
         />
         <Group>
           <Button variant="default" onClick={onChange}>

@@ -395,6 +395,7 @@ test('invoices keep who has paid what', async () => {
       },
       { id_facture: 6, ...invoice, cloture: false, num_facture: 'F6' },
       { id_facture: 7, ...invoice, num_facture: 'F7', reste_a_payer: '0,00' },
+      { id_facture: 8, ...invoice, cloture: false, num_facture: 'F8', tierspayant: true },
     ],
     fact_lignes: [
       {
@@ -406,7 +407,7 @@ test('invoices keep who has paid what', async () => {
         PID_participation_personnelle: '12,00',
         PID_memoire: 'M1',
       },
-      ...[2, 3, 5, 6, 7].map((id) => ({
+      ...[2, 3, 5, 6, 7, 8].map((id) => ({
         id_fact_lignes: id,
         FACTURE_ID_: id,
         Code: 'C1',
@@ -425,6 +426,7 @@ test('invoices keep who has paid what', async () => {
       { id_releve_compte: 3, FACTURE_ID_: 6, date_paiement: '10/03/2020', montant: '20,00' },
       { id_releve_compte: 4, FACTURE_ID_: 7, date_paiement: '10/03/2020', montant: '50,00' },
       { id_releve_compte: 5, FACTURE_ID_: 7, date_paiement: '11/03/2020', montant: '-50,00' },
+      { id_releve_compte: 6, FACTURE_ID_: 8, date_paiement: '12/03/2020', montant: '20,00' },
     ],
   });
   expect(invoices).toMatchObject([
@@ -439,14 +441,21 @@ test('invoices keep who has paid what', async () => {
     {
       number: 'F3',
       invoice: { patientAmount: 5000, paidByPatientAt: null, deletedAt: '2020-03-01 00:00:00' },
+      notes: [{ because: 'written-off', what: 'Facture F3 2020-03-01 : 0,00 € / 50,00 €' }],
     },
     { kind: 'left-out', because: 'credit-note' },
     { number: 'F5', invoice: { isPid: 0, patientAmount: 5000 } },
     {
       number: 'F6',
       invoice: { totalAmount: 5000, patientAmount: 2000, paidByPatientAt: '2020-03-10 00:00:00' },
+      notes: [{ because: 'partly-paid' }],
     },
     { number: 'F7', invoice: { deletedAt: '2020-03-01 00:00:00' } },
+    {
+      number: 'F8',
+      invoice: { cnsAmount: 5000, paidByCnsAt: null, details: expect.stringContaining('2020-03-12') },
+      notes: [{ because: 'payer-paid-partly' }],
+    },
   ]);
 });
 

@@ -69,6 +69,12 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   const assumed = isAssumedPaid ? day : null;
   const stamp = (of: string | null | undefined) => (of ? `${of} 00:00:00` : null);
   const remark = blockText(row.remarque);
+  const isPaidPartly = !!payer && !cancelled && paid > 0 && paid < total - TOLERANCE;
+  const because =
+    (isWrittenOff && 'written-off') ||
+    (isPartlyPaid && 'partly-paid') ||
+    (isPaidPartly && 'payer-paid-partly') ||
+    (!cancelled && payments.some((one) => one.cents > 0 && !one.method) && 'unknown-payment');
   return {
     kind: 'invoice',
     reference: `facture:${row.id_facture}`,
@@ -77,6 +83,9 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     payer: payer?.name ?? null,
     // A cash desk has an account too.
     bankAccount: payment?.account && payment.method === 'bank' ? bankAccount(payment.account) : null,
+    ...(because && {
+      notes: [{ because, what: `${what} : ${euros(paid)} € / ${euros(total)} €` }],
+    }),
     invoice: {
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,
@@ -92,7 +101,13 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
       econnectorResponse: (isPid && valueText(row.PID_reponse)) || null,
       customInvoiceNumber: number,
       deletedAt: stamp(cancelled),
-      details: JSON.stringify({ source: 'medipro', medipro_id: row.id_facture, ...(remark && { remark }) }),
+      details: JSON.stringify({
+        source: 'medipro',
+        medipro_id: row.id_facture,
+        ...(remark && { remark }),
+        // Whoever pays instead of the patient owes the whole invoice until he has paid all of it.
+        ...(isPaidPartly && !byCns && { medipro_paid_cents: paid, medipro_paid_at: payments.at(-1)!.day }),
+      }),
     },
   };
 }

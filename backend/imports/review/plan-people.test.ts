@@ -7,6 +7,7 @@ import { difficultPractice, type TestCard } from '../../patients/testing-people.
 import { runImport } from '../run/run.ts';
 import { planOf, testTools } from '../run/testing.ts';
 import type { ImportChoices, ImportSource, SourcePerson } from '../source.ts';
+import { everything } from '../testing.ts';
 import { planPeople } from './plan-people.ts';
 import { readPersonPlans, startPlan } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
@@ -32,7 +33,7 @@ function planFor(doctor: string, cards: readonly PatientCard[], mode: ImportRequ
   } as unknown as ImportRequest;
   const found = { path: '', form: '', missing: [] };
   const staged = { db: new Database(':memory:'), source, found, owners: [], problems: [] };
-  surveyExport(staged, source, [{} as ImportChoices], () => {});
+  surveyExport(staged, source, [everything], () => {});
   startPlan(staged.db, request, []);
   return inPieces(() => planPeople(staged, request)).then(() =>
     readPersonPlans(staged.db, sql`1`, 100_000).sort(
@@ -52,9 +53,36 @@ test('a deleted card comes with what is left on it, and stays behind without any
         : [{ kind: 'memo', at: '2020-01-01 00:00:00', reference: 'm', text: 'Notes' }],
   } as unknown as ImportSource;
   const staged = { db: new Database(':memory:'), found: { path: '', form: '', missing: [] } };
-  expect(surveyExport(staged, source, [{} as ImportChoices], () => {})).toMatchObject({
+  expect(surveyExport(staged, source, [everything], () => {})).toMatchObject({
     counts: { patients: 1, memos: 1 },
-    leftOut: [{ because: 'deleted-card', what: '1985071412345' }],
+    leftOut: { records: [{ because: 'deleted-card', what: '1985071412345' }] },
+  });
+});
+
+test('the review names what stays behind because its doctor wasn’t chosen', () => {
+  const people = [
+    { ownerId: 'a', written: { a: 3, b: 2 } },
+    { ownerId: 'b', written: { a: 0, b: 5 } },
+    { ownerId: null, written: { a: 0, b: 1 } },
+  ].map(({ written, ...person }, index) => ({ ...person, written, reference: String(index), card: {} }));
+  const source = {
+    people: (_: unknown, { ownerIds }: ImportChoices) =>
+      people.flatMap(({ written: { a, b }, ...person }) => {
+        const counts = { records: ownerIds.length ? a : a + b, documents: 0, invoices: 0 };
+        return ownerIds.length && person.ownerId !== 'a' ? [] : { ...person, isOwn: true, counts };
+      }),
+    records: () => [],
+    ownChoices: {},
+  } as unknown as ImportSource;
+  const leftOutOf = (choices: Partial<ImportChoices>) => {
+    const staged = { db: new Database(':memory:'), found: { path: '', form: '', missing: [] } };
+    return surveyExport(staged, source, [{ ...everything, ...choices }], () => {}).leftOut.counts;
+  };
+  expect(leftOutOf({})).toEqual({});
+  expect(leftOutOf({ ownerIds: ['a'] })).toEqual({ 'written-by-others': 2, 'patient-of-nobody': 1 });
+  expect(leftOutOf({ ownerIds: ['a'], practice: [['a']] })).toEqual({
+    'written-by-others': 2,
+    'patient-of-others': 2,
   });
 });
 

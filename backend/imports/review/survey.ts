@@ -8,11 +8,13 @@ import type {
   ImportInvoice,
   ImportRecord,
   ImportSource,
+  InvoiceNote,
   LeftOut,
   LeftOutReason,
   SourcePerson,
   Staged,
 } from '../source.ts';
+import { type OtherDoctors, ofOtherDoctors, type Taken } from './other-doctors.ts';
 
 /** What the import of these choices would write, and what stays behind. */
 export interface Survey {
@@ -25,12 +27,28 @@ export interface Survey {
   invoiceDays: readonly [first: string, last: string] | null;
   /** Records that an earlier import has brought. */
   known: number;
-  leftOut: { name: string; because: LeftOutReason; what: string }[];
-  leftOutCounts: Partial<Record<LeftOutReason, number>>;
+  leftOut: Listed<LeftOutReason | OtherDoctors>;
+  /** What comes otherwise than it was. */
+  notes: Listed<InvoiceNote>;
+}
+
+interface Listed<Because extends string> {
+  counts: Partial<Record<Because, number>>;
+  /** The first ones by name. `count` stands for so many records of the person. */
+  records: { name: string; because: Because; what: string; count?: number }[];
 }
 
 /** How many of each reason are listed by name. */
 const MOST_LISTED = 2000;
+
+function list<Because extends string>(
+  { counts, records }: Listed<Because>,
+  { card }: SourcePerson,
+  { because, what, count }: { because: Because; what: string; count?: number },
+): void {
+  if (raise(counts, because, count) <= MOST_LISTED)
+    records.push({ name: fullName(card), because, what, ...(count && { count }) });
+}
 
 /** Converts every record once without writing it: what can't come over is known before the run. */
 export function surveyExport(
@@ -41,21 +59,20 @@ export function surveyExport(
 ): Survey {
   const survey: Survey = {
     ...{ counts: {}, documentBytes: doctors.map(() => 0), invoiceTotal: 0, invoiceDays: null, known: 0 },
-    ...{ leftOut: [], leftOutCounts: {} },
+    ...{ leftOut: { counts: {}, records: [] }, notes: { counts: {}, records: [] } },
   };
   const seen = new Set<string>();
+  const taken = new Map<string, Taken>();
   const accounts = new Set<string>();
   let people = 0;
-  const leaveOut = ({ card }: SourcePerson, { because, what }: Omit<LeftOut, 'kind'>) => {
-    if (raise(survey.leftOutCounts, because) <= MOST_LISTED)
-      survey.leftOut.push({ name: fullName(card), because, what });
-  };
   staged.db.script(`DROP TABLE IF EXISTS own_people; DROP TABLE IF EXISTS own_references;
     CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT);
     CREATE TABLE own_references (person INTEGER, reference TEXT); BEGIN`);
   for (const [index, choices] of doctors.entries())
     for (const person of source.people(staged, choices)) {
       report(++people);
+      const { isOwn = false, counts = [] } = taken.get(person.reference) ?? {};
+      taken.set(person.reference, { isOwn: isOwn || person.isOwn, counts: [...counts, person.counts] });
       const records = [
         ...source.records(staged, person, choices),
         ...(choices.withInvoices ? (source.invoices?.(staged, person, choices) ?? []) : []),
@@ -63,7 +80,7 @@ export function surveyExport(
       // Of a period come the people who were there in it.
       if ((choices.from || choices.until) && !records.some((record) => isDatedIn(record, choices))) continue;
       if (person.isDeleted && records.every(({ kind }) => kind === 'left-out')) {
-        leaveOut(person, { because: 'deleted-card', what: person.card.matricule ?? '' });
+        list(survey.leftOut, person, { because: 'deleted-card', what: person.card.matricule ?? '' });
         continue;
       }
       const { id } = staged.db.run`INSERT INTO own_people (doctor, person)
@@ -77,15 +94,19 @@ export function surveyExport(
           const account = bankAccountOf(record);
           if (account) accounts.add(account);
           if ('file' in record && record.file) survey.documentBytes[index]! += sizeOf(record.file);
+          if (record.kind === 'invoice')
+            for (const note of record.notes ?? []) list(survey.notes, person, note);
           if (record.kind === 'invoice' && !record.invoice.deletedAt) {
             survey.invoiceTotal += record.invoice.totalAmount;
             const day = record.at.slice(0, 10);
             const days = [day, ...(survey.invoiceDays ?? [])].sort();
             survey.invoiceDays = [days[0]!, days.at(-1)!];
           }
-        } else leaveOut(person, record);
+        } else list(survey.leftOut, person, record);
       }
     }
+  for (const { person, ...left } of ofOtherDoctors(staged, source, doctors, taken))
+    list(survey.leftOut, person, left);
   staged.db.script(`COMMIT; CREATE INDEX own_references_person ON own_references (person);
     CREATE INDEX own_people_reference ON own_people (doctor, person ->> 'reference')`);
   if (accounts.size) survey.counts.bankAccounts = accounts.size;
@@ -106,8 +127,8 @@ export function* surveyedPeople(db: Database, doctor: number): Generator<SourceP
 const isDatedIn = (record: ImportRecord | ImportInvoice | LeftOut, period: ImportChoices): boolean =>
   record.kind !== 'left-out' && !record.isUndated && isInPeriod(record.at.slice(0, 10), period);
 
-function raise<Key extends string>(counts: Partial<Record<Key, number>>, key: Key): number {
-  const count = (counts[key] ?? 0) + 1;
+function raise<Key extends string>(counts: Partial<Record<Key, number>>, key: Key, by = 1): number {
+  const count = (counts[key] ?? 0) + by;
   counts[key] = count;
   return count;
 }

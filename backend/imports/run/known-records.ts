@@ -102,9 +102,9 @@ export function digestOf(content: unknown): string {
   return sha1(text);
 }
 
-/** Of what is written. Where it is counted doesn't matter. */
+/** Of what is written. Where it is counted and what the report says of it don't matter. */
 export function digestOfRecord({ reference: _, ...record }: ImportRecord | ImportInvoice): string {
-  const content = record.kind === 'text' ? { ...record, countedAs: undefined } : record;
+  const content = { ...record, countedAs: undefined, notes: undefined };
   return digestOf(content.isUndated ? withoutDates(content) : content);
 }
 

@@ -145,6 +145,7 @@ export class PersonRecords {
         if (row) isWritten = invoices!.change(this.#here, patientId, item, Number(row.key), notes);
         else invoices!.add(this.#here, patientId, item, notes);
       });
+      if (isWritten) notes.push(...(item.notes ?? []));
       return isWritten;
     }
     // Fixed texts and memos are merged with what is here.
