@@ -73,6 +73,10 @@ test('an export’s tables are read with a filter for each column, and nothing w
   // The review names what stays behind, with its patient.
   expect(await withoutPatients('get-import')).toMatchObject({ source: 'medipro', review: null });
   expect(await ask('get-import')).toMatchObject({ review: { people: { all: 3 } } });
+  // Only some of them come.
+  await ask('choose-import-people', { q: '', isTaken: false });
+  await ask('choose-import-people', { q: 'weber 1949', isTaken: true });
+  expect(await ask('get-import')).toMatchObject({ review: { people: { new: 1, leave: 2 } } });
   expect(await ask('read-import-table', page)).toMatchObject({
     rows: [expect.arrayContaining(['Pol'])],
     total: 1,

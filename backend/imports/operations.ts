@@ -14,7 +14,7 @@ import { getDoctorRow } from '../doctors/doctors.ts';
 import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
 import { offeredDemoExports } from './demo.ts';
 import { findShortDisks } from './disk-space.ts';
-import { answerOpenQuestions, answerPerson } from './review/answers.ts';
+import { answerOpenQuestions, answerPerson, choosePeople } from './review/answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
 import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { type ImportRequest, importRequest } from './review/request.ts';
@@ -223,6 +223,17 @@ export const importOperations = {
     async run({ id, choice }, call) {
       requireNoRun();
       answerPerson(await openReview(call), id, choice);
+      announce('imports', null);
+    },
+  }),
+
+  /** For an import of only some of the patients. */
+  'choose-import-people': operation('computer', {
+    needs,
+    input: { q: text(''), isTaken: flag },
+    async run({ q, isTaken }, call) {
+      requireNoRun();
+      choosePeople(await openReview(call), q, isTaken);
       announce('imports', null);
     },
   }),

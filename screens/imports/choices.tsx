@@ -245,35 +245,47 @@ function Owners({ loaded: { owners }, request, onChange }: OwnersProps) {
   const { t } = useTranslation();
   const [target] = request.doctors;
   if (!target) return null;
+  const codes = owners.flatMap(({ providerCode }) => providerCode ?? []);
   return (
-    <Checkbox.Group
-      aria-label={t('imports.owners', 'Dossiers de')}
-      value={[...target.ownerIds]}
-      onChange={(ownerIds) => onChange({ doctors: [{ ...target, ownerIds }] })}
-      error={
-        target.ownerIds.length
-          ? null
-          : t('imports.everybody', 'Sans choix, les dossiers de tous les médecins sont importés.')
-      }
-    >
-      <Stack gap="sm">
-        {owners.map(({ id, name, providerCode, people, lastRecordAt }) => (
-          <Checkbox
-            key={id}
-            value={id}
-            label={name}
-            description={[
-              providerCode,
-              t('imports.ofPatients', '{{count}} patients', { count: people }),
-              lastRecordAt &&
-                t('imports.lastRecord', 'dernier élément le {{day}}', { day: printedDay(lastRecordAt) }),
-            ]
-              .filter(Boolean)
-              .join(' · ')}
-          />
-        ))}
-      </Stack>
-    </Checkbox.Group>
+    <>
+      {codes.length > 0 && !codes.includes(target.doctor) && (
+        <Alert color="yellow">
+          {t(
+            'imports.noOwnerMatches',
+            'Aucun médecin de cet export n’a le code prestataire {{code}} de ce compte. Cochez ceux dont les dossiers sont pour lui.',
+            { code: target.doctor },
+          )}
+        </Alert>
+      )}
+      <Checkbox.Group
+        aria-label={t('imports.owners', 'Dossiers de')}
+        value={[...target.ownerIds]}
+        onChange={(ownerIds) => onChange({ doctors: [{ ...target, ownerIds }] })}
+        error={
+          target.ownerIds.length
+            ? null
+            : t('imports.everybody', 'Sans choix, les dossiers de tous les médecins sont importés.')
+        }
+      >
+        <Stack gap="sm">
+          {owners.map(({ id, name, providerCode, people, lastRecordAt }) => (
+            <Checkbox
+              key={id}
+              value={id}
+              label={name}
+              description={[
+                providerCode,
+                t('imports.ofPatients', '{{count}} patients', { count: people }),
+                lastRecordAt &&
+                  t('imports.lastRecord', 'dernier élément le {{day}}', { day: printedDay(lastRecordAt) }),
+              ]
+                .filter(Boolean)
+                .join(' · ')}
+            />
+          ))}
+        </Stack>
+      </Checkbox.Group>
+    </>
   );
 }
 

@@ -8,6 +8,7 @@ import { shownAmount } from '../billing/history/amounts.ts';
 import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
+import { ChoosePeopleDialog } from './choose-people-dialog.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
 import { noteNames, type Review } from './names.ts';
@@ -27,6 +28,7 @@ export function ReviewSections({ review, onChange }: Props) {
   const { survey, people } = review;
   const documentBytes = survey.documentBytes.reduce((sum, bytes) => sum + bytes, 0);
   const [shown, setShown] = useState<keyof Review['people'] | null>(null);
+  const [isChoosing, setChoosing] = useState(false);
   const reasonOf = (because: string) => t(noteNames[because]!.key, noteNames[because]!.french);
   const groups = [
     ['new', t('imports.groups.new', 'Nouveaux patients')],
@@ -110,6 +112,11 @@ export function ReviewSections({ review, onChange }: Props) {
             )}
           </Table.Tbody>
         </Table>
+        <Group>
+          <Button variant="default" onClick={() => setChoosing(true)}>
+            {t('imports.choosePeople', 'Choisir les patients')}
+          </Button>
+        </Group>
         {people.questions > 0 ? (
           <Questions review={review} />
         ) : (
@@ -126,6 +133,7 @@ export function ReviewSections({ review, onChange }: Props) {
           onClose={() => setShown(null)}
         />
       )}
+      {isChoosing && <ChoosePeopleDialog people={people} onClose={() => setChoosing(false)} />}
       <RunButton review={review} />
     </>
   );

@@ -49,7 +49,7 @@ export function RunButton({ review }: { review: Review }) {
   }
   return (
     <MainAction>
-      <Button disabled={!review.people.all} loading={run.isPending} onClick={start}>
+      <Button disabled={review.people.all === review.people.leave} loading={run.isPending} onClick={start}>
         {t('imports.run', 'Importer')}
       </Button>
     </MainAction>

@@ -1,5 +1,6 @@
 import { birthDateOfCard } from '#shared/imports/values.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { foldName } from '#shared/patients/names.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
@@ -23,6 +24,22 @@ export function answerOpenQuestions(db: Database, choice: 'new' | 'leave'): void
     const open = readPersonPlans(db, sql`proposal IS NULL AND answer IS NULL`, Number.MAX_SAFE_INTEGER);
     for (const plan of open) keep(db, plan, choice);
   });
+}
+
+/** Takes everybody whom a search finds, or leaves them out. What the review knows of each of them stays. */
+export function choosePeople(db: Database, q: string, isTaken: boolean): void {
+  const skipped: Decision = { kind: 'leave', because: 'skipped' };
+  if (isTaken)
+    db.run`UPDATE plan_people SET answer = NULL WHERE answer ->> 'kind' = 'leave' AND ${foundBy(q)}`;
+  else
+    db.run`UPDATE plan_people SET answer = ${JSON.stringify(skipped)}
+      WHERE kind IS NOT 'leave' AND ${foundBy(q)}`;
+}
+
+/** Each word may stand in the name, the birth date or the number. */
+export function foundBy(q: string): Sql {
+  const words = foldName(q).split(' ').filter(Boolean);
+  return sql.join([sql`1`, ...words.map((word) => sql`instr(folded, ${word})`)], ' AND ');
 }
 
 function keep(db: Database, plan: StoredPlan, choice: string | null): void {

@@ -1,12 +1,11 @@
 import { fullName } from '#shared/documents/people.ts';
-import { foldName } from '#shared/patients/names.ts';
 import { birthDateOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type PatientCard, readCard } from '../../patients/patients.ts';
-import { lookalikesOf } from './answers.ts';
+import { foundBy, lookalikesOf } from './answers.ts';
 import { type Candidate, type Decision, readPersonPlans, type StoredPlan } from './plan-store.ts';
 
 const groups = {
@@ -37,9 +36,9 @@ export function listPeople(
   db: Database,
   { group, q, most }: { group: PeopleGroup; q: string; most: number },
 ) {
-  const words = foldName(q).split(' ').filter(Boolean);
-  const found = sql.join([groups[group], ...words.map((word) => sql`instr(folded, ${word})`)], ' AND ');
-  return readPersonPlans(db, found, most).map((plan) => shownPerson(db, plan));
+  return readPersonPlans(db, sql`${groups[group]} AND ${foundBy(q)}`, most).map((plan) =>
+    shownPerson(db, plan),
+  );
 }
 
 /** Whom somebody could be whom the review takes for a new patient. */
@@ -67,6 +66,8 @@ function shownPerson(
     newMatricule: (decision?.kind === 'new' ? decision.card : asNew).matricule ?? '',
     isRenumbered,
     choice: decision && choiceOf(decision),
+    /** False for somebody who is among the deleted patients here. */
+    canCome: plan.proposal?.kind !== 'leave',
     changes: decision?.kind === 'attach' ? changesIn(decision) : [],
     candidates: candidates.flatMap((candidate) => describe(db, doctor, candidate) ?? []),
   };

@@ -71,6 +71,11 @@ export function Collisions() {
             <Badge variant="default">
               {t('gecamedTools.patients', 'Patients : {{count}}', { count: found.patients })}
             </Badge>
+            <Badge color={found.collisions.length ? 'red' : 'green'}>
+              {t('gecamedTools.shared', 'Matricules en double : {{count}}', {
+                count: found.collisions.length,
+              })}
+            </Badge>
             {found.unreadable > 0 && (
               <Badge color="yellow">
                 {t('gecamedTools.unreadable', 'Illisibles : {{count}}', { count: found.unreadable })}
