@@ -73,7 +73,7 @@ export function CardLink({ entry, matches, isMatching }: Props) {
   const atColleague = matches?.otherDoctorMatch;
   const isPending = link.isPending || linkAccount.isPending || takeOver.isPending;
   const small = { size: 'compact-sm', disabled: isPending } as const;
-  const wrapping = { ...small, h: 'auto', py: 4, styles: { label: { whiteSpace: 'normal' } } };
+  const wrapping = { ...small, h: 'auto', py: 3, styles: { label: { whiteSpace: 'normal' } } };
   const title = <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>;
   // A likely card comes first, and would push itself under a pointer that aims at the other buttons.
   if (isMatching)

@@ -120,7 +120,7 @@ function MemberChoices(props: { member: FamilyMember; isBusy: boolean; onChoose(
   const { t } = useTranslation();
   const [isSearching, setSearching] = useState(false);
   const small = { size: 'compact-sm', disabled: isBusy } as const;
-  const wrapping = { ...small, h: 'auto', py: 4, styles: { label: { whiteSpace: 'normal' } } } as const;
+  const wrapping = { ...small, h: 'auto', py: 3, styles: { label: { whiteSpace: 'normal' } } } as const;
   const { localPatientId, localMatches, otherDoctorMatch } = member;
   if (localPatientId)
     return (

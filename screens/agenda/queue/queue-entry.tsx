@@ -120,27 +120,27 @@ export function QueueEntry(props: Props) {
           <Text c="dimmed">{t('calendar.queue.number', 'N° {{number}}', { number: entry.queueNumber })}</Text>
         )}
       </div>
-      <Stack gap="xs">
-        <div>
-          <Group gap="xs">
-            <Text fw={600}>{facts.title}</Text>
-            {facts.status !== 'approved' && <StatusBadge status={facts.status} />}
-            {entry.videoSessionStatus === 'scheduled' && (
-              <Badge variant="outline" leftSection={<IconVideo size={12} />}>
-                {t('calendar.video.badge', 'Vidéo')}
-              </Badge>
-            )}
-            {facts.firstVisit && (
-              <Badge variant="dot" color={facts.firstVisit.colour}>
-                {facts.firstVisit.label}
-              </Badge>
-            )}
-          </Group>
-          <Text c="dimmed">{joined(' · ', facts.reason, identity, facts.phone, entry.patientInsurance)}</Text>
-          {(facts.doctorNote || facts.patientNote) && (
-            <Text>{joined(' · ', facts.doctorNote, facts.patientNote)}</Text>
+      <div>
+        <Group gap="xs">
+          <Text fw={600}>{facts.title}</Text>
+          {facts.status !== 'approved' && <StatusBadge status={facts.status} />}
+          {entry.videoSessionStatus === 'scheduled' && (
+            <Badge variant="outline" leftSection={<IconVideo size={12} />}>
+              {t('calendar.video.badge', 'Vidéo')}
+            </Badge>
           )}
-        </div>
+          {facts.firstVisit && (
+            <Badge variant="dot" color={facts.firstVisit.colour}>
+              {facts.firstVisit.label}
+            </Badge>
+          )}
+        </Group>
+        <Text c="dimmed">{joined(' · ', facts.reason, identity, facts.phone, entry.patientInsurance)}</Text>
+        {(facts.doctorNote || facts.patientNote) && (
+          <Text>{joined(' · ', facts.doctorNote, facts.patientNote)}</Text>
+        )}
+      </div>
+      <Stack gap="xs" className={classes.details}>
         {linked.map((appointment) => (
           <LinkedAppointment key={`${appointment.id} ${appointment.personId}`} {...appointment} />
         ))}
