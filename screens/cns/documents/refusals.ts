@@ -34,7 +34,7 @@ export const documentRefusals = {
   ),
   cns_certificate_period: text(
     'cnsDocuments.period',
-    'La date de fin d’incapacité de travail ne peut pas être antérieure à la date de début.',
+    'La date de fin d’incapacité ne peut pas être antérieure à la date de début.',
   ),
   cns_document_failed: text(
     'cnsDocuments.failed',
