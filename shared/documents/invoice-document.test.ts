@@ -222,6 +222,16 @@ test('a memoire whose number hides the count asks to quote that number', () => {
   expect(sheet).toMatch(/N° : ([A-Z]{6}) du .* virement : \1 /);
 });
 
+test('what a dietitian bills beside the exchange is an invoice, also in the request to the court', () => {
+  const invoice = invoiceWith(actLines(1));
+  const beside = { ...settings, isHealthNet: true };
+  expect(sheetsOf(invoice, {}, beside)[0]).toMatch(/Facture N° : 42 .*Prière de régler la facture endéans/);
+  const template = "<p>pour le mémoire d'honoraire N° {memoireId}</p>";
+  const court = { paper: 'tribunal', template } as const;
+  expect(sheetsOf(invoice, court, beside)[0]).toContain('pour la facture N° 42');
+  expect(sheetsOf(invoiceWith(actLines(1), { invoice_id: -7 }), court, beside)[0]).toContain('honoraire N°');
+});
+
 test('a certified copy says what was paid and when', () => {
   const copy = (changes = {}) => sheetsOf(invoiceWith(actLines(1), changes), { paper: 'copy' })[0];
   expect(copy(paid)).toContain(

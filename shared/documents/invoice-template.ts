@@ -10,7 +10,7 @@ import { dentalChartToothOrder } from '../teeth.ts';
 import { formatTariffText } from './act-label.ts';
 import { fill } from './fill.ts';
 import { type Html, html, lines, type Printable, raw } from './html.ts';
-import { bankDetails } from './invoice-texts.ts';
+import { bankDetails, isUninsuredCare } from './invoice-texts.ts';
 import { patientIdentifier } from './pages/values.ts';
 import { formatProviderCode, joined, practiceLines } from './people.ts';
 import { insuranceOf, plainCodeImage, receiptOf, stillDue } from './plain-invoice.ts';
@@ -34,8 +34,22 @@ export function invoiceTemplateSheet(template: string, print: InvoicePrint): Htm
     qrCode: template.includes('{qrCode}') && plainCodeImage(print),
   };
   const letter = fill(richText(print.settings.rappel1Text?.trim() || defaultReminderLetterText), values);
-  return flowingTemplate(template, patientIdentifier(print.patient)[0], { ...values, rappel1Text: letter });
+  const worded = isUninsuredCare(print)
+    ? invoiceWords.reduce((text, [feeNote, invoice]) => text.replace(feeNote, invoice), template)
+    : template;
+  return flowingTemplate(worded, patientIdentifier(print.patient)[0], { ...values, rappel1Text: letter });
 }
+
+/** The letters are written for fee notes. */
+const invoiceWords = [
+  ['<th>Mémoire</th>', '<th>Facture</th>'],
+  ['le mémoire ci-dessus reste impayé', 'la facture ci-dessus reste impayée'],
+  ["pour le mémoire d'honoraire N°", 'pour la facture N°'],
+  [
+    'impayé malgré deux rappels. Une copie du mémoire',
+    'impayée malgré deux rappels. Une copie de la facture',
+  ],
+] as const;
 
 function people(print: InvoicePrint) {
   const { doctor, patient, accident } = print;

@@ -14,8 +14,8 @@ export interface Receipt {
 
 /** The document's title, number and date, with the print's special mention above. */
 export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Printable {
-  const { invoice, number, settings, choice } = print;
-  const isUninsured = settings.isHealthNet && !invoice.is_pid;
+  const { invoice, number, choice } = print;
+  const isUninsured = isUninsuredCare(print);
   const name = `${isUninsured ? 'Facture' : 'MÉMOIRE D’HONORAIRES'} N° : ${number} du : ${printedDay(invoice.created_at)}`;
   // Bold capitals are a little wider: so much of the title bar holds them on one line.
   const { size } = fit(name, { width: 137, size: 14, smallest: 8 });
@@ -28,6 +28,10 @@ export function invoiceTitle(print: InvoicePrint, receipt: Receipt | null): Prin
   ];
 }
 
+/** What a practice bills beside the HealthNet exchange. The exchange's own fee notes print with a negative id. */
+export const isUninsuredCare = ({ invoice, settings }: InvoicePrint): boolean =>
+  settings.isHealthNet === true && !invoice.is_pid && invoice.id >= 0;
+
 function certifiedCopy(receipt: Receipt | null): Html {
   const text = receipt
     ? `COPIE CONFORME À L'ORIGINAL - FACTURE RÉGLÉE LE ${printedShortDay(receipt.day)} AU MONTANT DE ${euros(receipt.amount)} EURO`
@@ -38,7 +42,8 @@ function certifiedCopy(receipt: Receipt | null): Html {
 
 /** The request to pay, with the account and the reference, fitted into a height in millimetres. */
 export function transferRequest(print: InvoicePrint, reference: string, height: number): Html {
-  const ask = print.settings.bankDetailsAlert?.trim() || usualTransferRequest;
+  const usual = isUninsuredCare(print) ? invoiceTransferRequest : usualTransferRequest;
+  const ask = print.settings.bankDetailsAlert?.trim() || usual;
   const account = bankDetails(print);
   const hasAccount = `${account}`.replace(/<[^>]*>|&nbsp;/g, '').trim() !== '';
   const request = html`<div style="font-size:.889em">${richText(ask)}</div>
@@ -54,6 +59,7 @@ export const lacksAccount = (page: string): boolean => page.includes('<span data
 
 export const usualTransferRequest =
   "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
+const invoiceTransferRequest = 'Prière de régler la facture endéans les 10 jours sur le compte:';
 
 /** The doctor's bank details, in which he may name the patient's matricule and the day of the invoice. */
 export function bankDetails({ invoice, doctor, patient }: InvoicePrint): Html {
