@@ -43,6 +43,15 @@ export function requireDocumentsDisk(doctor: DoctorCode): void {
   if (disk) documentsDiskId(join(disk.folder, 'files'), disk.diskId);
 }
 
+/** The same for a deletion, which would otherwise leave the bytes on a disk that comes back. */
+export function requireDiskForDeletion(doctor: DoctorCode): void {
+  try {
+    requireDocumentsDisk(doctor);
+  } catch {
+    refuse('FILES_DISK_UNAVAILABLE', { folder: filesRootOfDoctor(doctor) });
+  }
+}
+
 export const hasDocuments = ({ db }: Pick<DoctorData, 'db'>): boolean =>
   !!db.value`SELECT 1 FROM files LIMIT 1`;
 

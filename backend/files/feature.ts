@@ -95,6 +95,7 @@ declare module '../core/hooks.ts' {
 declare module '../core/refusal.ts' {
   interface Refusals {
     files:
+      | 'FILES_DISK_UNAVAILABLE'
       | 'File not found'
       | 'Stored file is not available'
       | 'cnsOriginals.deleteRefused'

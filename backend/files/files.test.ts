@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { fileNameFor } from '#shared/files/file-types.ts';
@@ -8,7 +9,7 @@ import type { DoctorData } from '../core/database.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
-import { filesRootOfDoctor } from './documents-folder.ts';
+import { filesRootOfDoctor, setFilesBaseFolder } from './documents-folder.ts';
 import { readDocument } from './file-rows.ts';
 import { storeDocument } from './store-document.ts';
 import { removeKilledUploads, removeStoredFile, writeBytes } from './stored-bytes.ts';
@@ -51,6 +52,24 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
 
   await ask('delete-file', { fileId });
   expect(db.value`SELECT (SELECT count(*) FROM files) + (SELECT count(*) FROM notifications)`).toBe(0);
+  expect(filesOnDisk(practice)).toEqual([]);
+});
+
+test('while the documents’ disk is away, no document is deleted', async () => {
+  const practice = testPractice();
+  const { ask, db } = practice;
+  const disk = mkdtempSync(join(tmpdir(), 'vuzo-disk-'));
+  onTestFinished(() => rmSync(disk, { recursive: true, force: true }));
+  setFilesBaseFolder(practice, disk);
+  const fileId = await storeDocument(practice, { source: 'scan', parts: [part('scan.pdf')] });
+  renameSync(disk, `${disk}-away`);
+  await expect(ask('delete-file', { fileId })).rejects.toMatchObject({
+    code: 'FILES_DISK_UNAVAILABLE',
+    detail: { folder: filesRootOfDoctor(practice.doctor) },
+  });
+  expect(db.value`SELECT count(*) FROM files`).toBe(1);
+  renameSync(`${disk}-away`, disk);
+  await ask('delete-file', { fileId });
   expect(filesOnDisk(practice)).toEqual([]);
 });
 

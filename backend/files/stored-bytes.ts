@@ -17,7 +17,7 @@ import { extensionsOf } from '../core/feature.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
-import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';
+import { filesRootOfDoctor, requireDiskForDeletion, requireDocumentsDisk } from './documents-folder.ts';
 
 /** What names a document's bytes on disk. */
 export interface StoredFileRef {
@@ -184,7 +184,7 @@ async function flushFolder(folder: string): Promise<void> {
 }
 
 export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void {
-  requireDocumentsDisk(doctor);
+  requireDiskForDeletion(doctor);
   const path = storedFilePath(doctor, file);
   if (path) rmSync(path, { force: true });
 }

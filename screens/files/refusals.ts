@@ -1,6 +1,10 @@
 import { text } from '../data/text.ts';
 
 export const fileRefusals = {
+  FILES_DISK_UNAVAILABLE: text(
+    'filesStorage.deleteUnavailable',
+    'Le disque du dossier des documents {{folder}} n’est pas disponible : Vuzo n’y supprime aucun document tant que ce disque n’est pas revenu.',
+  ),
   'File not found': text('files.refusal.notFound', 'Ce document n’existe plus.'),
   'Stored file is not available': text(
     'files.refusal.bytesMissing',
