@@ -44,18 +44,22 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
           task,
           'assign',
         );
-      if (before?.document?.partial && task.document && !task.document.partial)
+      if (before?.document?.partial && task.document && !task.document.partial) {
+        const p = displayName(task.patient) || shownTitle(task);
+        const isGivenOn = !!task.assigneeUuid && task.assigneeUuid !== before.assigneeUuid;
         notify(
           task.assigneeAi
-            ? t('tasks.board.toastCompleteAi', 'Résultat complet, l’IA le reprend : {{p}}', {
-                p: displayName(task.patient) || shownTitle(task),
-              })
-            : t('tasks.board.toastComplete', 'Résultat complet : {{p}}', {
-                p: displayName(task.patient) || shownTitle(task),
-              }),
+            ? t('tasks.board.toastCompleteAi', 'Résultat complet, l’IA le reprend : {{p}}', { p })
+            : isGivenOn
+              ? t('tasks.board.toastCompleteBack', 'Résultat complet, maintenant chez {{who}} : {{p}}', {
+                  p,
+                  who: task.assigneeName ?? '',
+                })
+              : t('tasks.board.toastComplete', 'Résultat complet : {{p}}', { p }),
           task,
           'complete',
         );
+      }
       const arrivedAt = Date.parse(task.regiboxNotifiedAt ?? task.createdAt);
       if (!before && task.source === 'regibox' && Date.now() - arrivedAt < NEWS_MS) results.push(task);
     }
