@@ -1,5 +1,5 @@
 import { Anchor, Button, Group, List, PasswordInput, SegmentedControl, TextInput } from '@mantine/core';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   normalizeSmsSender,
@@ -8,10 +8,11 @@ import {
   smsProviderNames,
   smsProviderOf,
 } from '#shared/invitations/sms-provider.ts';
-import { text } from '../../data/text.ts';
+import { type Text, text } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { SiteChoice, SiteField, SitePicture } from '../../ui/site-picture.tsx';
 
 interface Props {
   value: SmsProviderSettings;
@@ -138,7 +139,12 @@ function Credential({ label, missing, isSecret, value, onChange }: CredentialPro
   );
 }
 
-const instructions = {
+interface Instructions {
+  title: Text;
+  steps: { step: Text; link?: string; Picture?(): ReactNode }[];
+}
+
+const instructions: Record<'twilio' | 'smstools', Instructions> = {
   twilio: {
     title: text('twilioSetup.instructionTitle', 'Ouvrir un compte Twilio'),
     steps: [
@@ -151,6 +157,7 @@ const instructions = {
           'twilioSetup.instructionStep2',
           'Passez au paiement à l’usage (« Pay as you go ») : le compte d’essai n’écrit pas à vos patients.',
         ),
+        Picture: PayAsYouGoPicture,
       },
       { step: text('twilioSetup.instructionStep3', 'Créditez le compte du montant de votre choix.') },
       {
@@ -162,6 +169,7 @@ const instructions = {
           'twilioSetup.instructionStep5',
           'Sous « Account Info », copiez « Account SID » et « Auth Token » dans les champs de Vuzo.',
         ),
+        Picture: CredentialsPicture,
       },
     ],
   },
@@ -190,7 +198,7 @@ function InstructionsModal(props: { provider: keyof typeof instructions; onClose
   return (
     <Dialog size="form" title={t(title.key, title.french)} onClose={props.onClose}>
       <List type="ordered" spacing="sm">
-        {steps.map(({ step, link }) => (
+        {steps.map(({ step, link, Picture }) => (
           <List.Item key={step.key}>
             {t(step.key, step.french)}{' '}
             {link && (
@@ -198,9 +206,31 @@ function InstructionsModal(props: { provider: keyof typeof instructions; onClose
                 {link}
               </Anchor>
             )}
+            {Picture && <Picture />}
           </List.Item>
         ))}
       </List>
     </Dialog>
+  );
+}
+
+function PayAsYouGoPicture() {
+  return (
+    <SitePicture site="Twilio" about="Twilio pay as you go">
+      <SiteChoice x={24} label="Trial" />
+      <SiteChoice x={168} label="Pay as you go" isMarked />
+    </SitePicture>
+  );
+}
+
+function CredentialsPicture() {
+  return (
+    <SitePicture site="Twilio" about="Twilio credentials">
+      <text x="24" y="52">
+        Account Info
+      </text>
+      <SiteField y={68} label="Account SID" isMarked />
+      <SiteField y={104} label="Auth Token" isMarked />
+    </SitePicture>
   );
 }
