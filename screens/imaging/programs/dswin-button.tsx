@@ -36,7 +36,7 @@ export function DswinButton() {
     'remove-dswin-button',
     tell(t('imagingLink.dswinButton.removed', 'Vendaliss a été retiré de VDDS_MMI.INI.')),
   );
-  const unavailable = t('imagingLink.dswinButton.unavailable', 'Seulement sous Windows.');
+  const unavailable = t('imagingLink.dswinButton.unavailable', 'Seulement dans Vuzo installé sous Windows.');
   const missing = (path: string) =>
     t(
       'imagingLink.dswinButton.iniMissing',
@@ -49,7 +49,7 @@ export function DswinButton() {
     if (errorCode === 'vdds-ini-write-failed')
       return t(
         'imagingLink.dswinButton.writeFailed',
-        'Windows n’a pas permis de changer VDDS_MMI.INI. Lancez une fois Setupclient.exe de X:\\TDAMP\\DS sur ce poste, puis réessayez.',
+        'Windows n’a pas permis de changer VDDS_MMI.INI. Lancez une fois Setupclient.exe de X:\\TDAMP\\DS sur ce poste (il donne à chaque utilisateur le droit d’écrire dans ce fichier), puis réessayez.',
       );
     return t('imagingLink.dswinButton.failed', 'VDDS_MMI.INI n’a pas pu être changé : {{detail}}', {
       detail,
@@ -81,7 +81,7 @@ export function DswinButton() {
       <Text c="dimmed">
         {t(
           'imagingLink.dswinButton.hint',
-          'DS-Win peut montrer dans PatInfo un bouton qui ouvre ici son patient. Inscrivez Vendaliss, puis cochez-le dans DS-Win : Einstellungen → Sonstige Einstellungen → VDDS.',
+          'DS-Win peut montrer dans PatInfo un bouton Vendaliss qui ouvre ici son patient (interface VDDS-media). 1. Inscrivez Vendaliss dans VDDS_MMI.INI ci-dessous. 2. Dans DS-Win, sur ce poste : Einstellungen → Sonstige Einstellungen → VDDS → cochez « VDDS-Multimedia-Schnittstelle aktivieren » et « Vendaliss » dans la liste de gauche. Au clic, Vendaliss trouve le patient par son matricule, ou par son nom et sa date de naissance, et ouvre son dossier ; s’il n’est pas certain, il ouvre la recherche de patients.',
         )}
       </Text>
       <Text c={isOurs ? 'teal' : 'var(--mantine-color-orange-text)'} style={{ overflowWrap: 'anywhere' }}>
@@ -110,9 +110,14 @@ export function DswinButton() {
       </Group>
       {lastRequest && (
         <Text>
-          {t('imagingLink.dswinButton.lastRequest', 'Dernier appel de DS-Win : {{time}}', {
-            time: printedMoment(lastRequest.receivedAt),
-          })}{' '}
+          {t(
+            'imagingLink.dswinButton.lastRequest',
+            'Dernier appel de DS-Win : {{time}}. Copie du fichier que DS-Win a envoyé : {{path}}',
+            {
+              time: printedMoment(lastRequest.receivedAt),
+              path: lastRequest.copyPath,
+            },
+          )}{' '}
           <Anchor
             component="button"
             type="button"

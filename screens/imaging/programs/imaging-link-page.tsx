@@ -23,7 +23,7 @@ export function ImagingLinkSettingsPage() {
       <Text c="dimmed">
         {t(
           'imagingLink.pageHint',
-          'Des icônes dans l’en-tête du patient l’ouvrent dans les logiciels dentaires installés sur ce poste.',
+          'Des icônes dans l’en-tête du patient l’ouvrent dans les logiciels dentaires installés sur ce poste. Ils le reconnaissent à son nom, à sa date de naissance et à son numéro dans Vuzo. DBSWIN et VistaSoft sont joints par l’interface VDDS-media, Sidexis par sa boîte d’échange SLIDA ; pour DS-Win, le nom du patient va dans le presse-papiers. Ces réglages ne valent que pour ce poste.',
         )}
       </Text>
       <Answered by={config}>
@@ -83,6 +83,13 @@ function Program({ program, settings, probe }: Props) {
           onChange={(icon, iconColor) => change({ icon, iconColor })}
         />
       </Group>
+      <Text size="sm" c="dimmed" component="div">
+        {versions}
+        <details>
+          <summary>{t('imagingLink.details', 'Ce que Vuzo y fait')}</summary>
+          {flow}
+        </details>
+      </Text>
       {exeLabel && (
         <Group align="end" gap="sm">
           <AutosaveInput
@@ -113,9 +120,6 @@ function Program({ program, settings, probe }: Props) {
           )}
         </Text>
       )}
-      <Text size="sm" c="dimmed">
-        {versions} {flow}
-      </Text>
     </Section>
   );
 }

@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
-import { type ImagingProgram, imagingPrograms } from '#shared/imaging/programs.ts';
+import type { ImagingProgram } from '#shared/imaging/programs.ts';
 import type { AnswerOf } from '../../data/operations.ts';
 
 type Settings = AnswerOf<'get-imaging-programs'>['programs'][ImagingProgram];
@@ -61,7 +61,7 @@ function dswinStatus(t: TFunction, dswin: Probe['dswin']): Status | null {
       ? t('imagingLink.dswinExeFound', 'DS-Win est fermé ; le clic démarrera {{path}}', { path: exePath })
       : t(
           'imagingLink.dswinNotFound',
-          'DS-Win est fermé et DSWIN.EXE est introuvable : ouvrez DS-Win ou indiquez son chemin.',
+          'DS-Win est fermé et DSWIN.EXE est introuvable : ouvrez DS-Win ou indiquez le chemin de DSWIN.EXE (en général X:\\TDAMP\\DS\\DSWIN.EXE).',
         ),
   };
 }
@@ -73,11 +73,8 @@ function vddsStatus(t: TFunction, program: ImagingProgram, settings: Settings, v
       isFine: false,
       text: t(
         'imagingLink.vddsIniMissing',
-        'VDDS_MMI.INI est introuvable ({{path}}) : {{program}} est-il installé ?',
-        {
-          path,
-          program: imagingPrograms[program].label,
-        },
+        'VDDS_MMI.INI est introuvable ({{path}}) : le programme est-il installé sur ce poste ?',
+        { path },
       ),
     };
   const chosen = settings.vddsBvsSection.toLowerCase();
@@ -110,28 +107,31 @@ export function useProgramTexts(): Record<
   const { t } = useTranslation();
   const vdds = t(
     'imagingLink.flowVdds',
-    'Au clic, Vuzo remet le patient au programme par l’interface VDDS-media ; il y est créé s’il n’y existe pas. Avant tout changement de VDDS_MMI.INI, une copie est gardée.',
+    'Vuzo lit dans VDDS_MMI.INI (section [BVS]) le module par lequel le programme reçoit un patient. Au clic, Vuzo s’inscrit une seule fois dans ce fichier comme PVS « VENDALISS », écrit un fichier temporaire vendaliss_vdds_*.ini dans %TEMP% (supprimé après la remise) et appelle le module : le programme démarre et ouvre le patient, en le créant d’abord s’il n’y est pas encore. Avant toute modification de VDDS_MMI.INI, la version précédente est gardée à côté sous le nom VDDS_MMI.INI.vendaliss.bak ou, si Windows n’y permet pas de créer un fichier (sans droits d’administrateur), dans le dossier imaging-link-backups du profil de Vuzo.',
   );
   return {
     dbswin: {
-      versions: t('imagingLink.versionsDbswin', 'DBSWIN 5.x : en général, rien à régler dans DBSWIN.'),
+      versions: t(
+        'imagingLink.versionsDbswin',
+        'Fonctionne avec DBSWIN (versions 5.x actuelles) : l’interface VDDS-media fait partie de l’installation standard, en général rien à régler dans DBSWIN.',
+      ),
       flow: vdds,
     },
     vistasoft: {
       versions: t(
         'imagingLink.versionsVistasoft',
-        'VistaSoft 2 et 3 : activez VDDS sous Configuration → Interfaces → VDDS.',
+        'Fonctionne avec VistaSoft 2 et 3 (p. ex. 2.4.x). VDDS doit y être activé : Configuration → Interfaces → VDDS.',
       ),
       flow: vdds,
     },
     sidexis: {
       versions: t(
         'imagingLink.versionsSidexis',
-        'Sidexis XG et Sidexis 4 : dans Sidexis 4, activez d’abord la boîte d’échange SLIDA.',
+        'Fonctionne avec Sidexis XG et Sidexis 4. Dans Sidexis 4, activez d’abord la boîte d’échange SLIDA.',
       ),
       flow: t(
         'imagingLink.flowSidexis',
-        'Au clic, une demande de recherche est déposée et Sidexis démarre ; il ouvre le patient s’il le trouve, et rien n’y est créé ni changé.',
+        'Vuzo lit l’emplacement de la boîte d’échange dans sifiledb.ini, à côté de sidexis.exe ([FromStation0] → File, en général siomin.sdx). Au clic, une demande de recherche (nom, prénom, date de naissance) y est déposée et Sidexis démarre : s’il trouve le patient, il l’ouvre ; sinon, rien ne se passe. Rien n’est jamais créé ni changé dans la base de Sidexis. Avant toute modification de sifiledb.ini, la version précédente est gardée à côté sous le nom sifiledb.ini.vendaliss.bak ou, si Windows n’y permet pas de créer un fichier (sans droits d’administrateur), dans le dossier imaging-link-backups du profil de Vuzo.',
       ),
       exeLabel: t('imagingLink.sidexisExe', 'Chemin de sidexis.exe ou Sidexis4.exe'),
       exeExample: 'C:\\Program Files\\Sirona\\SIDEXIS4\\Sidexis4.exe',
@@ -139,11 +139,11 @@ export function useProgramTexts(): Record<
     dswin: {
       versions: t(
         'imagingLink.versionsDswin',
-        'DS-Win ne laisse aucun programme y ouvrir un patient : l’icône l’amène au premier plan et copie « Nom,P ».',
+        'DS-Win (le logiciel de cabinet de Dampsoft) n’a pas d’interface par laquelle un autre programme pourrait y ouvrir un patient. L’icône l’amène donc au premier plan et met « Nom,P » dans le presse-papiers (nom, virgule, initiale du prénom : la forme que DS-Win cherche) ; dans DS-Win, ouvrez Patient → Patientenauswahl et collez avec Ctrl+V.',
       ),
       flow: t(
         'imagingLink.flowDswin',
-        'Dans DS-Win, ouvrez Patient → Patientenauswahl et collez avec Ctrl+V. Rien n’est écrit dans ses fichiers.',
+        'Au clic, Vuzo cherche la fenêtre ouverte de DS-Win (DSWIN.EXE) sur ce poste et l’amène au premier plan ; si DS-Win est fermé, il démarre DSWIN.EXE par le chemin ci-dessous. Sans chemin, c’est C:\\TDAMP\\DS\\DSWIN.EXE ; la première fois que DS-Win est trouvé ouvert, son chemin est rempli. Rien n’est tapé dans DS-Win et rien n’est écrit dans ses fichiers.',
       ),
       exeLabel: t('imagingLink.dswinExe', 'Chemin de DSWIN.EXE'),
       exeExample: 'F:\\TDAMP\\DS\\DSWIN.EXE',
