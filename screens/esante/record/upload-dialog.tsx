@@ -84,7 +84,7 @@ export function UploadDialog({
           label={t('dsp.pdf', 'Document PDF')}
           description={
             isSummary &&
-            t('dsp.summaryFile', 'Un résumé patient est un PDF/A-1b. Ses codes sont fixés d’avance.')
+            t('dsp.summaryFile', 'Un résumé patient doit être un PDF/A-1b. Ses codes sont fixés d’avance.')
           }
           error={isSummary && isValid === false && notArchivable}
           file={file}

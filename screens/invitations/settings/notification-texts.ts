@@ -30,7 +30,7 @@ export const channels = {
       ),
       text(
         'notificationSettings.emailCreatedDescription',
-        'Le patient reçoit une confirmation dès que vous créez un rendez-vous.',
+        'Le patient reçoit une confirmation par e-mail dès que vous créez un rendez-vous.',
       ),
     ],
   },
@@ -41,7 +41,7 @@ export const channels = {
     notes: [
       text(
         'notificationSettings.pushDescription',
-        'Ceux qui ont l’application reçoivent les notifications entre 7 h et 20 h.',
+        'Les patients qui ont installé l’application reçoivent les notifications entre 7 h et 20 h.',
       ),
     ],
   },
