@@ -15,7 +15,15 @@ import { type Decision, readPersonPlans, readPlanRequest, type StoredPlan } from
 export function answerPerson(db: Database, id: number, choice: string | null): void {
   const [plan] = readPersonPlans(db, sql`id = ${id}`, 1);
   if (!plan) refuse('not_found');
-  keep(db, plan, choice);
+  db.transaction(() => {
+    keep(db, plan, choice);
+    const typed = choice && typedNumber(choice);
+    if (!typed) return;
+    // Everybody has one number in the whole practice, except where somebody else holds it.
+    const atOthers = sql`reference = ${plan.person.reference} AND id <> ${id} AND kind = 'new'`;
+    for (const other of readPersonPlans(db, atOthers, Number.MAX_SAFE_INTEGER))
+      if (isNumberFree(db, other, typed)) keep(db, other, choice);
+  });
 }
 
 /** The same for everybody about whom the question is still open. */
@@ -49,10 +57,14 @@ function keep(db: Database, plan: StoredPlan, choice: string | null): void {
 
 function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
   const { doctor, person, asNew } = plan;
-  const [, typed] = /^number:(\d{13})$/.exec(choice) ?? [];
-  if (typed) return { kind: 'new', card: withNumber(db, plan, typed) };
+  const typed = typedNumber(choice);
+  if (typed && !isNumberFree(db, plan, typed)) refuse('patient_number_taken');
+  if (typed) return { kind: 'new', card: withNumber(plan, typed) };
   const candidates = [...plan.candidates, ...lookalikesOf(plan)];
-  if (choice === 'new') return { kind: 'new', card: asNew };
+  if (choice === 'new') {
+    const known = numberTypedElsewhere(db, plan);
+    return { kind: 'new', card: known && isNumberFree(db, plan, known) ? withNumber(plan, known) : asNew };
+  }
   if (choice === 'leave') return { kind: 'leave', because: 'skipped' };
   for (const candidate of candidates) {
     if ('reference' in candidate) {
@@ -76,12 +88,24 @@ export function lookalikesOf({
   return nearMisses.map(({ row }) => ({ patientId: row.id, isRemoved: false }));
 }
 
-/** His card with the number that the user has typed, which nobody else may have. */
-function withNumber(db: Database, { id, doctor, asNew, person }: StoredPlan, matricule: string): PatientCard {
-  const isHeld = heldDoctors().includes(doctor) && cardOfMatricule(databaseOf(doctor), matricule);
-  const isPlanned = db.value`SELECT 1 FROM plan_people WHERE id <> ${id} AND doctor = ${doctor}
+const typedNumber = (choice: string): string | undefined => /^number:(\d{13})$/.exec(choice)?.[1];
+
+/** Of a question that is answered for the first time: what the user has typed for the same person at another doctor. */
+const numberTypedElsewhere = (db: Database, { id, person, answer }: StoredPlan): string | undefined =>
+  answer
+    ? undefined
+    : db.value<string>`SELECT answer -> 'card' ->> 'matricule' AS typed FROM plan_people
+        WHERE reference = ${person.reference} AND id <> ${id} AND typed <> as_new ->> 'matricule'`;
+
+function isNumberFree(db: Database, { id, doctor }: StoredPlan, matricule: string): boolean {
+  if (heldDoctors().includes(doctor) && cardOfMatricule(databaseOf(doctor), matricule)) return false;
+  return !db.value`SELECT 1 FROM plan_people WHERE id <> ${id} AND doctor = ${doctor}
     AND (as_new ->> 'matricule' = ${matricule} OR answer -> 'card' ->> 'matricule' = ${matricule})`;
-  if (isHeld || isPlanned) refuse('patient_number_taken');
-  const birthDate = birthDateOfCard(matricule, person.card.birthDate);
-  return { ...asNew, matricule, noMatricule: false, birthDate };
 }
+
+const withNumber = ({ asNew, person }: StoredPlan, matricule: string): PatientCard => ({
+  ...asNew,
+  matricule,
+  noMatricule: false,
+  birthDate: birthDateOfCard(matricule, person.card.birthDate),
+});

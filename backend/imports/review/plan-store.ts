@@ -36,7 +36,7 @@ export function startPlan(db: Database, request: ImportRequest, newDoctors: read
       changes TEXT AS (coalesce(answer, proposal) ->> 'changes') STORED,
       written_number TEXT AS (person ->> 'writtenNumber') STORED,
       name TEXT, folded TEXT, person TEXT, as_new TEXT, proposal TEXT, candidates TEXT, answer TEXT,
-      UNIQUE (doctor, reference));
+      UNIQUE (reference, doctor));
     CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
     CREATE TABLE plan_survey (survey TEXT)`);
   insert(db, 'plan_request', {
