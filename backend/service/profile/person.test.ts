@@ -41,7 +41,9 @@ async function inWindow(folder: string, expression: string): Promise<unknown> {
 test('the open payments, the password and the keys of secrets go with the windows, and come back', async () => {
   const password = ['doctors', '90000001', 'userPassword.json'];
   const keys = (folder: string) => JSON.parse(readFileSync(join(folder, 'secure-storage.json'), 'utf8'));
+  const consent = ['doctors', '90000001', 'sendReports.json'];
   writeJson(join(data, ...password), { password: 'sealed' });
+  writeJson(join(data, ...consent), { isSendReports: true });
   writeJson(join(data, 'secure-storage.json'), { keys: ['a'], inKeyring: [] });
   await inWindow(
     data,
@@ -56,6 +58,7 @@ test('the open payments, the password and the keys of secrets go with the window
   expect(await inWindow(windows, stored)).toBe('opensign-in=kept');
   expect(existsSync(join(windows, ...password))).toBe(true);
   expect(existsSync(join(data, ...password))).toBe(false);
+  expect(existsSync(join(windows, ...consent))).toBe(false);
 
   await inWindow(windows, `localStorage.setItem('payment', 'paid')`);
   writeJson(join(windows, 'secure-storage.json'), { keys: ['b', 'a'], inKeyring: [] });

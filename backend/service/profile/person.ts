@@ -29,14 +29,8 @@ const bothsFiles = [
   'demande-echange-resultats-laboratoire.pdf',
   'dental-imaging.json',
 ];
-const doctorsFiles = [
-  'name',
-  'id',
-  'archived.json',
-  'namedByHand.json',
-  'sendReports.json',
-  'userPassword.json',
-];
+/** Not the consent to error reports: a copy would still allow them after it is withdrawn at the server. */
+const doctorsFiles = ['name', 'id', 'archived.json', 'namedByHand.json', 'userPassword.json'];
 const PASSWORD = 'userPassword.json';
 
 /** The browser makes them anew. */
