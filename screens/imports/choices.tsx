@@ -28,6 +28,7 @@ import {
   categoryNames,
   type ImportRequest,
   type LoadedImport,
+  ownAnswerHints,
   ownAnswerNames,
   ownChoiceNames,
   reviewSteps,
@@ -79,6 +80,7 @@ export function Choices({
               const label = ownChoiceNames[name]
                 ? t(ownChoiceNames[name].key, ownChoiceNames[name].french)
                 : name;
+              const hint = ownAnswerHints[String(own[name])];
               const set = (value: boolean | string) => change({ own: { ...own, [name]: value } });
               return typeof choice === 'boolean' ? (
                 <Switch
@@ -92,6 +94,7 @@ export function Choices({
                   key={name}
                   allowDeselect={false}
                   label={label}
+                  description={hint && t(hint.key, hint.french)}
                   data={choice.map((value) => ({
                     value,
                     label: ownAnswerNames[value]
@@ -318,7 +321,12 @@ function PracticeDoctors({ loaded: { doctors, owners }, request, onChange }: Own
         {t(
           'imports.doctorsHint',
           'Vuzo crée les médecins cochés, chacun avec ses patients et ce qu’il a noté.',
-        )}
+        )}{' '}
+        {doctors.length > 1 &&
+          t(
+            'imports.othersHint',
+            'Ce que les autres ont noté ne vient pas ; leurs patients vont à un médecin coché qui les a vus, sinon ils ne viennent pas.',
+          )}
       </Text>
       <Table>
         <Table.Thead>

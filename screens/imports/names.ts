@@ -165,6 +165,22 @@ export const ownAnswerNames: Readonly<Record<string, Text>> = {
   colleaguesInvoices: text('imports.own.colleaguesInvoices', 'leurs factures pour les patients de collègues'),
 };
 
+/** How an answer is meant where a patient has had several doctors. */
+export const ownAnswerHints: Readonly<Record<string, Text>> = {
+  referent: text(
+    'imports.own.referentHint',
+    'Sans référent : le médecin qui a le plus de consultations ; à égalité, celui de la dernière.',
+  ),
+  lastConsultation: text(
+    'imports.own.lastConsultationHint',
+    'Celui qui a vu le patient en dernier, par exemple après une reprise par un collègue.',
+  ),
+  patient: text(
+    'imports.own.patientHint',
+    'Si la fiche n’a pas de médecin, celui de la première consultation.',
+  ),
+};
+
 const fieldNames: Readonly<Record<string, Text>> = {
   matricule: text('patientsPage.table.matricule', 'Matricule'),
   birthDate: text('addOrUpdatePatient.birthDate', 'Date de naissance'),
