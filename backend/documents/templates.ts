@@ -39,7 +39,20 @@ function addVersion({ db, doctor }: DoctorData, name: string, html: string): num
 const reads = 'documentTemplates';
 const byName = { name: field.shortText };
 
+/** For other programs, which ask for a template by its file's name. */
+const shippedTemplate = {
+  needs: 'user',
+  input: byName,
+  run: ({ name }: { name: string }) => ({
+    html: Object.values(shippedFiles).includes(name)
+      ? readTemplate(`templates/${name}.html`)
+      : refuse('not_found'),
+  }),
+} as const;
+
 export const templateOperations = {
+  'get-shipped-template': operation('GET html/:name', shippedTemplate),
+  'get-shipped-template-v2': operation('GET html/v2/:name', shippedTemplate),
   'get-templates': operation('GET templates', {
     needs: 'user',
     run: (_, { db }) =>

@@ -200,4 +200,9 @@ test('another program uploads a form and reads the file back, but only with a pa
     [`source=files&fileUuid=${row.uuid!.replaceAll('-', '')}`, 'Invalid file uuid'],
   ])
     expect(await (await fetch(`${api}/preview?${query}`, { headers })).json()).toEqual({ error });
+
+  const template = (name: string) =>
+    fetch(`http://127.0.0.1:${here.port}/api/html/v2/${encodeURIComponent(name)}`, { headers });
+  expect(await (await template('lettre')).json()).toMatchObject({ html: expect.stringContaining('{') });
+  expect((await template('../../package')).status).toBe(404);
 });
