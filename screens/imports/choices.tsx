@@ -120,6 +120,7 @@ export function Choices({
           />
         )}
         <PathField
+          orFile={loaded.source === 'gecamed'}
           label={t('imports.documentsFolder', 'Dossier des documents scannés')}
           description={t('imports.documentsHint', 'Vide : ils sont dans le dossier de l’export.')}
           value={request.documentsFolder ?? ''}
