@@ -29,6 +29,10 @@ export function parseMoment(text: string | null | undefined): Date | null {
   return Number.isNaN(date.getTime()) ? null : date;
 }
 
+/** The local day of a stored moment, or today if there is none. */
+export const dayOfMoment = (moment: string | null | undefined): string =>
+  localDay(parseMoment(moment) ?? undefined);
+
 /** True for a valid calendar day. */
 export function isDay(text: string): boolean {
   const found = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text);

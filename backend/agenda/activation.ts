@@ -1,3 +1,4 @@
+import { isAgendaOffline } from '#shared/agenda/status.ts';
 import { agendaAgreementTypes } from '#shared/agreements/agreements.ts';
 import { isAgreementAccepted, resendAgendaAgreementCopies } from '../agreements/agreements.ts';
 import type { DoctorData } from '../core/database.ts';
@@ -94,7 +95,7 @@ export const activationOperations = {
     input: { doctorId: whole.catch(0), code: shortText.trim(), goOnline: flag.default(false) },
     run({ doctorId, code, goOnline }, call) {
       if (doctorId <= 0) return rejected('Invalid doctor id');
-      if (!goOnline && ['offline', 'transferring'].includes(getDoctorCalendarMode(call)))
+      if (!goOnline && isAgendaOffline(getDoctorCalendarMode(call)))
         return rejected('The practice agenda is offline');
       return registerAgendaActivation(call, { doctorId, code });
     },

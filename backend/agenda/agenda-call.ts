@@ -1,4 +1,5 @@
 import type { z } from 'zod';
+import { isAgendaOffline } from '#shared/agenda/status.ts';
 import type { ChangeKind } from '../core/events.ts';
 import { type Call, type Needs, type Operation, operation, type Route } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
@@ -33,8 +34,7 @@ export function agendaCall<Answer, Shape extends z.ZodRawShape = Record<never, n
       const mode = getDoctorCalendarMode(call);
       if (mode === 'transferring' && isWrite) refuse('calendar_transferring');
       const { once } = declaration;
-      if (mode === 'offline' || mode === 'transferring')
-        return once ? call.once(() => offline(input, call)) : offline(input, call);
+      if (isAgendaOffline(mode)) return once ? call.once(() => offline(input, call)) : offline(input, call);
       if (!isDoctorOnline(call)) refuse('agenda_not_set_up');
       return once ? call.onceOutside(() => online(input, call)) : online(input, call);
     },

@@ -3,6 +3,7 @@ import {
   type CalendarPracticeStatus,
   calendarModes,
   type DoctorRegistrationStatus,
+  isAgendaOffline,
 } from '#shared/agenda/status.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { isDemoDoctor } from '../core/demo-practice.ts';
@@ -95,7 +96,7 @@ export function getDoctorRegistrationStatus(
   const { db, doctor } = here;
   const practiceMode = getDoctorCalendarMode(here);
   if (openCalendar && practiceMode === 'offline' && wantsOwnAgenda(db)) ensureOfflineDoctor(here);
-  const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
+  const isOffline = isAgendaOffline(practiceMode);
   const offlineAgendaOpened = isOffline && readSetting(db, OPENED_AT) !== null;
   const isDemo = isDemoDoctor(doctor);
   const externalId = onlineDoctorId(db);

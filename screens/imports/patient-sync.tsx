@@ -1,7 +1,7 @@
 import { Anchor, Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
-import { printedDay } from '#shared/dates.ts';
+import { printedMoment } from '#shared/dates.ts';
 import { externalSystems } from '#shared/external-systems.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { Section } from '../ui/section.tsx';
@@ -17,7 +17,6 @@ export function PatientSync() {
   if (!sync) return null;
   const { last, isPaused } = sync;
   const { name } = externalSystems[sync.name];
-  const at = last && new Date(last.at);
   return (
     <Section title={t('patientSync.title', 'Patients de {{name}}', { name })}>
       <Text>
@@ -34,9 +33,9 @@ export function PatientSync() {
           {t('patientSync.settings', 'Réglages')}
         </Anchor>
       </Text>
-      {last && at && (
+      {last && (
         <Text c={last.error ? 'red' : 'dimmed'}>
-          {`${printedDay(last.at)} ${at.toTimeString().slice(0, 5)} — `}
+          {`${printedMoment(last.at)} — `}
           {last.error
             ? t('patientSync.lastFailed', 'La synchronisation a échoué : {{reason}}', { reason: last.reason })
             : t('patientSync.lastResult', 'Créés : {{created}} · Modifiés : {{updated}}', { ...last })}

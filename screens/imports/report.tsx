@@ -4,7 +4,7 @@ import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
-import { printedDay } from '#shared/dates.ts';
+import { printedDay, printedMoment } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
@@ -22,7 +22,7 @@ import { HiddenVaccinations } from './hidden-vaccinations.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';
 import { categoryNames, noteNames, shownNewNumber, useSourceName } from './names.ts';
 import { isReversed, type Period, PeriodFields } from './period-fields.tsx';
-import { momentOf, RunState } from './runs-section.tsx';
+import { RunState } from './runs-section.tsx';
 import { useUndo } from './use-undo.ts';
 
 type Report = AnswerOf<'get-import-report'>;
@@ -52,7 +52,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
       <Section wide title={sourceName(run.source)}>
         <Group gap="sm">
           {run.state === 'done' && <IconCircleCheck size={20} color="var(--mantine-color-green-6)" />}
-          <Text>{momentOf(run)}</Text>
+          <Text>{printedMoment(run.startedAt)}</Text>
           <RunState state={run.state} />
         </Group>
         <UndoButtons run={run} doctors={doctors} />

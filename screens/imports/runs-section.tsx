@@ -1,7 +1,7 @@
 import { Anchor, Badge, Button, Group, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
-import { parseMoment, printedDay } from '#shared/dates.ts';
+import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
@@ -34,7 +34,7 @@ export function RunsSection({ runs }: { runs: readonly Run[] }) {
             <Table.Tr key={run.id}>
               <Table.Td>
                 <Anchor component="button" type="button" onClick={() => setQuery({ run: run.id })}>
-                  {momentOf(run)}
+                  {printedMoment(run.startedAt)}
                 </Anchor>
               </Table.Td>
               <Table.Td>{sourceName(run.source)}</Table.Td>
@@ -48,11 +48,6 @@ export function RunsSection({ runs }: { runs: readonly Run[] }) {
       </Table>
     </Section>
   );
-}
-
-export function momentOf({ startedAt }: Pick<Run, 'startedAt'>): string {
-  const moment = parseMoment(startedAt);
-  return moment ? `${printedDay(startedAt)} ${moment.toTimeString().slice(0, 5)}` : '';
 }
 
 export function RunState({ state }: Pick<Run, 'state'>) {
@@ -76,10 +71,10 @@ export function InterruptedRun({ run }: { run: Run }) {
           ? t(
               'imports.interruptedHint',
               'L’import du {{when}} s’est arrêté avant la fin. Continuez-le, ou annulez-le : les dossiers commencés sont entiers.',
-              { when: momentOf(run) },
+              { when: printedMoment(run.startedAt) },
             )
           : t('imports.undoInterrupted', 'L’annulation de l’import du {{when}} s’est arrêtée avant la fin.', {
-              when: momentOf(run),
+              when: printedMoment(run.startedAt),
             })}
       </Text>
       {/* Why, unless Vuzo was closed since. */}

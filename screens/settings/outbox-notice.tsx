@@ -1,7 +1,7 @@
 import { ActionIcon, Button, Popover, Stack, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 
@@ -27,7 +27,7 @@ export function OutboxNotice() {
             {t(
               'outbox.explanation',
               'Elles sont enregistrées ici, mais n’ont pas pu être transmises depuis le {{since}}. Vuzo réessaie de lui-même.',
-              { since: printedDay(localDay(parseMoment(oldest.createdAt)!)) },
+              { since: printedDay(oldest.createdAt) },
             )}
           </Text>
           <Text c="dimmed" size="sm">

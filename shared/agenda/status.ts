@@ -2,6 +2,9 @@
 export const calendarModes = ['none', 'offline', 'transferring', 'transferred'] as const;
 export type CalendarMode = (typeof calendarModes)[number];
 
+/** Whether the doctors' databases hold the agenda, also while it is being copied online. */
+export const isAgendaOffline = (mode: CalendarMode): boolean => mode === 'offline' || mode === 'transferring';
+
 /** How far the offline agenda's move online has come, in appointments. */
 export interface CalendarTransferProgress {
   state: 'idle' | 'running' | 'done' | 'interrupted';

@@ -2,7 +2,7 @@ import { isAccidentNumber, normalizeAccidentNumber } from '../billing/accident.t
 import { type CnsCodeLine, totalOf } from '../billing/act-line.ts';
 import { actNomenclatureTariff } from '../billing/estimates.ts';
 import type { Pricing } from '../billing/pricing.ts';
-import { localDay, parseMoment, printedDay } from '../dates.ts';
+import { dayOfMoment, printedDay } from '../dates.ts';
 import { type Cents, cents, euros } from '../money.ts';
 import { cnsActLabel } from './act-label.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
@@ -277,5 +277,4 @@ function remarksAndSignature({ estimate, signature }: EstimatePrint): Printable 
 const inEuros = (amount: Cents | undefined) => (amount ? `${euros(amount)} €` : '');
 const sumOf = (lines: readonly CnsCodeLine[], of: (line: CnsCodeLine) => Cents | undefined): Cents =>
   lines.reduce((sum, line) => sum + (of(line) ?? 0), 0);
-const dayOf = ({ estimate }: EstimatePrint) =>
-  localDay(parseMoment(estimate.invoice_created_at) ?? undefined);
+const dayOf = ({ estimate }: EstimatePrint) => dayOfMoment(estimate.invoice_created_at);

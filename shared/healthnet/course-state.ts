@@ -28,9 +28,13 @@ export interface CourseState {
 /** "title": type in the title that the patient has. "refusal": read why the CNS said no. */
 export type CourseStep = 'send' | 'title' | 'refusal' | 'finish' | 'memo';
 
+/** Whether only the patient can pay its sessions. */
+export const isRefusedCourse = ({ status }: OrdonnanceRecord): boolean =>
+  status === 'ko' || status === 'closed';
+
 export function courseState(course: OrdonnanceRecord, today: string, config: HealthNetConfig): CourseState {
   const isAuthorised = hasTitle(course);
-  const isRefused = course.status === 'ko' || course.status === 'closed';
+  const isRefused = isRefusedCourse(course);
   const isOpen =
     !isRefused && course.status !== 'done' && !!course.date && (course.source === 'cns' || isAuthorised);
   const actSessions = actSessionsOf(course);

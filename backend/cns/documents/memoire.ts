@@ -4,6 +4,7 @@ import { invoiceNumber, numberedForCns, transferReference } from '#shared/billin
 import { invoicePaymentState } from '#shared/billing/payments.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { fill } from '#shared/documents/fill.ts';
+import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { joined } from '#shared/documents/people.ts';
 import { invoiceAddressee, personOf } from '#shared/documents/printed-invoice.ts';
 import { plainLines, richText } from '#shared/documents/rich-text.ts';
@@ -28,9 +29,7 @@ export function readMemoire(db: Database, invoiceId: number) {
   const payment = invoicePaymentState(invoice);
   const values = { matricule: patient.matricule, date: printedDay(invoice.created_at) };
   const bankDetails = plainLines(fill(richText(doctor.bank_details), values));
-  const request =
-    plainLines(richText(bankDetailsAlert)) ||
-    "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";
+  const request = plainLines(richText(bankDetailsAlert)) || usualTransferRequest;
   const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null)}`;
   return {
     invoice,

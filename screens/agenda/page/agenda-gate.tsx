@@ -2,6 +2,7 @@ import { Alert, Button, Group } from '@mantine/core';
 import { type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { isAgendaOffline } from '#shared/agenda/status.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
 import { useInstallation, usePermission } from '../../shell/context.ts';
@@ -30,8 +31,7 @@ export function RegistrationGate({ children }: { children: ReactNode }) {
     <Answered by={registration}>
       {({ offlineAgendaNeedsServer, canChooseAgenda, practiceMode, doctorExternalId, hasSeed }) => {
         if (offlineAgendaNeedsServer) return <OfflineAgendaServerOffNotice />;
-        const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
-        if (isOffline || (doctorExternalId && hasSeed)) return children;
+        if (isAgendaOffline(practiceMode) || (doctorExternalId && hasSeed)) return children;
         // The practice's own agenda can also be chosen by switching the server on.
         return (
           <AgendaSetup canChoose={canChooseAgenda || (practiceMode === 'none' && !isClient && !isServer)} />

@@ -7,7 +7,7 @@ import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { linesFrom } from '#shared/billing/line-sources.ts';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { dayOfMoment, localDay, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { euros } from '#shared/money.ts';
 import { linesOfFastText } from '../../billing/entry/acts/act-lines.ts';
@@ -88,7 +88,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
     </Button>
   );
   const invoiced = summary.data?.[0]?.invoicedCodes;
-  const isOfVisit = (moment: string) => localDay(parseMoment(moment) ?? undefined) >= visitDay;
+  const isOfVisit = (moment: string) => dayOfMoment(moment) >= visitDay;
   const isPrepared = prefactures.data!.some(({ created_at }) => isOfVisit(created_at));
   const mayBill = !(invoiced || isPrepared) || wantsMore;
   const offersActs = billing.buttonsType === 'topCnsCodes';

@@ -1,3 +1,4 @@
+import { isAgendaOffline } from '#shared/agenda/status.ts';
 import { useAnswer } from '../../data/operations.ts';
 
 /** Whether the online agenda holds the window's doctor's appointments. False until known. */
@@ -5,6 +6,5 @@ export function useIsAgendaOnline(): boolean {
   const registration = useAnswer('agenda-registration', {}).data;
   if (!registration) return false;
   const { doctorExternalId, hasSeed, practiceMode } = registration;
-  const isOffline = practiceMode === 'offline' || practiceMode === 'transferring';
-  return Boolean(doctorExternalId) && hasSeed && !isOffline;
+  return Boolean(doctorExternalId) && hasSeed && !isAgendaOffline(practiceMode);
 }

@@ -1,6 +1,7 @@
 import { Badge, Chip, Group, Input, Text } from '@mantine/core';
 import { Fragment, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { minuteOfTime } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson, WorkingHours } from '#shared/agenda/persons.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
@@ -13,7 +14,6 @@ import classes from './settings.module.css';
 
 const weekdays = [1, 2, 3, 4, 5, 6, 7];
 const short = (time: string) => time.slice(0, 5);
-const minuteOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
 
 export function WeeklyHours({ person: { id: person, name } }: { person: CalendarPerson }) {
   const { t } = useTranslation();
@@ -46,8 +46,8 @@ export function WeeklyHours({ person: { id: person, name } }: { person: Calendar
 
 /** One bar per weekday, from the week's earliest start to its latest end. */
 function Timetable({ week }: { week: readonly WorkingHours[] }) {
-  const first = Math.min(...week.map(({ startTime }) => minuteOf(startTime)));
-  const span = Math.max(60, ...week.map(({ endTime }) => minuteOf(endTime) - first));
+  const first = Math.min(...week.map(({ startTime }) => minuteOfTime(startTime)));
+  const span = Math.max(60, ...week.map(({ endTime }) => minuteOfTime(endTime) - first));
   const percent = (minutes: number) => `${(minutes / span) * 100}%`;
   return (
     <div className={classes.week}>
@@ -59,8 +59,8 @@ function Timetable({ week }: { week: readonly WorkingHours[] }) {
               .filter(({ dayOfWeek }) => dayOfWeek === day)
               .map(({ id, startTime, endTime }) => {
                 const times = `${short(startTime)}–${short(endTime)}`;
-                const left = percent(minuteOf(startTime) - first);
-                const width = percent(minuteOf(endTime) - minuteOf(startTime));
+                const left = percent(minuteOfTime(startTime) - first);
+                const width = percent(minuteOfTime(endTime) - minuteOfTime(startTime));
                 return (
                   <div key={id} className={classes.range} style={{ left, width }} title={times}>
                     {times}

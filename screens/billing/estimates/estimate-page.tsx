@@ -6,7 +6,7 @@ import { Navigate, useLocation } from 'react-router';
 import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accident.ts';
 import { type EstimateDocument, estimateDocuments } from '#shared/billing/estimates.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
-import { localDay, parseMoment } from '#shared/dates.ts';
+import { dayOfMoment } from '#shared/dates.ts';
 import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
@@ -95,7 +95,7 @@ function Fields({ estimate }: { estimate: Estimate }) {
     accidentNumber: estimate.invoice_accident_number,
     accidentDate: estimate.invoice_accident_date,
   };
-  const day = localDay(parseMoment(estimate.invoice_created_at) ?? undefined);
+  const day = dayOfMoment(estimate.invoice_created_at);
   return (
     <Stack gap="lg">
       {estimate.invoice_deleted_at && (

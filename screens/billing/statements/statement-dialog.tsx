@@ -7,7 +7,7 @@ import {
   type CnsStatementLine,
   statementPayerKinds,
 } from '#shared/billing/cns-statements.ts';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { dayOfMoment, printedDay } from '#shared/dates.ts';
 import { statementDetails, statementSummary } from '#shared/documents/cns-statement.ts';
 import { patientNameOf } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
@@ -25,8 +25,6 @@ interface Props {
   statement: CnsStatement;
   onClose(): void;
 }
-
-const dayOf = (moment: string | null | undefined) => localDay(parseMoment(moment) ?? undefined);
 
 /** A statement's invoices, with its two prints and its payment. */
 export function StatementDialog({ statement, onClose }: Props) {
@@ -161,7 +159,7 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
   const paid = statement.invoices.filter((each) => each.invoice_paid_by_cns_at);
   const isAllPaid = paid.length === statement.invoices.length;
   const [time, setTime] = useState<string | null>(
-    dayOf((line ?? (isAllPaid ? paid[0] : undefined))?.invoice_paid_by_cns_at),
+    dayOfMoment((line ?? (isAllPaid ? paid[0] : undefined))?.invoice_paid_by_cns_at),
   );
   const [redate, setRedate] = useState(isAllPaid);
   const outcome = { done: t('cnsRelevesPage.paid', 'Paiement noté.'), onSuccess: onClose };
@@ -196,8 +194,8 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
 
 function PeriodDialog({ statement, onClose }: Props) {
   const { t } = useTranslation();
-  const [from, setFrom] = useState<string | null>(dayOf(statement.from));
-  const [to, setTo] = useState<string | null>(dayOf(statement.to));
+  const [from, setFrom] = useState<string | null>(dayOfMoment(statement.from));
+  const [to, setTo] = useState<string | null>(dayOfMoment(statement.to));
   const save = useAction('change-releve-dates', { onSuccess: onClose });
   return (
     <Dialog onClose={onClose} title={t('cnsRelevesPage.editReleveDates', 'Corriger la période')}>

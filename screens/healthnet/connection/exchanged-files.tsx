@@ -1,6 +1,6 @@
 import { Badge } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import type { HealthNetFile } from '#shared/healthnet/records.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { Empty } from '../../ui/states.tsx';
@@ -32,7 +32,7 @@ export function ExchangedFiles({ files }: { files: readonly ExchangedFile[] }) {
           title: t('healthNet.sessions.date', 'Date'),
           width: '7rem',
           value: ({ sentAt, replyAt, createdAt }) => sentAt ?? replyAt ?? createdAt,
-          show: ({ sentAt, replyAt, createdAt }) => printedDay(dayOf(sentAt ?? replyAt ?? createdAt)),
+          show: ({ sentAt, replyAt, createdAt }) => printedDay(sentAt ?? replyAt ?? createdAt),
         },
         { title: t('healthNet.files.kind', 'Type'), width: '7rem', value: ({ kind }) => kind },
         {
@@ -55,5 +55,3 @@ export function ExchangedFiles({ files }: { files: readonly ExchangedFile[] }) {
     />
   );
 }
-
-const dayOf = (moment: string) => localDay(parseMoment(moment) ?? undefined);

@@ -1,7 +1,7 @@
 import { Alert, Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { cnsLines, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
@@ -49,7 +49,6 @@ function Title({ file, memos }: Detail) {
   );
 }
 
-const day = (moment: string | null) => printedDay(moment && localDay(parseMoment(moment) ?? undefined));
 const asked = (memo: HealthNetMemo): Cents => sumOf(cnsLines(memo), 'net');
 const paid = (memo: HealthNetMemo): Cents => sumOf(cnsLines(memo), 'paid');
 const total = (memos: readonly HealthNetMemo[], of: (memo: HealthNetMemo) => Cents): Cents =>
@@ -66,7 +65,7 @@ function Rejected({ file, memos }: Detail) {
       {file.rejectReason && <Alert color="red">{file.rejectReason}</Alert>}
       {contact && <Text c="dimmed">{contact}</Text>}
       <Group gap="xl">
-        <Fact label={t('healthNet.files.sentOn', 'Envoyé le')}>{day(file.sentAt)}</Fact>
+        <Fact label={t('healthNet.files.sentOn', 'Envoyé le')}>{printedDay(file.sentAt)}</Fact>
         <Fact label={t('healthNet.tabs.memoires', 'Mémoires')}>{memos.length}</Fact>
         <Fact label={t('healthNet.files.netAsked', 'Demandé')}>{shownAmount(total(memos, asked))} €</Fact>
       </Group>
@@ -93,10 +92,12 @@ function Exchanged({ file, memos, patients }: Detail) {
   return (
     <Stack gap="lg">
       <Group gap="xl">
-        <Fact label={t('healthNet.files.sentOn', 'Envoyé le')}>{day(file.sentAt)}</Fact>
+        <Fact label={t('healthNet.files.sentOn', 'Envoyé le')}>{printedDay(file.sentAt)}</Fact>
         {!isAnswered && (
           <>
-            <Fact label={t('healthNet.files.receivedOn', 'Reçu par la CNS le')}>{day(file.ackAt)}</Fact>
+            <Fact label={t('healthNet.files.receivedOn', 'Reçu par la CNS le')}>
+              {printedDay(file.ackAt)}
+            </Fact>
             <Fact label={t('healthNet.tabs.memoires', 'Mémoires')}>{memos.length}</Fact>
           </>
         )}
@@ -112,7 +113,7 @@ function Exchanged({ file, memos, patients }: Detail) {
             <Fact label={t('healthNet.files.transfer', 'Viré')}>
               {shownAmount(transferOf(file, allPaid))} €
             </Fact>
-            <Fact label={t('healthNet.files.replyOf', 'Réponse du')}>{day(file.replyAt)}</Fact>
+            <Fact label={t('healthNet.files.replyOf', 'Réponse du')}>{printedDay(file.replyAt)}</Fact>
           </>
         )}
       </Group>

@@ -1,5 +1,5 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
-import { localDay, parseMoment } from '#shared/dates.ts';
+import { dayOfMoment } from '#shared/dates.ts';
 import { fullName, patientNameOf } from '#shared/documents/people.ts';
 import { dueReminder, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
@@ -37,11 +37,9 @@ export interface DueRow {
   hasAddress: boolean;
 }
 
-const dayOf = (moment: string) => localDay(parseMoment(moment) ?? undefined);
-
 function lastReminder(...days: (string | null)[]): DueRow['reminded'] {
   const at = days.findLastIndex((day) => day);
-  return at < 0 ? null : [(at + 1) as ReminderLevel, dayOf(days[at]!)];
+  return at < 0 ? null : [(at + 1) as ReminderLevel, dayOfMoment(days[at]!)];
 }
 
 export function rowOfMemo(
@@ -80,7 +78,7 @@ const levels: Partial<Record<InvoiceHistoryRow['invoice_status'], ReminderLevel>
 };
 
 export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: string): DueRow {
-  const date = dayOf(row.invoice_created_at);
+  const date = dayOfMoment(row.invoice_created_at);
   const isDeleted = row.invoice_status === 'deleted';
   const paidAt = row.invoice_paid_by_patient_at_2 ?? row.invoice_paid_by_patient_at;
   return {
@@ -91,7 +89,7 @@ export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: strin
     total: row.invoice_total_amount,
     due: isDeleted ? 0 : row.invoice_due_amount,
     // After a first part payment the rest is still owed.
-    paid: paidAt && !row.invoice_due_amount ? { on: dayOf(paidAt), by: paidBy } : null,
+    paid: paidAt && !row.invoice_due_amount ? { on: dayOfMoment(paidAt), by: paidBy } : null,
     isDeleted,
     payableFrom: date,
     date,

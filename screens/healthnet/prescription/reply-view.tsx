@@ -1,6 +1,6 @@
 import { Badge, Group, Stack, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { HealthNetReply, HealthNetReplyLine, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import type { Column } from '../../ui/data-table.tsx';
@@ -22,7 +22,7 @@ export function CnsReplyView({ course, config }: Props) {
       <Empty>
         {status === 'sent'
           ? t('healthNet.reply.sentOn', 'Demandé à la CNS le {{date}}. Elle n’a pas encore répondu.', {
-              date: printedDay(sentAt && localDay(parseMoment(sentAt) ?? undefined)),
+              date: printedDay(sentAt),
             })
           : status === 'queued'
             ? t('healthNet.status.queued', 'En attente d’envoi')

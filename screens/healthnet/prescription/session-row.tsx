@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { CourseState } from '#shared/healthnet/course-state.ts';
+import { isRefusedCourse } from '#shared/healthnet/course-state.ts';
 import type { HealthNetSession, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import type { SessionFlag } from '#shared/healthnet/sessions.ts';
 import type { Cents } from '#shared/money.ts';
@@ -41,7 +42,7 @@ export function SessionRow(props: Props) {
   const remove = useAction('delete-healthnet-session');
   const { id, date, acte, lieu, isIndemnity, memoId, privateInvoiceId } = session;
   const isBilled = !!memoId || !!privateInvoiceId;
-  const isRefused = course.status === 'ko' || course.status === 'closed';
+  const isRefused = isRefusedCourse(course);
   const canEdit = !isBilled && state.isOpen;
   // The fields and buttons of the row, and the calendar and the list that they open, have clicks of their own.
   const toggle = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {

@@ -2,7 +2,7 @@ import { Button, Group, Stack, Table, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
-import { courseState, lastSessionDay, rateOf } from '#shared/healthnet/course-state.ts';
+import { courseState, isRefusedCourse, lastSessionDay, rateOf } from '#shared/healthnet/course-state.ts';
 import type { HealthNetPatient, HealthNetSession, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { sessionFlags } from '#shared/healthnet/sessions.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
@@ -28,7 +28,7 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
   const prices = useActPrices();
   const [edited, setEdited] = useState<number | null>(null);
   const state = courseState(course, today, config);
-  const isRefused = course.status === 'ko' || course.status === 'closed';
+  const isRefused = isRefusedCourse(course);
   // What the CNS refuses is the patient's whole.
   const rate = isRefused ? 0 : rateOf(course, patient?.matricule ?? '', config);
   const partOf = (session: HealthNetSession) => prices && patientPart(session, rate, prices);

@@ -1,9 +1,10 @@
 import { Button, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
+import { printedMoment } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Section } from '../../ui/section.tsx';
 import { useSourceName } from '../names.ts';
-import { momentOf, RunState } from '../runs-section.tsx';
+import { RunState } from '../runs-section.tsx';
 import { useUndoList } from './use-undo-list.ts';
 
 /** The lists imported so far, on a workstation. The server's page has them among all imports. */
@@ -27,7 +28,7 @@ export function ImportedLists() {
         <Table.Tbody>
           {runs.map((run) => (
             <Table.Tr key={run.id}>
-              <Table.Td>{momentOf(run)}</Table.Td>
+              <Table.Td>{printedMoment(run.startedAt)}</Table.Td>
               <Table.Td>{sourceName(run.source)}</Table.Td>
               <Table.Td>
                 <RunState state={run.state} />

@@ -1,7 +1,7 @@
 import { Anchor, Badge, Button, Group, Stack, Table, Text } from '@mantine/core';
 import { type ReactNode, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
+import { parseMoment, printedDay, printedMoment } from '#shared/dates.ts';
 import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
@@ -141,7 +141,7 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
             ));
           })}
           {row(t('practicePatients.updatedAt', 'Modifiée le'), ({ card }) =>
-            printedMoment(parseMoment(card?.updated_at)),
+            card?.updated_at ? printedMoment(card.updated_at) : '—',
           )}
           {(Object.keys(usageNames) as UsageCategory[]).map((category) =>
             row(
@@ -215,9 +215,6 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
     </Stack>
   );
 }
-
-const printedMoment = (moment: Date | null): string =>
-  moment ? `${printedDay(localDay(moment))} ${moment.toTimeString().slice(0, 5)}` : '—';
 
 const momentOf = ({ card }: PlacedCard): number => parseMoment(card?.updated_at)?.getTime() ?? 0;
 

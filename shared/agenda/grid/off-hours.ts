@@ -1,5 +1,5 @@
 import { weekdayOf } from './periods.ts';
-import { DAY_MINUTES, type Interval, intervalOn, type Times } from './wall-clock.ts';
+import { DAY_MINUTES, type Interval, intervalOn, minuteOfTime, type Times } from './wall-clock.ts';
 
 /** A person's weekly hours ("08:00" or "08:00:00"), and the dated exceptions to them. */
 export interface Schedule {
@@ -13,7 +13,7 @@ export function offHoursOf({ hours, exceptions }: Schedule, day: string): Interv
   const usual = hours.length
     ? hours
         .filter(({ dayOfWeek }) => dayOfWeek === weekday)
-        .map((row) => ({ startMinutes: minutesOf(row.startTime), endMinutes: minutesOf(row.endTime) }))
+        .map((row) => ({ startMinutes: minuteOfTime(row.startTime), endMinutes: minuteOfTime(row.endTime) }))
     : [{ startMinutes: 0, endMinutes: DAY_MINUTES }];
   return uncoveredIntervals(applyWorkingHoursExceptions(usual, exceptions, day));
 }
@@ -55,4 +55,3 @@ function uncoveredIntervals(intervals: readonly Interval[]): Interval[] {
 }
 
 const hasLength = ({ startMinutes, endMinutes }: Interval) => endMinutes > startMinutes;
-const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));

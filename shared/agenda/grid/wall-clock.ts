@@ -33,6 +33,10 @@ export function minuteOn(day: string, instant: string | Date): number {
   return date.getHours() * 60 + date.getMinutes();
 }
 
+/** The minute of "08:30" or "08:30:00". */
+export const minuteOfTime = (time: string): number =>
+  Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+
 export const intervalOn = (day: string, { startAt, endAt }: Times): Interval => ({
   startMinutes: minuteOn(day, startAt),
   endMinutes: minuteOn(day, endAt),

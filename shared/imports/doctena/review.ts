@@ -4,7 +4,6 @@ import {
   confirmByNameAndBirthDate,
   type DoctenaClassification,
   type DoctenaMatch,
-  type DoctenaSuggestion,
 } from './classify.ts';
 import { separateForeignEmails } from './foreign-emails.ts';
 import { type PatientIdentity, PatientMatchIndex, patientBirthDate } from './patients.ts';
@@ -17,10 +16,7 @@ export type DoctenaScope = 'all' | 'email';
 export interface ReviewedPerson {
   index: number;
   person: DoctenaPerson;
-  found:
-    | { kind: 'match'; match: DoctenaMatch }
-    | { kind: 'conflict'; candidates: readonly DoctenaMatch[]; suggested: DoctenaSuggestion }
-    | { kind: 'unmatched' };
+  found: DoctenaClassification;
 }
 
 /** Says for each person of the export whose card he has. Whoever the practice has never seen needs better reasons. */
