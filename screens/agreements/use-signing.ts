@@ -5,7 +5,7 @@ import { isAgendaAgreement } from '#shared/agreements/agreements.ts';
 import { Refusal } from '../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, makeRequest } from '../data/operations.ts';
-import { errorText } from '../data/refusals.ts';
+import { ExplainedError, errorText } from '../data/refusals.ts';
 
 export type Agreement = NonNullable<AnswerOf<'get-pending-agreement'>>;
 type Verified = Extract<AnswerOf<'verify-agreement-code'>, { verified: true }>;
@@ -117,7 +117,13 @@ export function useSigning(
         const answer = await makeRequest(names.sign, { type, acceptanceData }, doctor).catch((error) => {
           // The ticket is good for one attempt.
           startAgain();
-          throw error;
+          if (!(error instanceof Refusal && error.code === 'Signing service unreachable')) throw error;
+          throw new ExplainedError(
+            t(
+              'agreements.notTransmitted',
+              'La transmission n’a pas abouti, la signature n’a donc pas été enregistrée. Réessayez, ou reportez la signature.',
+            ),
+          );
         });
         if (answer.alreadyAccepted) return endAsAlreadySigned();
         if (answer.copyPending)
