@@ -1,5 +1,5 @@
 import { decodeText } from '../text.ts';
-import { parseXml } from '../xml/read.ts';
+import { parseXmlTree } from '../xml/tree.ts';
 import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
 import { type LabResultSection, readSections } from './sections.ts';
 
@@ -43,7 +43,7 @@ export interface LabReport {
 export function readLabReport(xml: string | Uint8Array): LabReport | null {
   let document: Parent;
   try {
-    document = parseXml(typeof xml === 'string' ? xml : decodeText(xml));
+    document = parseXmlTree(typeof xml === 'string' ? xml : decodeText(xml));
   } catch {
     return null;
   }

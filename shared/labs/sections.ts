@@ -1,4 +1,4 @@
-import type { XmlElement } from '../xml/read.ts';
+import type { XmlTree } from '../xml/tree.ts';
 import { classifyLabAlarm, type RangeDirection } from './alarms.ts';
 import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
 
@@ -35,7 +35,7 @@ export function readSections(report: Parent): LabResultSection[] {
 }
 
 /** Some laboratories mark titles by `Type`, some only by capitals, and some put the title on the first analysis. */
-function readLine(outline: Outline, line: XmlElement): void {
+function readLine(outline: Outline, line: XmlTree): void {
   const type = textBelow(line, 'Type');
   const title = textBelow(line, 'Title');
   const subTitle = textBelow(line, 'SubTitle');
@@ -120,7 +120,7 @@ class Outline {
   }
 }
 
-function readRow(line: XmlElement): LabResultRow {
+function readRow(line: XmlTree): LabResultRow {
   const alarm = textBelow(line, 'Alarm');
   return {
     description: textBelow(line, 'DescriptionInternal') ?? '',
@@ -136,7 +136,7 @@ function readRow(line: XmlElement): LabResultRow {
   };
 }
 
-function readCultures(block: XmlElement): LabResultSection[] {
+function readCultures(block: XmlTree): LabResultSection[] {
   const results = allBelow(block, 'Culture')
     .map((culture) => ({
       description: textBelow(culture, 'CultureName') ?? '',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findText, parseXml, toData } from './read.ts';
+import { parseXmlTree } from './tree.ts';
 import { element, optional } from './write.ts';
 
 test('typed text comes back as it was written, and never as markup', () => {
@@ -23,7 +24,20 @@ test('data is read by local names', () => {
   expect(toData(root)).toEqual({ a: ['1', '2'], b: { c: 'x' } });
 });
 
+test('a tree is read by local names, also with small faults', () => {
+  const xml = `<p:r xmlns:p="urn:p"><!-- x --><p:a b="1">x<c>y</c>\r\n<![CDATA[<z>]]></p:a></p:r>`;
+  const a = {
+    name: 'a',
+    attributes: new Map([['b', '1']]),
+    children: ['x', { name: 'c', attributes: new Map(), children: ['y'] }, '\n', '<z>'],
+  };
+  expect(parseXmlTree(xml).children).toEqual([a]);
+  expect(parseXmlTree(xml.replace('"1"', '1')).children).toEqual([a]);
+});
+
 test.each(['<!DOCTYPE r [<!ENTITY e SYSTEM "file:///etc/passwd">]><r/>', '<r><a></r>', 'down', ''])(
   'refuses %j',
-  (text) => expect(() => parseXml(text)).toThrow(),
+  (text) => {
+    for (const parse of [parseXml, parseXmlTree]) expect(() => parse(text)).toThrow();
+  },
 );
