@@ -219,7 +219,7 @@ function NomenclatureInUse() {
           <Button variant="default" onClick={() => setLoading(true)}>
             {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
           </Button>
-          <NomenclatureModal opened={isLoading} onClose={() => setLoading(false)} />
+          {isLoading && <NomenclatureModal onClose={() => setLoading(false)} />}
         </Group>
       )}
     </Answered>

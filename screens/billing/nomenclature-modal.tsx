@@ -1,12 +1,8 @@
-import { Button, FileButton, Group, Stack, Text } from '@mantine/core';
-import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { NomenclatureProblem, NomenclatureRule } from '#shared/billing/codes/nomenclature.ts';
-import { notifySuccess } from '../data/notifications.ts';
-import { useAction } from '../data/operations.ts';
+import type { NomenclatureRule } from '#shared/billing/codes/nomenclature.ts';
+import { useRequest } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';
-import { ProblemTable } from '../reference/problem-table.tsx';
-import { Dialog } from '../ui/dialog.tsx';
+import { ListFileDialog } from '../reference/list-file-dialog.tsx';
 
 const rules: Record<NomenclatureRule, Wording> = {
   column: text('nomenclature.rule.column', 'une colonne de ce nom'),
@@ -28,49 +24,21 @@ const rules: Record<NomenclatureRule, Wording> = {
   date: text('nomenclature.rule.date', 'une date comme 01/09/2026, en tête du fichier'),
 };
 
-/** Loads the official list of acts from a file. A file with mistakes changes nothing, and they are listed. */
-export function NomenclatureModal({ opened, onClose }: { opened: boolean; onClose(): void }) {
+/** Loads the official list of acts from a file. */
+export function NomenclatureModal({ onClose }: { onClose(): void }) {
   const { t } = useTranslation();
-  const [problems, setProblems] = useState<readonly NomenclatureProblem[]>([]);
-  const load = useAction('load-nomenclature', {
-    onSuccess: (answer) => {
-      setProblems(answer.problems);
-      if (answer.problems.length) return;
-      notifySuccess(t('nomenclature.loaded', 'La liste officielle est maintenant utilisée.'));
-      onClose();
-    },
-  });
-  const forgetFile = useRef<() => void>(null);
-  const read = async (file: File | null) => {
-    if (file) load.mutate({ text: await file.text() });
-    // Reset the input, or the same file couldn't be chosen again after it was corrected.
-    forgetFile.current?.();
-  };
+  const ask = useRequest();
   return (
-    <Dialog
-      opened={opened}
-      onClose={onClose}
-      size="form"
+    <ListFileDialog
       title={t('nomenclature.title', 'Liste officielle des actes')}
-    >
-      <Stack>
-        <Text>
-          {t(
-            'nomenclature.explanation',
-            'La CNS publie la nomenclature avec ses coefficients. Enregistrez-la depuis un tableur au format « CSV UTF-8 », avec les colonnes code, libelle, coefficient et nomenclature.',
-          )}
-        </Text>
-        <ProblemTable problems={problems} rules={rules} />
-        <Group justify="end">
-          <FileButton resetRef={forgetFile} accept=".csv,text/csv" onChange={read}>
-            {(button) => (
-              <Button {...button} loading={load.isPending} data-autofocus>
-                {t('nomenclature.choose', 'Choisir le fichier')}
-              </Button>
-            )}
-          </FileButton>
-        </Group>
-      </Stack>
-    </Dialog>
+      explanation={t(
+        'nomenclature.explanation',
+        'La CNS publie la nomenclature avec ses coefficients. Enregistrez-la depuis un tableur au format « CSV UTF-8 », avec les colonnes code, libelle, coefficient et nomenclature.',
+      )}
+      accept=".csv,text/csv"
+      rules={rules}
+      load={async (file) => ask('load-nomenclature', { text: await file.text() })}
+      onClose={onClose}
+    />
   );
 }

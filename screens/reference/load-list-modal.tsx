@@ -1,14 +1,9 @@
-import { Button, FileButton, Group, Stack, Text } from '@mantine/core';
-import { useMutation } from '@tanstack/react-query';
-import { use, useRef } from 'react';
+import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ListProblem, LoadableList } from '#shared/reference/entries.ts';
-import { notifySuccess } from '../data/notifications.ts';
 import { upload, WindowDoctor } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Failed } from '../ui/states.tsx';
-import { ProblemTable } from './problem-table.tsx';
+import { ListFileDialog } from './list-file-dialog.tsx';
 
 const explanations: Record<LoadableList, Wording> = {
   drugs: text(
@@ -37,7 +32,7 @@ const rules: Record<ListProblem['rule'], Wording> = {
   register: text('referenceLists.rule.register', 'une archive qui contient TR.DICACOLO.RUCP'),
 };
 
-/** Loads a reference list from a file. A file with mistakes changes nothing, and they are listed. */
+/** Loads a reference list from a file. */
 export function LoadListModal({
   list,
   title,
@@ -49,34 +44,13 @@ export function LoadListModal({
 }) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
-  const forgetFile = useRef<() => void>(null);
-  const load = useMutation({
-    mutationFn: (file: File) =>
-      upload('load-reference-list', { list, fileName: file.name }, file, { doctor }),
-    onSuccess: ({ problems }) => {
-      if (problems.length) return;
-      notifySuccess(t('nomenclature.loaded', 'La liste officielle est maintenant utilisée.'));
-      onClose();
-    },
-    // Reset the input, or the same file couldn't be chosen again after it was corrected.
-    onSettled: () => forgetFile.current?.(),
-  });
   return (
-    <Dialog onClose={onClose} size="form" title={title}>
-      <Stack>
-        <Text>{t(explanations[list].key, explanations[list].french)}</Text>
-        {load.error && <Failed error={load.error} />}
-        <ProblemTable problems={load.data?.problems ?? []} rules={rules} />
-        <Group justify="end">
-          <FileButton resetRef={forgetFile} onChange={(file) => file && load.mutate(file)}>
-            {(button) => (
-              <Button {...button} loading={load.isPending} data-autofocus>
-                {t('nomenclature.choose', 'Choisir le fichier')}
-              </Button>
-            )}
-          </FileButton>
-        </Group>
-      </Stack>
-    </Dialog>
+    <ListFileDialog
+      title={title}
+      explanation={t(explanations[list].key, explanations[list].french)}
+      rules={rules}
+      load={(file) => upload('load-reference-list', { list, fileName: file.name }, file, { doctor })}
+      onClose={onClose}
+    />
   );
 }

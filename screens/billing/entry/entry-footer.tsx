@@ -89,7 +89,7 @@ function SampleNote() {
           {t('invoiceStep1.loadOfficial', 'Charger la liste officielle')}
         </Anchor>
       )}
-      <NomenclatureModal opened={isLoading} onClose={() => setLoading(false)} />
+      {isLoading && <NomenclatureModal onClose={() => setLoading(false)} />}
     </Text>
   );
 }
