@@ -2,11 +2,11 @@ import { Alert, Button, Menu, Text } from '@mantine/core';
 import { IconBan, IconDotsVertical, IconSpeakerphone } from '@tabler/icons-react';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link, useLocation } from 'react-router';
+import { useLocation } from 'react-router';
 import { makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
+import { NeedsOnlineAgenda } from '../invitations/online-agenda-only.tsx';
 import { CorrespondenceTabs } from '../mail/correspondence.tsx';
 import { useDoctorName } from '../patients/search/not-all-answered.tsx';
-import { useHasPage } from '../shell/context.ts';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 import { BlockedPatientsDialog } from './blocked-dialog.tsx';
@@ -19,8 +19,6 @@ import { type ChatScope, ChatScopeContext, rowKey, useDoctorChats, usePracticeCh
 export const DoctorChatPage = () => <ChatPage scope={useDoctorChats()} of="doctor" />;
 export const PracticeChatPage = () => <ChatPage scope={usePracticeChats()} of="practice" />;
 
-const GO_ONLINE = '/settings/calendar-go-online';
-
 /** Remembered while the window is open, so that a look at the agenda loses nothing. */
 const lastOpened: Record<string, string | undefined> = {};
 
@@ -29,7 +27,6 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
   const [broadcasts, setBroadcasts] = useState<BroadcastFocus | 'all' | null>(null);
   const [showsBlocked, setShowsBlocked] = useState(false);
   const { key } = useLocation();
-  const canGoOnline = useHasPage(GO_ONLINE);
   const menu = scope.data?.isSetUp && (
     <Menu position="bottom-end">
       <Menu.Target>
@@ -73,20 +70,12 @@ function ChatPage({ scope, of }: { scope: QueryState<ChatScope>; of: 'doctor' | 
               {showsBlocked && <BlockedPatientsDialog onClose={() => setShowsBlocked(false)} />}
             </ChatScopeContext>
           ) : (
-            <Empty
-              action={
-                canGoOnline && (
-                  <Button component={Link} to={GO_ONLINE}>
-                    {t('invitations.goOnline', 'Passer à l’agenda en ligne')}
-                  </Button>
-                )
-              }
-            >
+            <NeedsOnlineAgenda>
               {t(
                 'chat.notSetUp',
                 'L’agenda en ligne de ce médecin n’est pas activé sur cet ordinateur : activez-le pour écrire aux patients.',
               )}
-            </Empty>
+            </NeedsOnlineAgenda>
           )
         }
       </Answered>

@@ -1,16 +1,12 @@
 import { Button, Checkbox, Group, Table, Text, TextInput } from '@mantine/core';
-import { useDebouncedValue } from '@mantine/hooks';
 import i18next from 'i18next';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { useAction, useAnswer } from '../data/operations.ts';
+import { useAction } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { FoundPeople, usePeopleSearch } from './found-people.tsx';
 import type { Review } from './names.ts';
-
-const MOST = 200;
 
 /** Lets the user import only some of the patients. */
 export function ChoosePeopleDialog({
@@ -21,22 +17,14 @@ export function ChoosePeopleDialog({
   onClose(): void;
 }) {
   const { t } = useTranslation();
-  const [typed, setTyped] = useState('');
-  const [q] = useDebouncedValue(typed, 200);
-  const people = useAnswer(
-    'list-import-people',
-    { group: 'all', q, most: MOST },
-    { placeholderData: (before) => before },
-  );
+  const { people, typed, field } = usePeopleSearch('all');
   const choose = useAction('answer-import-person');
   const chooseAll = useAction('choose-import-people');
   return (
     <Dialog size="wide" title={t('imports.choosePeople', 'Choisir les patients')} onClose={onClose}>
       <TextInput
-        data-autofocus
         label={t('imports.searchPeople', 'Chercher par nom, matricule ou date de naissance')}
-        value={typed}
-        onChange={(event) => setTyped(event.currentTarget.value)}
+        {...field}
       />
       <Group my="sm">
         <Text flex={1}>
@@ -62,48 +50,35 @@ export function ChoosePeopleDialog({
           {t('imports.chooseNobody', 'Tout décocher')}
         </Button>
       </Group>
-      <Answered by={people} empty={<Empty>{t('imports.noPatient', 'Aucun patient trouvé.')}</Empty>}>
+      <FoundPeople people={people}>
         {(found) => (
-          <>
-            <Table.ScrollContainer minWidth="100%" maxHeight="55vh">
-              <Table>
-                <Table.Tbody>
-                  {found.map(({ id, name, birthDate, matricule, choice, canCome, counts }) => (
-                    <Table.Tr key={id}>
-                      <Table.Td>
-                        <Checkbox
-                          label={name}
-                          disabled={!canCome}
-                          checked={choice !== 'leave'}
-                          onChange={(event) =>
-                            choose.mutate({ id, choice: event.currentTarget.checked ? null : 'leave' })
-                          }
-                        />
-                      </Table.Td>
-                      <Table.Td>{printedDay(birthDate)}</Table.Td>
-                      <Table.Td>{shownMatricule(matricule)}</Table.Td>
-                      <Table.Td>
-                        {t(
-                          'imports.counts',
-                          'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
-                          counts,
-                        )}
-                      </Table.Td>
-                    </Table.Tr>
-                  ))}
-                </Table.Tbody>
-              </Table>
-            </Table.ScrollContainer>
-            {found.length === MOST && (
-              <Text c="dimmed">
-                {t('imports.firstPatients', 'Les {{count}} premiers : cherchez pour voir les autres.', {
-                  count: MOST,
-                })}
-              </Text>
-            )}
-          </>
+          <Table.Tbody>
+            {found.map(({ id, name, birthDate, matricule, choice, canCome, counts }) => (
+              <Table.Tr key={id}>
+                <Table.Td>
+                  <Checkbox
+                    label={name}
+                    disabled={!canCome}
+                    checked={choice !== 'leave'}
+                    onChange={(event) =>
+                      choose.mutate({ id, choice: event.currentTarget.checked ? null : 'leave' })
+                    }
+                  />
+                </Table.Td>
+                <Table.Td>{printedDay(birthDate)}</Table.Td>
+                <Table.Td>{shownMatricule(matricule)}</Table.Td>
+                <Table.Td>
+                  {t(
+                    'imports.counts',
+                    'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
+                    counts,
+                  )}
+                </Table.Td>
+              </Table.Tr>
+            ))}
+          </Table.Tbody>
         )}
-      </Answered>
+      </FoundPeople>
     </Dialog>
   );
 }

@@ -1,17 +1,13 @@
 import { Anchor, Table, Text, TextInput } from '@mantine/core';
-import { useDebouncedValue } from '@mantine/hooks';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { useAnswer } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
 import { DecisionDialog } from './decision-dialog.tsx';
+import { FoundPeople, usePeopleSearch } from './found-people.tsx';
 import { type Review, type ShownPerson, shownNewNumber, useFieldName, useFieldValue } from './names.ts';
 import { PersonRecordsDialog } from './records-dialogs.tsx';
-
-const MOST = 200;
 
 interface Props {
   group: keyof Review['people'];
@@ -22,89 +18,67 @@ interface Props {
 /** Everybody of one group of the review, with what changes in a card that is here already. */
 export function PeopleDialog({ group, title, onClose }: Props) {
   const { t } = useTranslation();
-  const [typed, setTyped] = useState('');
+  const { people, field } = usePeopleSearch(group);
   const [shown, setShown] = useState<Pick<ShownPerson, 'id' | 'name'> | null>(null);
-  const [q] = useDebouncedValue(typed, 200);
   const [opened, setOpened] = useState<ShownPerson | null>(null);
-  const people = useAnswer(
-    'list-import-people',
-    { group, q, most: MOST },
-    { placeholderData: (before) => before },
-  );
   return (
     <Dialog size="wide" title={title} onClose={onClose} closeOnClickOutside>
-      <TextInput
-        data-autofocus
-        label={t('imports.searchPatient', 'Chercher un patient')}
-        value={typed}
-        onChange={(event) => setTyped(event.currentTarget.value)}
-      />
-      <Answered by={people} empty={<Empty>{t('imports.noPatient', 'Aucun patient trouvé.')}</Empty>}>
+      <TextInput label={t('imports.searchPatient', 'Chercher un patient')} {...field} />
+      <FoundPeople people={people}>
         {(found) => (
           <>
-            <Table.ScrollContainer minWidth="100%" maxHeight="60vh">
-              <Table stickyHeader>
-                <Table.Thead>
-                  <Table.Tr>
-                    <Table.Th>{t('imports.patient', 'Patient')}</Table.Th>
-                    <Table.Th>{t('addOrUpdatePatient.birthDate', 'Date de naissance')}</Table.Th>
-                    <Table.Th>{t('patientsPage.table.matricule', 'Matricule')}</Table.Th>
-                    {hasChanges(found) && <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>}
-                    <Table.Th>{t('imports.brings', 'Dossier')}</Table.Th>
-                  </Table.Tr>
-                </Table.Thead>
-                <Table.Tbody>
-                  {found.map((person) => (
-                    <Table.Tr key={person.id}>
-                      <Table.Td>
-                        {person.choice === 'new' || person.choice === 'leave' ? (
-                          <Anchor component="button" type="button" onClick={() => setOpened(person)}>
-                            {person.name}
-                          </Anchor>
-                        ) : (
-                          person.name
-                        )}
-                      </Table.Td>
-                      <Table.Td>{printedDay(person.birthDate)}</Table.Td>
-                      <Table.Td>
-                        {person.writtenNumber ?? shownMatricule(person.matricule)}
-                        {(person.isRenumbered || person.writtenNumber) &&
-                          ` → ${shownNewNumber(person.newMatricule, t)}`}
-                      </Table.Td>
-                      {hasChanges(found) && (
-                        <Table.Td>
-                          <Changes of={person} />
-                        </Table.Td>
+            <Table.Thead>
+              <Table.Tr>
+                <Table.Th>{t('imports.patient', 'Patient')}</Table.Th>
+                <Table.Th>{t('addOrUpdatePatient.birthDate', 'Date de naissance')}</Table.Th>
+                <Table.Th>{t('patientsPage.table.matricule', 'Matricule')}</Table.Th>
+                {hasChanges(found) && <Table.Th>{t('imports.changes', 'Changements')}</Table.Th>}
+                <Table.Th>{t('imports.brings', 'Dossier')}</Table.Th>
+              </Table.Tr>
+            </Table.Thead>
+            <Table.Tbody>
+              {found.map((person) => (
+                <Table.Tr key={person.id}>
+                  <Table.Td>
+                    {person.choice === 'new' || person.choice === 'leave' ? (
+                      <Anchor component="button" type="button" onClick={() => setOpened(person)}>
+                        {person.name}
+                      </Anchor>
+                    ) : (
+                      person.name
+                    )}
+                  </Table.Td>
+                  <Table.Td>{printedDay(person.birthDate)}</Table.Td>
+                  <Table.Td>
+                    {person.writtenNumber ?? shownMatricule(person.matricule)}
+                    {(person.isRenumbered || person.writtenNumber) &&
+                      ` → ${shownNewNumber(person.newMatricule, t)}`}
+                  </Table.Td>
+                  {hasChanges(found) && (
+                    <Table.Td>
+                      <Changes of={person} />
+                    </Table.Td>
+                  )}
+                  <Table.Td>
+                    <Anchor
+                      component="button"
+                      type="button"
+                      style={{ whiteSpace: 'nowrap' }}
+                      onClick={() => setShown(person)}
+                    >
+                      {t(
+                        'imports.counts',
+                        'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
+                        person.counts,
                       )}
-                      <Table.Td>
-                        <Anchor
-                          component="button"
-                          type="button"
-                          style={{ whiteSpace: 'nowrap' }}
-                          onClick={() => setShown(person)}
-                        >
-                          {t(
-                            'imports.counts',
-                            'Éléments : {{records}}, documents : {{documents}}, factures : {{invoices}}',
-                            person.counts,
-                          )}
-                        </Anchor>
-                      </Table.Td>
-                    </Table.Tr>
-                  ))}
-                </Table.Tbody>
-              </Table>
-            </Table.ScrollContainer>
-            {found.length === MOST && (
-              <Text c="dimmed">
-                {t('imports.firstPatients', 'Les {{count}} premiers : cherchez pour voir les autres.', {
-                  count: MOST,
-                })}
-              </Text>
-            )}
+                    </Anchor>
+                  </Table.Td>
+                </Table.Tr>
+              ))}
+            </Table.Tbody>
           </>
         )}
-      </Answered>
+      </FoundPeople>
       {opened && (
         <DecisionDialog
           person={people.data?.find(({ id }) => id === opened.id) ?? opened}

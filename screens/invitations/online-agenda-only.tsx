@@ -12,29 +12,39 @@ const GO_ONLINE = '/settings/calendar-go-online';
 /** An offline agenda can't write to patients: says so, and leads to the way online. */
 export function OnlineAgendaOnly({ children }: { children: ReactNode }) {
   const { t } = useTranslation();
-  const canGoOnline = useHasPage(GO_ONLINE);
   const sender = useAnswer('get-invite-sender', {});
   if (sender.data?.hasAccount) return children;
   return (
     <WorkspacePage>
       <Answered by={sender}>
         {() => (
-          <Empty
-            action={
-              canGoOnline && (
-                <Button component={Link} to={GO_ONLINE}>
-                  {t('invitations.goOnline', 'Passer à l’agenda en ligne')}
-                </Button>
-              )
-            }
-          >
+          <NeedsOnlineAgenda>
             {t(
               'invitations.offline',
               'Les rappels et les invitations passent par l’agenda en ligne, que ce médecin n’utilise pas encore.',
             )}
-          </Empty>
+          </NeedsOnlineAgenda>
         )}
       </Answered>
     </WorkspacePage>
+  );
+}
+
+/** Says in place of a page why it needs the online agenda, and leads there if the user may. */
+export function NeedsOnlineAgenda({ children }: { children: ReactNode }) {
+  const { t } = useTranslation();
+  const canGoOnline = useHasPage(GO_ONLINE);
+  return (
+    <Empty
+      action={
+        canGoOnline && (
+          <Button component={Link} to={GO_ONLINE}>
+            {t('invitations.goOnline', 'Passer à l’agenda en ligne')}
+          </Button>
+        )
+      }
+    >
+      {children}
+    </Empty>
   );
 }

@@ -5,6 +5,7 @@ import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
+import { ChangeActsButton } from './change-acts-button.tsx';
 import { ChoosePatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
@@ -64,7 +65,6 @@ export function InvoiceEntryPage() {
 }
 
 export function ClassicPaymentPage() {
-  const { t } = useTranslation();
   const navigate = useNavigate();
   const drafts = useInvoiceDrafts();
   const state: StepState | null = useLocation().state;
@@ -73,18 +73,7 @@ export function ClassicPaymentPage() {
   return (
     <WorkspacePage
       banner={<PatientHeader patientId={patientId} />}
-      actions={
-        drafts.holds(patientId, state.codesCNS) && (
-          <Button
-            variant="subtle"
-            component={Link}
-            to={invoicePages.entry}
-            state={{ patientId, ...visitOf(state) }}
-          >
-            {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
-          </Button>
-        )
-      }
+      actions={drafts.holds(patientId, state.codesCNS) && <ChangeActsButton state={state} />}
     >
       <PaymentStep
         key={patientId}

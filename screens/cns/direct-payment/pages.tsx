@@ -1,7 +1,6 @@
-import { Button } from '@mantine/core';
-import { useTranslation } from 'react-i18next';
-import { Link, Navigate, useLocation, useNavigate } from 'react-router';
-import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
+import { Navigate, useLocation, useNavigate } from 'react-router';
+import type { InvoiceStepState } from '#shared/billing/invoices/invoice-steps.ts';
+import { ChangeActsButton } from '../../billing/entry/change-acts-button.tsx';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import { useLeaveInvoice } from '../../billing/entry/leave-invoice.ts';
 import { invoicePages } from '../../billing/entry/payment/classic-invoice.ts';
@@ -11,7 +10,6 @@ import { DirectPaymentSteps } from './steps.tsx';
 
 /** Both steps as pages. Each replaces the other in the history, so going back never leads to paying again. */
 export function DirectPaymentPage() {
-  const { t } = useTranslation();
   const navigate = useNavigate();
   const leave = useLeaveInvoice();
   const drafts = useInvoiceDrafts();
@@ -22,19 +20,7 @@ export function DirectPaymentPage() {
   return (
     <WorkspacePage
       banner={<PatientHeader patientId={patientId} />}
-      actions={
-        !paymentKey &&
-        drafts.holds(patientId, state.codesCNS) && (
-          <Button
-            variant="subtle"
-            component={Link}
-            to={invoicePages.entry}
-            state={{ patientId, ...visitOf(state) }}
-          >
-            {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
-          </Button>
-        )
-      }
+      actions={!paymentKey && drafts.holds(patientId, state.codesCNS) && <ChangeActsButton state={state} />}
     >
       <DirectPaymentSteps
         key={location.key}

@@ -1,17 +1,18 @@
-import { Alert, Button, Group, Stack, Text, Textarea } from '@mantine/core';
+import { Alert, Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetFile } from '#shared/healthnet/records.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { Form } from '../../ui/form.tsx';
+import { RejectionForm } from '../rejection-form.tsx';
 
 /** What only the user can decide about a billing file: whether it arrived, or that the CNS has rejected it. */
 export function FileSettling({ file }: { file: HealthNetFile }) {
   const { t } = useTranslation();
   const [isRejecting, setRejecting] = useState(false);
   const settle = useAction('settle-healthnet-billing');
+  const reject = useAction('reject-healthnet-billing', { onSuccess: () => setRejecting(false) });
   const mayReject = (file.state === 'sent' && !file.replyAt) || file.upload === 'stopped';
   if (!mayReject && file.upload !== 'unknown') return null;
   return (
@@ -48,7 +49,12 @@ export function FileSettling({ file }: { file: HealthNetFile }) {
           {t('healthNet.files.reject', 'Rejeté par la CNS')}
         </Button>
       )}
-      {isRejecting && <Rejection id={file.id} onClose={() => setRejecting(false)} />}
+      {isRejecting && (
+        <RejectionForm
+          onReject={(reason) => reject.mutateAsync({ id: file.id, reason })}
+          onClose={() => setRejecting(false)}
+        />
+      )}
     </Stack>
   );
 }
@@ -65,28 +71,5 @@ function Stopped({ reason }: { reason: string | null }) {
           )
         : errorText(new Refusal(`healthnet:${code}`, { detail }))}
     </Alert>
-  );
-}
-
-function Rejection({ id, onClose }: { id: number; onClose(): void }) {
-  const { t } = useTranslation();
-  const [reason, setReason] = useState('');
-  const reject = useAction('reject-healthnet-billing', { onSuccess: onClose });
-  return (
-    <Form
-      submit={t('healthNet.files.rejectConfirm', 'Noter le rejet')}
-      isFinal
-      onSubmit={() => reject.mutateAsync({ id, reason })}
-      onCancel={onClose}
-    >
-      <Textarea
-        label={t('healthNet.files.rejectReason', 'Motif donné par la CNS')}
-        autoFocus
-        autosize
-        minRows={3}
-        value={reason}
-        onChange={({ currentTarget }) => setReason(currentTarget.value)}
-      />
-    </Form>
   );
 }

@@ -1,4 +1,4 @@
-import { Button, Group, Menu, Text, Textarea } from '@mantine/core';
+import { Button, Group, Menu, Text } from '@mantine/core';
 import { IconDots, IconSend } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,9 +9,9 @@ import type { HealthNetPatient, OrdonnanceRecord } from '#shared/healthnet/recor
 import { useAction } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
 import { useToday } from '../../ui/today.ts';
 import { type CourseTab, openHealthNetModal } from '../modals.ts';
+import { RejectionForm } from '../rejection-form.tsx';
 import classes from './prescription-actions.module.css';
 import { deadlineText, isUrgent } from './prescription-texts.ts';
 import type { Editing } from './use-prescription-editing.ts';
@@ -113,6 +113,7 @@ function MoreMenu({ course, patient, isNew, editing, isDue }: Props & { isDue: b
   const { t } = useTranslation();
   const { id, patientId, status } = course;
   const [isRejecting, setRejecting] = useState(false);
+  const reject = useAction('reject-healthnet-demaut', { onSuccess: () => setRejecting(false) });
   const reopen = useAction('reopen-healthnet-course');
   const remove = async () => {
     const title = t('healthNet.ordonnance.deleteTitle', 'Supprimer l’ordonnance de {{patient}} ?', {
@@ -161,32 +162,14 @@ function MoreMenu({ course, patient, isNew, editing, isDue }: Props & { isDue: b
           </Menu.Dropdown>
         </Menu>
       )}
-      {isRejecting && <RejectionDialog id={id} onClose={() => setRejecting(false)} />}
+      {isRejecting && (
+        <Dialog title={t('healthNet.files.reject', 'Rejeté par la CNS')} onClose={() => setRejecting(false)}>
+          <RejectionForm
+            onReject={(reason) => reject.mutateAsync({ id, reason })}
+            onClose={() => setRejecting(false)}
+          />
+        </Dialog>
+      )}
     </>
-  );
-}
-
-/** The CNS has told the practice that it refuses the file as such. */
-function RejectionDialog({ id, onClose }: { id: number; onClose(): void }) {
-  const { t } = useTranslation();
-  const [reason, setReason] = useState('');
-  const reject = useAction('reject-healthnet-demaut', { onSuccess: onClose });
-  return (
-    <Dialog title={t('healthNet.files.reject', 'Rejeté par la CNS')} onClose={onClose}>
-      <Form
-        submit={t('healthNet.files.rejectConfirm', 'Noter le rejet')}
-        isFinal
-        onSubmit={() => reject.mutateAsync({ id, reason })}
-        onCancel={onClose}
-      >
-        <Textarea
-          label={t('healthNet.files.rejectReason', 'Motif donné par la CNS')}
-          autosize
-          minRows={3}
-          value={reason}
-          onChange={({ currentTarget }) => setReason(currentTarget.value)}
-        />
-      </Form>
-    </Dialog>
   );
 }

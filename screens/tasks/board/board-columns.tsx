@@ -9,6 +9,7 @@ import { moveFocus } from '../../ui/arrow-keys.ts';
 import { keyOf } from '../data/board.ts';
 import { nameOf } from '../names.ts';
 import classes from './board.module.css';
+import { nearEnd } from './near-end.ts';
 import { TASK_DRAG, TaskCard } from './task-card.tsx';
 import type { ViewProps } from './views.tsx';
 
@@ -143,12 +144,7 @@ function BoardColumn({
           </ActionIcon>
         )}
       </div>
-      <div
-        className={classes.cards}
-        onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-          if (scrollTop + clientHeight > scrollHeight - 400 && shown < tasks.length) setShown(shown + PAGE);
-        }}
-      >
+      <div className={classes.cards} onScroll={nearEnd(() => shown < tasks.length && setShown(shown + PAGE))}>
         {tasks.length === 0 && (
           <div className={classes.noCards}>
             {isFiltered

@@ -9,10 +9,10 @@ import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { compareText } from '#shared/text.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { upload } from '../../data/operations.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered, Loading } from '../../ui/states.tsx';
+import { attachFiles } from '../data/attach-files.ts';
 import { type Board, keyOf, useBoard } from '../data/board.ts';
 import type { ChangeOutcome } from '../data/change-tasks.ts';
 import { useNow } from '../data/now.ts';
@@ -287,11 +287,6 @@ const inOrder = (tasks: TaskRecord[]): TaskRecord[] =>
       Number(isTop(other)) - Number(isTop(one)) ||
       compareText(one.createdAt, other.createdAt),
   );
-
-async function attachFiles({ uuid, doctorCode }: TaskRecord, files: readonly File[]): Promise<void> {
-  for (const file of files)
-    await upload('attach-to-task', { uuid, name: file.name }, file, { doctor: doctorCode });
-}
 
 function tellFailed(failed: ChangeOutcome['failed']): void {
   const error = failed[0]?.error;

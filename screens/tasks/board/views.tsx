@@ -11,6 +11,7 @@ import { Empty, Failed, Loading } from '../../ui/states.tsx';
 import { type Board, keyOf } from '../data/board.ts';
 import classes from './board.module.css';
 import type { TaskFilters } from './filters.ts';
+import { nearEnd } from './near-end.ts';
 import { type CardProps, TaskListRow, TaskRowCard } from './task-card.tsx';
 import { relativeDay } from './times.ts';
 
@@ -67,9 +68,7 @@ function GrowingList({
       className={classes.list}
       data-fills-page
       onKeyDown={(event) => moveFocus(event, '[data-task]')}
-      onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-        if (scrollTop + clientHeight > scrollHeight - 400 && shown < tasks.length) setShown(shown + PAGE);
-      }}
+      onScroll={nearEnd(() => shown < tasks.length && setShown(shown + PAGE))}
     >
       {tasks.slice(0, shown).map((task, index) => show(task, tasks[index - 1]))}
     </div>
@@ -156,9 +155,7 @@ export function DoneList({
           className={classes.list}
           data-fills-page
           onKeyDown={(event) => moveFocus(event, '[data-task]')}
-          onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-            if (scrollTop + clientHeight > scrollHeight - 400) showMore();
-          }}
+          onScroll={nearEnd(showMore)}
         >
           {tasks.map((task) => (
             <TaskListRow key={keyOf(task)} when="done" {...cardOf(task)} />

@@ -3,8 +3,8 @@ import { IconPaperclip } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { TaskAttachment } from '#shared/tasks/task.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { upload } from '../../data/operations.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { attachFiles } from '../data/attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
 import { removals, useRemaining } from './removals.ts';
 import type { SectionProps } from './task-panel.tsx';
@@ -12,11 +12,10 @@ import type { SectionProps } from './task-panel.tsx';
 /** The files that belong to the task itself. */
 export function TaskAttachments({ task }: SectionProps) {
   const { t } = useTranslation();
-  const { uuid, doctorCode } = task;
+  const { doctorCode } = task;
   const attachments = useRemaining(task);
   const add = async (files: readonly File[]) => {
-    for (const file of files)
-      await upload('attach-to-task', { uuid, name: file.name }, file, { doctor: doctorCode });
+    await attachFiles(task, files);
     if (files.length) notifySuccess(t('tasks.board.filesAdded', 'Les fichiers sont joints.'));
   };
   const remove = (attachment: TaskAttachment) => {
