@@ -9,7 +9,7 @@ export class KeptObservable<State> extends Observable<State> {
   #saving: ReturnType<typeof setTimeout> | undefined;
 
   constructor(storageKey: string, empty: State) {
-    super({ ...empty, ...JSON.parse(sessionStorage.getItem(storageKey) ?? '{}') });
+    super({ ...empty, ...readKept<State>(storageKey) });
     this.#storageKey = storageKey;
     addEventListener('pagehide', () => this.#save());
   }
@@ -24,10 +24,19 @@ export class KeptObservable<State> extends Observable<State> {
     if (this.#saving === undefined) return;
     clearTimeout(this.#saving);
     this.#saving = undefined;
-    try {
-      sessionStorage.setItem(this.#storageKey, JSON.stringify(this.state));
-    } catch (error) {
-      console.error('[storage] what was typed will not survive a reload:', error);
-    }
+    keepInSession(this.#storageKey, this.state);
+  }
+}
+
+export const readKept = <Value>(place: string | undefined): Value | null =>
+  place ? JSON.parse(sessionStorage.getItem(place) ?? 'null') : null;
+
+/** Null removes what is kept. */
+export function keepInSession(place: string, value: unknown): void {
+  try {
+    if (value === null) sessionStorage.removeItem(place);
+    else sessionStorage.setItem(place, JSON.stringify(value));
+  } catch (error) {
+    console.error('[storage] what was typed will not survive a reload:', error);
   }
 }

@@ -60,6 +60,7 @@ export class Composer extends Observable<ComposerState> {
     super({ tab: 'medications', ...emptyContent });
     this.drafts = new Drafts({
       queue: this.#queue,
+      place: `prescription-drafts ${doctor} ${patientId}`,
       wanted: () => draftsOf(this.state),
       write: (type, text, base, attempt) =>
         makeRequest(
@@ -77,6 +78,10 @@ export class Composer extends Observable<ComposerState> {
       take: (type, text) => this.#take(type, text),
       isRetryable,
     });
+    const { kept } = this.drafts;
+    for (const [type, text] of Object.entries(kept)) this.#take(Number(type), text);
+    const filled = tabs.find((tab) => kept[draftTypes[tab]]);
+    if (filled) this.update({ tab: filled });
   }
 
   protected override update(changes: Partial<ComposerState>): void {

@@ -1,5 +1,6 @@
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { isUnanswered } from '../../data/bridge.ts';
+import { keepInSession, readKept } from '../../data/kept-observable.ts';
 import { Observable } from '../../data/observable.ts';
 import type { Queue } from './queue.ts';
 
@@ -12,6 +13,8 @@ const RETRY_DELAY = 3_000;
 
 interface Source {
   queue: Queue;
+  /** Where the session storage keeps what isn't stored yet, so that it survives a reload during an outage. */
+  place?: string;
   /** The texts that should be stored as drafts right now. */
   wanted(): Texts;
   /**
@@ -24,16 +27,35 @@ interface Source {
   isRetryable(error: unknown): boolean;
 }
 
+interface Sent {
+  text: string;
+  base: string;
+  attempt: string;
+}
+
+/** What is typed in one field and not stored yet. */
+interface Kept {
+  text: string;
+  stored: string;
+  unanswered?: Sent;
+}
+
 /** Keeps the stored drafts of some fields equal to what is typed in them. */
 export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
   readonly #source: Source;
   /** Sent without an answer yet. It is sent again as it was: once stored, it may have gone into a visit. */
-  readonly #unanswered = new Map<number, { text: string; base: string; attempt: string }>();
+  readonly #unanswered = new Map<number, Sent>();
+  /** What this window held before a reload and hadn't stored. The owner puts it back into its fields. */
+  readonly kept: Texts;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(source: Source) {
-    super({ stored: {}, error: null });
+    const kept = Object.entries(readKept<Record<number, Kept>>(source.place) ?? {});
+    super({ stored: Object.fromEntries(kept.map(([typeId, { stored }]) => [typeId, stored])), error: null });
     this.#source = source;
+    this.kept = Object.fromEntries(kept.map(([typeId, { text }]) => [typeId, text]));
+    for (const [typeId, { unanswered }] of kept)
+      if (unanswered) this.#unanswered.set(Number(typeId), unanswered);
   }
 
   /** Notes what the database holds, after a read or a reset. */
@@ -73,6 +95,7 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
   flush(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    this.#keep();
     return this.#source.queue(() => this.writeNow());
   }
 
@@ -99,15 +122,30 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
       base: this.state.stored[typeId] ?? '',
       attempt: crypto.randomUUID(),
     };
-    this.#unanswered.delete(typeId);
+    this.#unanswered.set(typeId, sent);
+    this.#keep();
     const answer = await write(typeId, sent.text, sent.base, sent.attempt).catch((error) => {
-      if (isUnanswered(error)) this.#unanswered.set(typeId, sent);
+      if (!isUnanswered(error)) this.#unanswered.delete(typeId);
       throw error;
     });
+    this.#unanswered.delete(typeId);
     const merged = typeof answer === 'string' ? answer : sent.text;
     this.setStored({ ...this.state.stored, [typeId]: merged });
     // More may have been typed while the request ran.
     if (merged !== sent.text) take?.(typeId, mergeDraft(sent.text, merged, wanted()[typeId] ?? ''));
+    this.#keep();
+  }
+
+  #keep(): void {
+    const { place, wanted } = this.#source;
+    if (!place) return;
+    const texts = wanted();
+    const open = typeIdsOf(texts, this.state.stored).flatMap((typeId): [number, Kept][] => {
+      const [text = '', stored = ''] = [texts[typeId], this.state.stored[typeId]];
+      const unanswered = this.#unanswered.get(typeId);
+      return text !== stored || unanswered ? [[typeId, { text, stored, unanswered }]] : [];
+    });
+    keepInSession(place, open.length ? Object.fromEntries(open) : null);
   }
 }
 

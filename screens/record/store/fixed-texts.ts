@@ -10,7 +10,7 @@ export interface FixedField {
   base: string;
   status: 'idle' | 'saving' | 'saved' | 'error';
   error?: unknown;
-  /** A draft that was never saved, left by a window that closed mid-sentence. */
+  /** A draft that was never saved, left by a window that closed or was reloaded mid-sentence. */
   recovered?: string;
 }
 
@@ -24,6 +24,8 @@ export interface Conflict {
 
 export interface FixedTextServices {
   queue: Queue;
+  /** Keeps what isn't stored yet over a reload; see `Drafts`. */
+  place?: string;
   writeDraft(typeId: number, text: string, base: string): Promise<unknown>;
   save(items: FixedDataSaveItem[]): Promise<{ conflicts: FixedDataConflict[] }>;
   /** Asks the user, and returns the text to keep for each conflict. */
@@ -60,6 +62,8 @@ export class FixedTexts extends Observable<Readonly<Record<number, FixedField>>>
       await services.writeDraft(typeId, text, base || this.field(typeId).base);
     };
     this.drafts = new Drafts({ ...services, write, wanted });
+    for (const [typeId, recovered] of Object.entries(this.drafts.kept))
+      this.#change(Number(typeId), { recovered });
   }
 
   field(typeId: number): FixedField {
@@ -78,18 +82,22 @@ export class FixedTexts extends Observable<Readonly<Record<number, FixedField>>>
       const isNews = !edited.includes(typeId) && text !== this.field(typeId).text;
       if (!isNews) continue;
       // A draft on offer that went with a save was being typed at another workstation.
-      const recovered = drafts[typeId] ? this.field(typeId).recovered : undefined;
+      const isGone = this.#isLoaded && !drafts[typeId];
+      const recovered = isGone ? undefined : this.field(typeId).recovered;
       this.#change(typeId, { text, base: text, recovered });
-      if (!drafts[typeId]) this.drafts.setStored({ ...this.drafts.state.stored, [typeId]: '' });
+      if (isGone) this.drafts.setStored({ ...this.drafts.state.stored, [typeId]: '' });
     }
     // Drafts that appear later are being typed at another workstation.
     if (this.#isLoaded) return;
     this.#isLoaded = true;
+    const { kept } = this.drafts;
     const found = typeIdsOf(drafts).filter(
-      (typeId) => drafts[typeId]?.trim() !== this.field(typeId).text.trim(),
+      (typeId) => !(typeId in kept) && drafts[typeId]?.trim() !== this.field(typeId).text.trim(),
     );
     for (const typeId of found) this.#change(typeId, { recovered: drafts[typeId] });
-    this.drafts.setStored(Object.fromEntries(found.map((typeId) => [typeId, drafts[typeId]!])));
+    const offered = Object.fromEntries(found.map((typeId) => [typeId, drafts[typeId]!]));
+    this.drafts.setStored({ ...this.drafts.state.stored, ...offered });
+    if (typeIdsOf(kept).length) this.drafts.schedule();
   }
 
   setText(typeId: number, text: string): void {

@@ -36,6 +36,7 @@ export class RecordStore {
     const visits = visitWriter(doctor, patientId);
     this.visit = new Visit({
       ...common,
+      place: `visit-drafts ${doctor} ${patientId}`,
       writeDraft: (typeId, text, base, attempt) =>
         request('update-auto-saving', {
           ...{ patientId, text, base, attempt },
@@ -47,6 +48,7 @@ export class RecordStore {
     visits.watch(this.visit);
     this.fixed = new FixedTexts({
       ...common,
+      place: `fixed-drafts ${doctor} ${patientId}`,
       writeDraft: (typeId, text, base) =>
         request('update-fixed-data-draft', { patientId, typeId, text, base }),
       save: (data) => request('save-fixed-data-by-patient-id', { patientId, data }),

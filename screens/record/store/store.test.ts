@@ -6,18 +6,27 @@ import { createQueue } from './queue.ts';
 import { Visit } from './visit.ts';
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
-/** A back end whose every request takes 50 ms, and fails while it is down. */
-function backEnd() {
-  const server = {
-    isDown: false,
-    drafts: {} as Record<number, string>,
-    consultations: [] as Texts[],
-    allergies: 'A',
-    asked: [] as Conflict[],
-    answer: (conflict: Conflict) => conflict.mine,
-  };
+/** A back end whose every request takes 50 ms, and fails while it is down. With a `place`, texts survive a reload. */
+function backEnd(place?: string) {
+  const server = newServer();
+  return { server, ...openRecord(server, place), reload: () => openRecord(server, place) };
+}
+
+const newServer = () => ({
+  isDown: false,
+  drafts: {} as Record<number, string>,
+  consultations: [] as Texts[],
+  allergies: 'A',
+  asked: [] as Conflict[],
+  answer: (conflict: Conflict) => conflict.mine,
+});
+
+function openRecord(server: ReturnType<typeof newServer>, place?: string) {
   const request = async <Result>(run: () => Result) => {
     await new Promise((resolve) => setTimeout(resolve, 50));
     if (server.isDown) throw new Error('down');
@@ -38,6 +47,7 @@ function backEnd() {
   };
   const visit = new Visit({
     ...common,
+    place: place && `visit ${place}`,
     addConsultation: (texts) =>
       request(() => {
         server.consultations.push(texts);
@@ -46,6 +56,7 @@ function backEnd() {
   });
   const fixed = new FixedTexts({
     ...common,
+    place: place && `fixed ${place}`,
     save: ([item]) =>
       request(() => {
         if (item!.base_text !== server.allergies) {
@@ -59,7 +70,7 @@ function backEnd() {
       return { 3: server.answer(conflict!) };
     },
   });
-  return { server, visit, fixed };
+  return { visit, fixed };
 }
 const wait = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
 
@@ -77,6 +88,39 @@ test('typing without a pause is stored as it goes, and after an outage too', asy
   server.isDown = false;
   await wait(4000);
   expect([server.drafts[1], visit.drafts.state.error]).toEqual(['toux', null]);
+});
+
+test('what was typed during an outage survives a reload, and is stored once the server is back', async () => {
+  const storage = new Map<string, string>();
+  vi.stubGlobal('sessionStorage', {
+    getItem: (place: string) => storage.get(place) ?? null,
+    setItem: (place: string, value: string) => storage.set(place, value),
+    removeItem: (place: string) => storage.delete(place),
+  });
+  const { server, visit, fixed, reload } = backEnd('patient 1');
+  visit.receive({ 1: 'toux' });
+  fixed.receive({ 3: 'A' }, {});
+  server.drafts = { 1: 'toux' };
+  server.isDown = true;
+  visit.setTexts({ 1: 'toux sèche' });
+  fixed.setText(3, 'A, Latex');
+  // What the page does as it goes.
+  visit.drafts.flushQuietly();
+  fixed.drafts.flushQuietly();
+  vi.clearAllTimers();
+
+  const after = reload();
+  await wait(1000);
+  expect(after.visit.state.texts).toEqual({ 1: 'toux sèche' });
+  server.isDown = false;
+  server.drafts = { 1: 'toux\nfièvre' };
+  after.visit.receive(server.drafts);
+  after.fixed.receive({ 3: 'A' }, {});
+  await wait(5000);
+  expect(after.visit.state.texts[1]).toBe('toux sèche\nfièvre');
+  expect(after.fixed.field(3)).toMatchObject({ text: 'A', recovered: 'A, Latex' });
+  expect(server.drafts).toEqual({ 1: 'toux sèche\nfièvre', 3: 'A, Latex' });
+  expect(storage.size).toBe(0);
 });
 
 test('a refresh keeps what is not stored yet, and follows the other fields', () => {

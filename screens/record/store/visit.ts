@@ -5,6 +5,8 @@ import type { Queue } from './queue.ts';
 
 export interface VisitServices {
   queue: Queue;
+  /** Keeps what isn't stored yet over a reload; see `Drafts`. */
+  place?: string;
   writeDraft(typeId: number, text: string, base: string, attempt: string): Promise<unknown>;
   /** Also deletes the drafts of these texts, in the same transaction. */
   addConsultation(texts: Texts): Promise<unknown>;
@@ -34,6 +36,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
         this.update({ texts: { ...this.state.texts, [typeId]: text } });
       },
     });
+    if (typeIdsOf(this.drafts.kept).length) this.setTexts(this.drafts.kept);
   }
 
   /** False for drafts that were only read: they may be another workstation's unfinished sentences. */
