@@ -122,6 +122,8 @@ test('of two namesakes born on one day, the one whom somebody names gets the col
   const bring = () => ask('bring-patient', { fromDoctor: colleague.doctor, patientId: theirs });
   await expect(bring()).rejects.toMatchObject({ code: 'same_person_unknown', detail: { patientId: first } });
   const other = { doctorCode: colleague.doctor, patientId: theirs };
+  await ask('answer-same-person', { patientId: first, other, isSame: false });
+  await expect(bring()).rejects.toMatchObject({ code: 'same_person_unknown', detail: { patientId: second } });
   await ask('answer-same-person', { patientId: second, other, isSame: true });
   expect(await bring()).toEqual({ patientId: second });
   expect(readCard(here.db, second!)?.matricule).toBe(Number(jean.matricule));

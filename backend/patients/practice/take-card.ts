@@ -1,7 +1,13 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { hasFamilyName } from '#shared/patients/names.ts';
-import { birthDateOf, type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
+import {
+  birthDateOf,
+  compareCards,
+  type Person,
+  personOf,
+  type SamePerson,
+} from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -55,11 +61,13 @@ export function findKnownCard(db: Database, person: Person): Judged | undefined 
     : cardOfMatricule(db, normalizeMatricule(person.matricule));
   const surest = judge([...cardsSaidToBe(db, person), ...(ofNumber ? [ofNumber] : [])]);
   const namesakes = judge(namesakesOf(db, person));
-  const [known, another] = namesakes.filter(isSame);
+  const known = namesakes.find(isSame);
+  const alike = namesakes.filter(({ card }) => compareCards(personOf(card), person) === 'same');
   return (
     surest.find(isSame) ??
-    // Two namesakes born on one day: names and birth date don't tell which of them it is.
-    (known && another ? { ...known, verdict: 'ask' } : known) ??
+    // Names and birth date don't tell two namesakes born on one day apart. A "no" to one of them isn't a "yes" to the
+    // other.
+    (known && alike.length > 1 ? { ...known, verdict: 'ask' } : known) ??
     [...surest, ...namesakes].find(({ verdict }) => verdict === 'ask')
   );
 }
