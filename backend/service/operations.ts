@@ -2,6 +2,7 @@ import { flag, shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { workstationOperations } from '../workstation/operations.ts';
+import { awaitedVersion, followVersion } from './client/connection.ts';
 import { readServiceClientState } from './client/state.ts';
 import { handOverToService } from './hand-over/hand-over.ts';
 import { oneAtATime } from './hand-over/one-at-a-time.ts';
@@ -22,6 +23,10 @@ export const serviceOperations = {
     input: { whenOffline: flag.default(false) },
     run: ({ whenOffline }) => readServiceClientState(whenOffline),
   }),
+  /** Set while somebody keeps windows open that are older than the service. */
+  'get-awaited-version': operation('desktop', { needs: 'nothing', reads: 'service', run: awaitedVersion }),
+  /** Answers at once: the windows first save what they are sending, which includes this call. */
+  'follow-service-version': operation('desktop', { needs: 'nothing', run: () => void followVersion() }),
   /** Without a password, for a service that is registered already. */
   'hand-over-to-service': operation('desktop', {
     ...acts,

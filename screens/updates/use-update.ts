@@ -2,15 +2,20 @@ import { useState } from 'react';
 import type { UpdateDownloadState } from '#shared/updates/state.ts';
 import { notifyError } from '../data/notifications.ts';
 import { makeRequest, useAction, useAnswer } from '../data/operations.ts';
+import { useInstallation } from '../shell/context.ts';
 
 const idle: UpdateDownloadState = { status: 'idle' };
 
 /**
  * What the updater does, as far as the practice servers can work with that version: an update that they don't allow is
- * shown nowhere. While the list of doctors is open, a server that was updated meanwhile is noticed sooner.
+ * shown nowhere. Windows that stayed open while their computer's service was updated are offered its version. While the
+ * list of doctors is open, a server that was updated meanwhile is noticed sooner.
  */
 export function useUpdate({ isDoctorListOpen = false } = {}) {
-  const { data: known = idle } = useAnswer('get-update-state', {});
+  const { data: ofComputer = idle } = useAnswer('get-update-state', {});
+  const { isServiceClient } = useInstallation();
+  const { data: awaited } = useAnswer('get-awaited-version', {}, { enabled: isServiceClient });
+  const known: UpdateDownloadState = awaited ? { status: 'ready', version: awaited } : ofComputer;
   const version =
     known.status === 'failed' ? known.failure.version : known.status !== 'idle' && known.version;
   const { data: isAllowed } = useAnswer(
@@ -20,6 +25,7 @@ export function useUpdate({ isDoctorListOpen = false } = {}) {
   );
   const state = !version || isAllowed ? known : idle;
   const install = useAction('install-update');
+  const follow = useAction('follow-service-version');
   const [isRetrying, setRetrying] = useState(false);
   // Not as an action: a closing window would wait for the whole download.
   const retry = () => {
@@ -32,8 +38,10 @@ export function useUpdate({ isDoctorListOpen = false } = {}) {
     state,
     isRetrying,
     /** Two presses before the next state send one request. */
-    install: () =>
-      state.status === 'ready' && !install.isPending && install.mutate({ version: state.version }),
+    install: () => {
+      if (awaited) follow.mutate({});
+      else if (state.status === 'ready' && !install.isPending) install.mutate({ version: state.version });
+    },
     retry,
   };
 }

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { desktop } from '../../core/desktop.ts';
 import { announce, type ChangeKind } from '../../core/events.ts';
+import { isServiceClient } from '../../core/service-mode.ts';
 import { version } from '../../core/version.ts';
 import { endProof } from '../../network/proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../../network/reconnecting-socket.ts';
@@ -63,10 +64,16 @@ function received(text: string): void {
   if (kind) announce(kind, null, payload as never);
 }
 
-/** After an update the windows start again in the service's version, once they have saved. */
-async function followVersion(): Promise<void> {
-  const served = readWindowChannel()?.version;
-  if (!served || served === version || !(await saveAllWindows())) return;
+/** The service's version, in which these windows must start again. Null if it is theirs. */
+export function awaitedVersion(): string | null {
+  const served = isServiceClient() && readWindowChannel()?.version;
+  return served && served !== version ? served : null;
+}
+
+/** After an update the windows start again in the service's version, once they have saved. Somebody may want to stay. */
+export async function followVersion(): Promise<void> {
+  const served = awaitedVersion();
+  if (!served || !(await saveAllWindows())) return;
   console.log('[vuzo] the service is now version', served, 'and the window follows');
   restartApplication();
 }
