@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { insert, sql } from '../core/database.ts';
 import { writeFileAtomic } from '../core/files.ts';
@@ -8,7 +8,7 @@ import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '.
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { ExchangeIdResolver } from '../exchange/identities.ts';
 import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy, stageCheckedCopy } from './checked-copy.ts';
-import { applyStagedRestores } from './restore/stage.ts';
+import { applyStagedRestores, failedRestores } from './restore/stage.ts';
 
 test.each(['several doctors', 'one doctor'])(
   'an installation for %s goes back to a copy, and its new rows are told from the lost ones',
@@ -36,9 +36,19 @@ test.each(['several doctors', 'one doctor'])(
     const ofLost = identityOf(lost);
 
     const [copy] = listCheckedCopies(doctor, 'import');
+    const restart = () => {
+      closeAllDatabases();
+      applyStagedRestores();
+    };
     await stageCheckedCopy(copy!);
-    closeAllDatabases();
-    applyStagedRestores();
+    writeFileSync(join(getDbPath(doctor), 'restore.tmp', 'rollback'), '');
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    restart();
+    expect(databaseOf(doctor).value`SELECT name FROM fixed_data_types WHERE id = ${lost}`).toBe('Lost');
+    failedRestores.clear();
+
+    await stageCheckedCopy(copy!);
+    restart();
     expect(getIsMulti()).toBe(kind === 'several doctors');
     expect(addType('After')).toBe(lost);
     expect(identityOf(before)).toBe(known);

@@ -88,20 +88,13 @@ export class FilesRestore {
   /** Fetches a document that somebody is waiting for. Returns whether it is there now. */
   async fetchNow(document: StoredDocument, { isThumbnail = false } = {}): Promise<boolean> {
     if (!this.#canFetch(document)) return false;
-    if (isThumbnail) {
-      if (this.#waitingThumbnails.length >= MOST_WAITING_THUMBNAILS) return false;
-      await new Promise<void>((start) => {
-        this.#waitingThumbnails.push(start);
-        this.#startThumbnails();
-      });
-    } else this.#opened++;
+    const patience = wait(ON_DEMAND_WAIT_MS, null, { ref: false });
+    if (!isThumbnail) this.#opened++;
+    else if (!(await this.#waitForTurn(patience))) return false;
     try {
       // The line may have broken down while a thumbnail waited.
       if (!this.#canFetch(document)) return false;
-      const outcome = await Promise.race([
-        this.#download(document, true),
-        wait(ON_DEMAND_WAIT_MS, null, { ref: false }),
-      ]);
+      const outcome = await Promise.race([this.#download(document, true), patience]);
       if (outcome === 'server_unreachable') this.#blockedUntil = Date.now() + ON_DEMAND_BLOCK_MS;
       return outcome === 'ok';
     } finally {
@@ -113,6 +106,19 @@ export class FilesRestore {
 
   #canFetch({ uuid }: StoredDocument): boolean {
     return this.isActive && !this.#skipped.has(uuid) && Date.now() >= this.#blockedUntil;
+  }
+
+  /** Returns false for a thumbnail that is given up: too many wait, or it has waited too long. */
+  async #waitForTurn(patience: Promise<null>): Promise<boolean> {
+    const line = this.#waitingThumbnails;
+    if (line.length >= MOST_WAITING_THUMBNAILS) return false;
+    const { promise: turn, resolve: start } = Promise.withResolvers<void>();
+    line.push(start);
+    this.#startThumbnails();
+    await Promise.race([turn, patience]);
+    const place = line.indexOf(start);
+    if (place >= 0) line.splice(place, 1);
+    return place < 0;
   }
 
   #startThumbnails(): void {

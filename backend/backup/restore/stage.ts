@@ -28,7 +28,8 @@ import { jobFileOf, newJob, storedFormOf } from './job-file.ts';
 
 /*
  * An open database can't be replaced. So a restore is staged beside it, and the next start applies the stage before
- * any database opens. The marker "ready" says that a stage is whole, and "applying" that files may have moved.
+ * any database opens. The marker "ready" says that a stage is whole, "applying" that files may have moved, and "rollback"
+ * that somebody has changed his mind.
  */
 
 /** A doctor's database, where it is or will be. */
@@ -173,7 +174,8 @@ export function applyStagedRestores(): void {
     const { doctor } = place;
     closeDatabase(doctor);
     try {
-      if (existsSync(stageOf(place, 'applying'))) throw new Error('Restore already attempted');
+      if (['applying', 'rollback'].some((marker) => existsSync(stageOf(place, marker))))
+        throw new Error('Restore already attempted');
       if (existsSync(stageOf(place, 'ready')))
         apply(place, tickets.find((ticket) => ticket.doctor === doctor)?.id);
     } catch (error) {
