@@ -6,6 +6,8 @@ export interface LineSource {
   id: number;
   /** Tells it from a later one to which its id was given again. Null where no id is. */
   created_at: string | null;
+  /** For what may be billed several times: the newest invoice made from it when its lines were opened, 0 for none. */
+  latestInvoiceId?: number;
 }
 
 /**

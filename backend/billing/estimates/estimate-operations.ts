@@ -12,6 +12,7 @@ import { getEstimationForDocument } from '../print/invoice-document.ts';
 import { printedEstimate } from '../print/on-demand.ts';
 import {
   createEstimation,
+  latestInvoiceOf,
   listOpenEstimates,
   markEstimationConverted,
   updateEstimationCodes,
@@ -39,7 +40,10 @@ export const estimateOperations = {
     needs: 'user',
     reads: ['invoices', 'patients', 'doctors'],
     input: { id: rowId },
-    run: ({ id }, { db }) => getEstimationForDocument(db, id) ?? null,
+    run({ id }, { db }) {
+      const estimate = getEstimationForDocument(db, id);
+      return estimate ? { ...estimate, latest_invoice_id: latestInvoiceOf(db, id) } : null;
+    },
   }),
   'get-printed-estimation': operation('GET estimations/:id/printed', {
     needs: 'user',

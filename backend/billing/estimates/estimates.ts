@@ -48,6 +48,15 @@ export function markEstimationConverted({ db, doctor }: DoctorData, id: number, 
   announce('invoices', doctor);
 }
 
+/** The newest invoice made from an estimate, or 0. */
+export const latestInvoiceOf = (db: Database, id: number): number =>
+  db.value<number>`
+    SELECT max(invoices.id) FROM dent_estimations
+    JOIN json_each(iif(json_valid(converted_to_invoice_id), converted_to_invoice_id, '[]')) AS made
+    JOIN invoices ON invoices.id = made.value
+    WHERE dent_estimations.id = ${id} AND invoices.deleted_at IS NULL AND invoices.fully_deleted_at IS NULL` ??
+  0;
+
 /** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
 export function listOpenEstimates(db: Database, patientId: number) {
   const previewed = previewedEstimates(db, patientId);
@@ -76,5 +85,6 @@ export const estimateSource = lineSourceKinds.add({
       SELECT 1 FROM dent_estimations
       WHERE id = ${id} AND patient_id = ${patientId} AND deleted_at IS NULL AND fully_deleted_at IS NULL` ||
     previewedEstimates(db, patientId).includes(id),
+  latestInvoice: (db, { id }) => latestInvoiceOf(db, id),
   settle: (here, { id }, invoiceId) => markEstimationConverted(here, id, invoiceId),
 });

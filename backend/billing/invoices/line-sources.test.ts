@@ -76,6 +76,20 @@ test('a pre-invoice is billed once, also when its id is given again', async () =
   ).rejects.toThrow('source_gone');
 });
 
+test('an estimate that was billed since it was opened is billed again only knowingly', async () => {
+  const { ask, db, estimate, bill } = practice();
+  const opened = (await estimate(act('500,00'))).map((line) => ({
+    ...line,
+    sources: line.sources!.map((source) => ({ ...source, latestInvoiceId: 0 })),
+  }));
+  const { invoiceId } = await bill(opened, 'here');
+  expect(await bill(opened, 'here', 2)).toEqual({ invoiceId });
+  await expect(bill(opened)).rejects.toMatchObject({ code: 'source_gone', detail: { invoiceId } });
+  const { latest_invoice_id: latestInvoiceId } = (await ask('get-estimation', { id: 1 }))!;
+  await bill(opened.map((line) => ({ ...line, sources: [{ ...line.sources[0]!, latestInvoiceId }] })));
+  expect(db.value`SELECT converted_to_invoice_id FROM dent_estimations`).toBe('[1,2]');
+});
+
 test('a pre-invoice stands for the estimate that it was made from', async () => {
   const { ask, estimate, preview, bill, waiting } = practice();
   const treatment = await estimate(act('500,00'));

@@ -13,6 +13,8 @@ export const lineSourceKinds = extensionPoint<{
   kind: string;
   /** False once the thing is billed for good, deleted, or another patient's. */
   isOpen(db: Database, source: GivenSource, patientId: number): boolean;
+  /** For what may be billed several times: the newest invoice made from it, or 0. */
+  latestInvoice?(db: Database, source: GivenSource): number;
   settle(here: Here, source: GivenSource, invoiceId: number): void;
 }>();
 
@@ -21,7 +23,14 @@ type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 export type GivenSource = Omit<LineSource, 'created_at'> & { created_at?: string | null };
 
 export const sourceFields = {
-  sources: listOf(z.object({ kind: shortText, id: rowId, created_at: filled.nullish() })).default([]),
+  sources: listOf(
+    z.object({
+      kind: shortText,
+      id: rowId,
+      created_at: filled.nullish(),
+      latestInvoiceId: z.int().min(0).optional(),
+    }),
+  ).default([]),
   invoicePreviewId: rowId.nullish(),
   estimationId: rowId.nullish(),
 };
@@ -40,8 +49,9 @@ export function givenSources(db: Database, named: NamedSources): GivenSource[] {
 }
 
 /**
- * Refuses to bill what is gone, because another workstation has billed or deleted it. What the given invoice was made
- * from may be gone: the invoice is being corrected.
+ * Refuses to bill what is gone, because another workstation has billed or deleted it, and what may be billed again but
+ * was billed since its lines were opened. What the given invoice was made from may be gone: the invoice is being
+ * corrected.
  */
 export function refuseGoneSources(
   db: Database,
@@ -50,7 +60,13 @@ export function refuseGoneSources(
   correctedId?: number,
 ): void {
   for (const source of sources) {
-    if (kindOf(source)?.isOpen(db, source, patientId)) continue;
+    const kind = kindOf(source);
+    if (kind?.isOpen(db, source, patientId)) {
+      const known = correctedId ? undefined : source.latestInvoiceId;
+      const latest = known === undefined ? 0 : (kind.latestInvoice?.(db, source) ?? 0);
+      if (latest > (known ?? 0)) refuse('source_gone', { source: nameOf(source), invoiceId: latest });
+      continue;
+    }
     const invoiceIds = db.all<{ id: number }>`
         SELECT id FROM invoice_sources JOIN invoices ON invoices.id = invoice_id
         WHERE kind = ${source.kind} AND source_id = ${source.id} AND patient_id = ${patientId}

@@ -7,10 +7,16 @@ export const ESTIMATE_PAGE = '/invoices/invoice-devis';
 /** The start of an invoice made from an estimate: its acts at the agreed prices, done on the given day. */
 export function invoiceFromEstimate(
   patientId: number,
-  estimate: { estimation_id: number; invoice_created_at: string; invoice_data: string },
+  estimate: {
+    estimation_id: number;
+    invoice_created_at: string;
+    invoice_data: string;
+    latest_invoice_id?: number;
+  },
   day = localDay(),
 ) {
   const { estimation_id: id, invoice_created_at: created_at, invoice_data } = estimate;
-  const lines = linesFrom({ kind: 'estimate', id, created_at }, readInvoiceData(invoice_data)?.lines ?? []);
+  const source = { kind: 'estimate', id, created_at, latestInvoiceId: estimate.latest_invoice_id ?? 0 };
+  const lines = linesFrom(source, readInvoiceData(invoice_data)?.lines ?? []);
   return { patientId, codesCNS: lines.map((line) => ({ ...line, dateOfService: day })) };
 }

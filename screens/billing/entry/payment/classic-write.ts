@@ -40,10 +40,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
   const [isMeant, setMeant] = useState(false);
   const [isWriting, setWriting] = useState(false);
   const [isUnconfirmed, setUnconfirmed] = useState(false);
-  /** Another workstation has billed the same visit, or the pre-invoice of these acts, or has deleted the latter. */
+  /** Another window has billed the same visit, or what these acts come from, or has deleted the latter. */
   const [elsewhere, setElsewhere] = useState<{ invoiceId?: number; source?: string }>();
-  /** What the user bills although it is gone. */
-  const [ignored, setIgnored] = useState<(string | undefined)[]>([]);
+  /** What the user bills although it is gone, or was billed already. */
+  const [ignored, setIgnored] = useState<(typeof elsewhere)[]>([]);
   const [isAnother, setAnother] = useState(false);
   const attempts = useRef(0);
 
@@ -82,7 +82,12 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
       customInvoiceNumber: state.customInvoiceNumber || null,
       requestKey,
       requestAttempt: attempts.current,
-      sources: sourcesOf(lines).filter((source) => !ignored.includes(nameOf(source))),
+      sources: sourcesOf(lines).flatMap((source) => {
+        const known = ignored.findLast((each) => each?.source === nameOf(source));
+        if (!known) return source;
+        const mayBeBilledAgain = source.latestInvoiceId !== undefined && known.invoiceId;
+        return mayBeBilledAgain ? { ...source, latestInvoiceId: known.invoiceId } : [];
+      }),
       latestInvoiceId: isAnother ? null : state.latestInvoiceId,
       isAnotherVisit,
     };
@@ -115,7 +120,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
     /** Leaves the existing invoice alone and starts another. */
     startAnew: () => {
       stored.clear();
-      setIgnored([...ignored, elsewhere?.source]);
+      setIgnored([...ignored, elsewhere]);
       setElsewhere(undefined);
       setAnother(true);
       setMeant(false);

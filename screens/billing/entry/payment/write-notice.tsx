@@ -43,7 +43,12 @@ function Written({ invoiceId, isUndecided, elsewhere, takeWritten, correct, star
         {!elsewhere
           ? t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')
           : invoiceId
-            ? t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
+            ? elsewhere.source?.startsWith('estimate')
+              ? t(
+                  'invoiceClassicStep2.estimateBilled',
+                  'Ce devis vient d’être facturé dans une autre fenêtre.',
+                )
+              : t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
             : t(
                 'invoiceClassicStep2.deletedElsewhere',
                 'La préfacture ou le devis de ces actes n’existe plus : un autre poste l’a supprimé.',
