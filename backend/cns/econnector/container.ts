@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { release } from 'node:os';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -89,6 +90,7 @@ export async function dockerPrerequisites() {
   const isWindows = process.platform === 'win32';
   return {
     isWindows,
+    platform: process.platform,
     wslEnabled: !isWindows || (await run('wsl.exe', ['--status'])).ok,
     dockerInstalled: !isMissing,
     dockerRunning: ok,
@@ -109,23 +111,60 @@ const windowsSteps = {
 } as const;
 export type WindowsStep = keyof typeof windowsSteps;
 
+const failures = new Map<readonly string[], 'wsl_failed' | 'docker_failed'>([
+  [enableWsl, 'wsl_failed'],
+  [installDocker, 'docker_failed'],
+]);
+/** The first build of Windows that installs WSL by one command. */
+const FIRST_BUILD_WITH_WSL = 19041;
+
 /** Elsewhere, Docker is installed and started with the system's own tools. */
 export async function runWindowsStep(step: WindowsStep): Promise<{ success: true }> {
   if (process.platform !== 'win32') refuse('econnector_windows_only');
-  for (const [program, ...options] of windowsSteps[step]) await mustRun(program, options);
+  for (const command of windowsSteps[step]) {
+    if (command === enableWsl && Number(release().split('.')[2]) < FIRST_BUILD_WITH_WSL)
+      refuse('unsupported_build');
+    const [program, ...options] = command;
+    await mustRun(program, options, {}, failures.get(command));
+  }
   return { success: true };
 }
 
-async function mustRun(program: string, options: readonly string[], env = {}): Promise<void> {
-  const { ok, output } = await run(program, options, env, 25 * 60);
-  if (!ok) refuse('econnector_command_failed', { reason: output.trim().slice(-300) });
+async function mustRun(
+  program: string,
+  options: readonly string[],
+  env = {},
+  failure: 'wsl_failed' | 'docker_failed' | 'econnector_command_failed' = 'econnector_command_failed',
+): Promise<void> {
+  const { ok, exitCode, isTimedOut, output } = await run(program, options, env, 25 * 60);
+  if (ok) return;
+  console.error(`[econnector] ${program} ${options[0]} ended with ${exitCode}:`, output);
+  if (isTimedOut) refuse('load_silent');
+  // Windows gives its own codes as the program's, or writes them into its message.
+  const codes = `${(exitCode >>> 0).toString(16)} ${output.toLowerCase()}`;
+  if (/^4c7 |800704c7/.test(codes)) refuse('uac_declined');
+  if (codes.includes('80370102')) refuse('virtualization_disabled');
+  refuse(failure, { reason: output.slice(-300) });
 }
 
 function run(program: string, options: readonly string[], env = {}, seconds = 20) {
   const how = { env: { ...process.env, ...env }, timeout: seconds * 1000, windowsHide: true };
-  return new Promise<{ ok: boolean; isMissing: boolean; output: string }>((resolve) =>
+  return new Promise<{
+    ok: boolean;
+    isMissing: boolean;
+    isTimedOut: boolean;
+    exitCode: number;
+    output: string;
+  }>((resolve) =>
     execFile(program, options, how, (error, stdout, stderr) =>
-      resolve({ ok: !error, isMissing: error?.code === 'ENOENT', output: stdout + stderr }),
+      resolve({
+        ok: !error,
+        isMissing: error?.code === 'ENOENT',
+        isTimedOut: error?.killed === true,
+        exitCode: Number(error?.code) || 0,
+        // WSL writes UTF-16.
+        output: (stdout + stderr).replaceAll('\0', '').trim(),
+      }),
     ),
   );
 }

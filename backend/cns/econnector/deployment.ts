@@ -172,6 +172,7 @@ declare module '../../core/refusal.ts' {
   interface Refusals {
     econnector:
       | 'DOCKER_NOT_RUNNING'
+      | 'docker_failed'
       | 'docker_not_running'
       | 'econnector_activation_refused'
       | 'econnector_certificates_missing'
@@ -183,6 +184,11 @@ declare module '../../core/refusal.ts' {
       | 'econnector_signed_out'
       | 'econnector_version_invalid'
       | 'econnector_version_not_found'
-      | 'econnector_windows_only';
+      | 'econnector_windows_only'
+      | 'load_silent'
+      | 'uac_declined'
+      | 'unsupported_build'
+      | 'virtualization_disabled'
+      | 'wsl_failed';
   }
 }

@@ -1,9 +1,10 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fakePrograms } from '#desktop/native/fake-programs.ts';
 import { testPkcs12 } from '../../doctors/testing.ts';
 import { commandOf } from '../testing.ts';
+import { runWindowsStep, type WindowsStep } from './container.ts';
 import { watchRuntimes } from './deployment.ts';
 import { native } from './native.ts';
 import { deploy, econnectorPractice } from './testing.ts';
@@ -107,6 +108,30 @@ test('a container gets its certificates without showing their pass phrases, and 
 
   await saveCertificates(renewed);
   expect(await ask('econnector-saas-quick-check')).toEqual({ step: 'runtime' });
+});
+
+test('a step of Windows says what to do when it fails', async () => {
+  const { PATH } = process.env;
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  const programs = fakePrograms();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => {
+    process.env.PATH = PATH;
+    Object.defineProperty(process, 'platform', platform);
+    programs.remove();
+  });
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const outcomeOf = (step: WindowsStep, behaviour: string) => {
+    for (const program of ['wsl.exe', 'winget.exe']) programs.put(program, behaviour);
+    return runWindowsStep(step).catch(({ code }) => code);
+  };
+  const says = (text: string) =>
+    `process.stdout.write(Buffer.from('${text}', 'utf16le')); process.exitCode = 1`;
+  expect(await outcomeOf('install', '')).toEqual({ success: true });
+  expect(await outcomeOf('enableWsl', says('Error code: Wsl/0x80370102'))).toBe('virtualization_disabled');
+  expect(await outcomeOf('enableWsl', says('Error code: Wsl/0x800704c7'))).toBe('uac_declined');
+  expect(await outcomeOf('enableWsl', says('No network'))).toBe('wsl_failed');
+  expect(await outcomeOf('installDocker', says('No network'))).toBe('docker_failed');
 });
 
 test.each(['econnector', 'saas'] as const)(

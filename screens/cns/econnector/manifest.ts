@@ -64,6 +64,10 @@ export const certificatesAlert = alerts.add({
 
 export const econnectorRefusals = {
   DOCKER_NOT_RUNNING: text('econnector.notRunning', 'L’eConnector n’est pas en marche. Rien n’a été envoyé.'),
+  docker_failed: text(
+    'econnectorSaasDockerModal.dockerInstallFailed',
+    'Docker n’a pas pu être installé. Téléchargez-le et installez-le vous-même.',
+  ),
   docker_not_running: text('econnector.noDocker', 'Docker n’est pas installé ou n’est pas démarré.'),
   econnector_activation_refused: text(
     'econnector.activationRefused',
@@ -100,4 +104,24 @@ export const econnectorRefusals = {
     'La version {{version}} n’est pas publiée.',
   ),
   econnector_windows_only: text('econnector.windowsOnly', 'Cette étape n’existe que sous Windows.'),
+  load_silent: text(
+    'econnectorSaasDockerModal.loadSilent',
+    'Docker ne répond plus. Redémarrez-le, puis réessayez.',
+  ),
+  uac_declined: text(
+    'econnectorSaasDockerModal.uacDeclined',
+    'Windows demandait une autorisation, qui a été refusée. Rien n’a changé.',
+  ),
+  unsupported_build: text(
+    'econnectorSaasDockerModal.windowsOldBuild',
+    'Cette version de Windows est trop ancienne pour Docker. Mettez Windows à jour, ou continuez sans Docker.',
+  ),
+  virtualization_disabled: text(
+    'econnectorSaasDockerModal.virtualizationDisabled',
+    'La virtualisation est désactivée sur cet ordinateur. Elle s’active dans son BIOS ; vous pouvez aussi continuer sans Docker.',
+  ),
+  wsl_failed: text(
+    'econnectorSaasDockerModal.wslFailed',
+    'Windows n’a pas pu activer WSL. Redémarrez l’ordinateur, puis réessayez.',
+  ),
 };

@@ -1,10 +1,10 @@
-import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { Anchor, Button, Group, Stack, Text, TextInput } from '@mantine/core';
 import { IconExternalLink } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
-import { text } from '../../data/text.ts';
+import { type Text as ScreenText, text } from '../../data/text.ts';
 import { EsanteCodeMailboxIssue } from '../../doctors/code-mailbox-issue.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
@@ -72,6 +72,14 @@ const windowsSteps = {
   'econnector-saas-docker-start-desktop': text('econnectorSaasDockerModal.startDocker', 'Démarrer Docker'),
 };
 
+const DOCKER_DOWNLOAD = 'https://www.docker.com/products/docker-desktop/';
+const downloads: Partial<Record<string, ScreenText>> = {
+  win32: text('econnectorSaasDockerModal.platform.windowsX64', 'Docker pour Windows'),
+  darwin: text('econnectorSaasDockerModal.platform.macAppleSilicon', 'Docker pour Mac'),
+  linux: text('econnectorSaasDockerModal.platform.linux', 'Docker pour Linux'),
+};
+const download = text('econnectorSaasDockerModal.platform.generic', 'Docker');
+
 function DockerRemedies({ onDone }: { onDone(): void }) {
   const { t } = useTranslation();
   const { data: host, refetch } = useAnswer('econnector-saas-docker-prerequisites', {}, { gcTime: 0 });
@@ -83,8 +91,14 @@ function DockerRemedies({ onDone }: { onDone(): void }) {
   const step = `econnector-saas-docker-${missing}` as const;
   const repair = useAction(step, { onSuccess: () => refetch().then(onDone) });
   const goNative = useAction('econnector-saas-native-set', { onSuccess: onDone });
+  const { key, french } = (host && downloads[host.platform]) ?? download;
   return (
     <Group justify="end" gap="sm">
+      {host?.dockerInstalled === false && (
+        <Anchor href={DOCKER_DOWNLOAD} target="_blank" mr="auto">
+          {t(key, french)}
+        </Anchor>
+      )}
       <Button
         variant="default"
         loading={goNative.isPending}
