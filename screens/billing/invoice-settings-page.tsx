@@ -5,6 +5,7 @@ import { defaultReminderLetterText } from '#shared/billing/invoices/reminders.ts
 import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { joined, practiceLines } from '#shared/documents/people.ts';
+import { shownCount } from '../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { EHealthIdForm } from '../doctors/health-id-form.tsx';
@@ -14,7 +15,6 @@ import { SettingsPage } from '../ui/layouts.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
 import { fastInvoiceTypes, useFastInvoiceTypes } from './entry/payment/fast-invoice-types.ts';
-import { shownCount } from './history/amounts.ts';
 import { NomenclatureModal } from './nomenclature-modal.tsx';
 import { TextSetting } from './text-setting.tsx';
 

@@ -6,7 +6,7 @@ import { parseMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { useDoctorName } from '../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';

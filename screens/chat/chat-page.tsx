@@ -6,7 +6,7 @@ import { useLocation } from 'react-router';
 import { makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { NeedsOnlineAgenda } from '../invitations/online-agenda-only.tsx';
 import { CorrespondenceTabs } from '../mail/correspondence.tsx';
-import { useDoctorName } from '../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../shell/context.ts';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../ui/states.tsx';
 import { BlockedPatientsDialog } from './blocked-dialog.tsx';

@@ -8,8 +8,7 @@ import { notifySuccess } from '../data/notifications.ts';
 import { fileUrl, useAction } from '../data/operations.ts';
 import { DocumentPreview } from '../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../files/preview/preview-frame.tsx';
-import { useDoctorName } from '../patients/search/not-all-answered.tsx';
-import { usePermission } from '../shell/context.ts';
+import { useDoctorName, usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
 
 interface Props {

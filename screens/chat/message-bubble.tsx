@@ -8,7 +8,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { fetchFile } from '../data/bridge.ts';
 import { fileUrl, useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { useDoctorName } from '../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
 import classes from './chat.module.css';
 import { ChatFileDialog } from './file-dialog.tsx';

@@ -11,10 +11,10 @@ import {
   Table,
   Text,
 } from '@mantine/core';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -356,7 +356,7 @@ function PracticeDoctors({ loaded: { doctors, owners }, request, onChange }: Own
               <Table.Td>{doctor.doctor}</Table.Td>
               {counted.map(([key]) => (
                 <Table.Td key={key} ta="end">
-                  {doctor[key].toLocaleString(i18next.language)}
+                  {formatNumber(doctor[key])}
                 </Table.Td>
               ))}
               <Table.Td>

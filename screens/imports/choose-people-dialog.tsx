@@ -1,8 +1,8 @@
 import { Button, Checkbox, Group, Table, Text, TextInput } from '@mantine/core';
-import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { FoundPeople, usePeopleSearch } from './found-people.tsx';
@@ -29,8 +29,8 @@ export function ChoosePeopleDialog({
       <Group my="sm">
         <Text flex={1}>
           {t('imports.chosenPeople', 'Cochés : {{chosen}} sur {{all}}', {
-            chosen: (all - leave).toLocaleString(i18next.language),
-            all: all.toLocaleString(i18next.language),
+            chosen: formatNumber(all - leave),
+            all: formatNumber(all),
           })}
         </Text>
         <Button

@@ -1,6 +1,6 @@
 import { Badge, Table, Text } from '@mantine/core';
-import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { formatNumber } from '../data/numbers.ts';
 import { categoryNames, comesAsText, type Review } from './names.ts';
 
 type Counted = readonly [name: string, count: number];
@@ -35,7 +35,7 @@ export function CountsTable({ counts, first = [], last = [] }: Props) {
                 {name}{' '}
                 {isText && <Badge color="gray">{t('mediproXlsxImport.table.asText', 'en texte')}</Badge>}
               </Table.Td>
-              <Table.Td ta="end">{count.toLocaleString(i18next.language)}</Table.Td>
+              <Table.Td ta="end">{formatNumber(count)}</Table.Td>
             </Table.Tr>
           ))}
         </Table.Tbody>

@@ -1,6 +1,6 @@
 import { Badge, Table, Text } from '@mantine/core';
-import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
+import { formatNumber } from '../data/numbers.ts';
 import type { AnswerOf } from '../data/operations.ts';
 import { categoryNames } from './names.ts';
 
@@ -46,7 +46,7 @@ export function DoctorsTable({ doctors, nameOf }: Props) {
               counts.invoices ?? 0,
             ].map((count, index) => (
               <Table.Td key={titles[index]} ta="end">
-                {count.toLocaleString(i18next.language)}
+                {formatNumber(count)}
               </Table.Td>
             ))}
           </Table.Tr>

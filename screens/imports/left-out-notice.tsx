@@ -1,9 +1,9 @@
 import { Alert, Anchor, Table, Text, TextInput } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { Dialog } from '../ui/dialog.tsx';
 
 const MOST_SHOWN = 300;
@@ -30,7 +30,7 @@ export function LeftOutNotice({ title, records, counts = countsOf(records), reas
   return (
     <Alert color="yellow" icon={<IconAlertTriangle />} title={title}>
       {Object.entries(counts).map(([because, count]) => (
-        <Text key={because}>{`${reasonOf(because)} : ${count.toLocaleString(i18next.language)}`}</Text>
+        <Text key={because}>{`${reasonOf(because)} : ${formatNumber(count)}`}</Text>
       ))}
       <Anchor component="button" type="button" onClick={() => setListing(true)}>
         {t('imports.showRecords', 'Voir lesquels')}

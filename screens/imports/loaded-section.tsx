@@ -1,10 +1,10 @@
 import { Alert, Anchor, Button, Group, List, Text } from '@mantine/core';
 import { IconAlertTriangle } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation } from 'react-router';
 import { notifySuccess } from '../data/notifications.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
@@ -59,7 +59,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         <Anchor component="button" type="button" onClick={() => setOpen(true)}>
           {t('imports.tables', '{{tables}} tables, {{rows}} lignes', {
             tables: tables.length,
-            rows: rows.toLocaleString(i18next.language),
+            rows: formatNumber(rows),
           })}
         </Anchor>
       </div>

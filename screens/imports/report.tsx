@@ -1,15 +1,15 @@
 import { Alert, Button, Group, List, Spoiler, Text } from '@mantine/core';
 import { IconCircleCheck } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Navigate, useNavigate, useSearchParams } from 'react-router';
 import { printedDay, printedMoment } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../data/bridge.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useDoctorName, useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
@@ -43,8 +43,7 @@ function Found({ report: { run, doctors } }: { report: Report }) {
   const installation = useInstallation();
   const [, setQuery] = useSearchParams();
   const navigate = useNavigate();
-  const nameOf = (code: string) =>
-    installation.doctors.find((each) => each.codePrestataire === code)?.name ?? code;
+  const nameOf = useDoctorName();
   const isPractice = doctors.length > 1;
   const close = () => (installation.doctor ? setQuery({}) : void navigate('/'));
   return (
@@ -251,7 +250,7 @@ function Names({ colour, title, items }: { colour: string; title: ReactNode; ite
   const { t } = useTranslation();
   if (!items.length) return null;
   return (
-    <Alert color={colour} title={`${title} (${items.length.toLocaleString(i18next.language)})`}>
+    <Alert color={colour} title={`${title} (${formatNumber(items.length)})`}>
       <Spoiler
         maxHeight={140}
         showLabel={t('imports.showAll', 'Tout afficher')}

@@ -1,10 +1,10 @@
 import { Alert, Anchor, Button, Group, Table, Text } from '@mantine/core';
 import { IconAlertTriangle, IconCircleCheck } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from '../billing/history/amounts.ts';
+import { formatNumber } from '../data/numbers.ts';
 import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { Section } from '../ui/section.tsx';
@@ -47,7 +47,7 @@ export function ReviewSections({ review, onChange }: Props) {
           <Text>{t('imports.nothing', 'Ces choix ne laissent rien à importer.')}</Text>
         )}
         {survey.known > 0 && (
-          <Text>{`${t('imports.known', 'Éléments déjà importés avant')} : ${survey.known.toLocaleString(i18next.language)}`}</Text>
+          <Text>{`${t('imports.known', 'Éléments déjà importés avant')} : ${formatNumber(survey.known)}`}</Text>
         )}
         {survey.invoiceTotal > 0 && (
           <Text c="dimmed">
@@ -101,10 +101,10 @@ export function ReviewSections({ review, onChange }: Props) {
                     <Anchor
                       component="button"
                       type="button"
-                      aria-label={`${label} : ${people[group].toLocaleString(i18next.language)}`}
+                      aria-label={`${label} : ${formatNumber(people[group])}`}
                       onClick={() => setShown(group)}
                     >
-                      {people[group].toLocaleString(i18next.language)}
+                      {formatNumber(people[group])}
                     </Anchor>
                   </Table.Td>
                 </Table.Tr>

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useDoctorName } from '../shell/context.ts';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { runStates, useSourceName } from './names.ts';
@@ -15,9 +15,8 @@ export type Run = AnswerOf<'list-import-runs'>[0];
 export function RunsSection({ runs }: { runs: readonly Run[] }) {
   const { t } = useTranslation();
   const sourceName = useSourceName();
-  const { doctors } = useInstallation();
+  const nameOf = useDoctorName();
   const [, setQuery] = useSearchParams();
-  const nameOf = (code: string) => doctors.find((each) => each.codePrestataire === code)?.name ?? code;
   return (
     <Section wide title={t('imports.runs', 'Imports faits ici')}>
       <Table>

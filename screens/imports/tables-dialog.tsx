@@ -1,9 +1,9 @@
 import { Button, Group, Pagination, Select, Stack, Table, Text, UnstyledButton } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconArrowDown, IconArrowUp } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { formatNumber } from '../data/numbers.ts';
 import { useAnswer } from '../data/operations.ts';
 import { ColumnFilterButton } from '../ui/column-filter.tsx';
 import { Dialog } from '../ui/dialog.tsx';
@@ -55,7 +55,7 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
           label={t('imports.table', 'Table')}
           data={tables.map(({ name, rows }) => ({
             value: name,
-            label: `${name} (${rows.toLocaleString(i18next.language)})`,
+            label: `${name} (${formatNumber(rows)})`,
           }))}
           value={table}
           onChange={(name) => {
@@ -131,7 +131,7 @@ export function TablesDialog({ tables, onClose }: { tables: LoadedImport['tables
               </Table.ScrollContainer>
               <Group justify="space-between">
                 <Text c="dimmed">
-                  {t('imports.rows', 'Lignes : {{total}}', { total: total.toLocaleString(i18next.language) })}
+                  {t('imports.rows', 'Lignes : {{total}}', { total: formatNumber(total) })}
                 </Text>
                 {total > PAGE && (
                   <Pagination

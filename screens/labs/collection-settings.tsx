@@ -3,11 +3,12 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
+import { useDoctorName } from '../shell/context.ts';
 import { DateField } from '../ui/date-field.tsx';
 import { Form } from '../ui/form.tsx';
 import { Section } from '../ui/section.tsx';
 import { Answered } from '../ui/states.tsx';
-import { type CollectionProps, useDoctorNames } from './collection.ts';
+import type { CollectionProps } from './collection.ts';
 import { FurtherFolders } from './further-folders.tsx';
 import { LastRound } from './last-round.tsx';
 
@@ -104,7 +105,7 @@ function MainFolder({ view, readOnly, reload }: CollectionProps) {
 
 function CollectedDoctors({ view, readOnly, reload }: CollectionProps) {
   const { t } = useTranslation();
-  const nameOf = useDoctorNames();
+  const nameOf = useDoctorName();
   const exclude = useAction('set-regibox-doctor-excluded', { onSettled: () => reload() });
   const foldersText = (folders: string[]) =>
     view.found &&

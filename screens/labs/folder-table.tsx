@@ -4,10 +4,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { useAction } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useDoctorName, useInstallation } from '../shell/context.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { DateField } from '../ui/date-field.tsx';
-import { useDoctorNames } from './collection.ts';
 
 /** A folder that this computer watches for one doctor. */
 export interface WatchedFolder<Type extends string> {
@@ -106,7 +105,7 @@ interface RowProps<Type extends string> {
 function FolderRow<Type extends string>(props: RowProps<Type>) {
   const { row, types, codes, disabled, isAdded, onChange, onDelete } = props;
   const { t } = useTranslation();
-  const nameOf = useDoctorNames();
+  const nameOf = useDoctorName();
   const browse = useAction('choose-regibox-folder', { onSuccess: (path) => path && onChange({ path }) });
   return (
     <Table.Tr>

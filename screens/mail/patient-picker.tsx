@@ -8,12 +8,12 @@ import { nearestFirst } from '../patients/search/find.ts';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { Answered } from '../ui/states.tsx';
-import { type ScopePatient, useDoctorName, useScopeAnswers } from './scope.ts';
+import { type ScopePatient, useDoctorOfScope, useScopeAnswers } from './scope.ts';
 
 export const patientKey = ({ doctor, patientId }: ScopePatient): string => `${doctor}:${patientId}`;
 
 export function usePatientLabel(): (patient: ScopePatient) => string {
-  const doctorName = useDoctorName();
+  const doctorName = useDoctorOfScope();
   return ({ name, birthDate, doctor }) => joined(' · ', name, printedDay(birthDate), doctorName(doctor));
 }
 

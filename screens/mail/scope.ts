@@ -4,7 +4,7 @@ import { normalizeAddress } from '#shared/mail/addresses.ts';
 import type { MailAccount } from '#shared/mail/mail.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
+import { useDoctorName } from '../shell/context.ts';
 import type { QueryState } from '../ui/states.tsx';
 
 /** A mailbox, and the doctor through whom it is reached. */
@@ -85,11 +85,10 @@ export function usePracticeScope(): QueryState<MailScope> {
 }
 
 /** Returns a function that names a doctor. In a doctor's own scope the name is empty. */
-export function useDoctorName(): (doctor: string) => string {
-  const { doctors } = useInstallation();
+export function useDoctorOfScope(): (doctor: string) => string {
+  const nameOf = useDoctorName();
   const scope = use(ScopeContext);
-  return (doctor) =>
-    scope.doctor ? '' : (doctors.find(({ codePrestataire }) => codePrestataire === doctor)?.name ?? doctor);
+  return (doctor) => (scope.doctor ? '' : nameOf(doctor));
 }
 
 /** What asks the same question of all doctors. */

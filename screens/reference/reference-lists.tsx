@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
+import { shownCount } from '../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';
 import { Section } from '../ui/section.tsx';
@@ -40,7 +41,7 @@ function ListInUse({ list, inUse }: { list: keyof Lists; inUse: Lists[keyof List
   const [isLoading, setLoading] = useState(false);
   const { entries, sample, loadedAt, fileName } = inUse;
   const name = t(names[list].key, names[list].french);
-  const count = entries.toLocaleString('fr');
+  const count = shownCount(entries);
   const origin = loadedAt
     ? t('referenceLists.loadedAt', '{{entries}} entrées, chargées le {{day}}', {
         entries: count,

@@ -16,5 +16,11 @@ export function useInstallation(): Installation {
   return installation;
 }
 
+/** Returns a function that names a doctor, by his code if this computer knows no name. */
+export function useDoctorName(): (code: string) => string {
+  const { doctors } = useInstallation();
+  return (code) => doctors.find(({ codePrestataire }) => codePrestataire === code)?.name || code;
+}
+
 /** Whether the signed-in user holds a permission. Don't offer what would be refused. */
 export const usePermission = (right: Permission): boolean => decidePermission(right, useInstallation().user);

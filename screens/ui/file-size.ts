@@ -1,4 +1,4 @@
-import i18next from 'i18next';
+import { numberLocale } from '../data/numbers.ts';
 
 /** A size in the user's language: "12 ko", "3,4 Mo". */
 export function formatSize(bytes: number): string {
@@ -8,5 +8,5 @@ export function formatSize(bytes: number): string {
       : bytes < 1024 ** 3
         ? [bytes / 1024 ** 2, 'megabyte']
         : [bytes / 1024 ** 3, 'gigabyte'];
-  return value.toLocaleString(i18next.language, { style: 'unit', unit, maximumFractionDigits: 1 });
+  return value.toLocaleString(numberLocale(), { style: 'unit', unit, maximumFractionDigits: 1 });
 }

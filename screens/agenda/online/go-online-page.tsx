@@ -7,6 +7,7 @@ import { useActivationFailure } from '../../agreements/activation-failures.ts';
 import { AgendaAgreementDialog } from '../../agreements/agenda-agreements.tsx';
 import type { Agreement } from '../../agreements/use-signing.ts';
 import { notifyError } from '../../data/notifications.ts';
+import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, makeRequest, useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { Form } from '../../ui/form.tsx';
@@ -53,7 +54,7 @@ function OpenAgenda() {
 }
 
 function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly Doctor[]; status: Status }) {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [excluded, setExcluded] = useState<readonly string[]>([]);
   const start = useAction('start-calendar-transfer', {
     onSuccess({ ok }) {
@@ -65,7 +66,6 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
       notifyError(new ExplainedError(message));
     },
   });
-  const format = (number: number) => number.toLocaleString(i18n.language);
   const included = doctors.filter(({ code }) => !excluded.includes(code));
   const total = included.reduce((sum, { appointmentCount }) => sum + appointmentCount, 0);
   const isRunning = transfer.state === 'running';
@@ -83,7 +83,7 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
       );
     if (isRunning) {
       const { done } = transfer;
-      const label = `${format(done)} / ${format(transfer.total)}`;
+      const label = `${formatNumber(done)} / ${formatNumber(transfer.total)}`;
       return (
         <Stack gap="xs" role="status">
           <Progress
@@ -109,8 +109,8 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
             'calendarGoOnline.interrupted',
             'Transfert interrompu à {{done}} sur {{total}}. Relancez-le pour continuer.',
             {
-              done: format(Math.min(transfer.done, total)),
-              total: format(total),
+              done: formatNumber(Math.min(transfer.done, total)),
+              total: formatNumber(total),
             },
           )}
         </Alert>
@@ -119,7 +119,7 @@ function Transfer({ doctors, status: { mode, transfer } }: { doctors: readonly D
       <Text c="dimmed">
         {t('calendarGoOnline.appointments', {
           count: total,
-          formatted: format(total),
+          formatted: formatNumber(total),
           defaultValue_one: '{{formatted}} rendez-vous à transférer',
           defaultValue_other: '{{formatted}} rendez-vous à transférer',
         })}

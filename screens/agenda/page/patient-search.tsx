@@ -7,7 +7,7 @@ import { joined } from '#shared/documents/people.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { nearestFirst } from '../../patients/search/find.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../../shell/context.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { useAgendaView } from '../view-store.ts';
 import classes from './page.module.css';

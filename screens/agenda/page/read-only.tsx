@@ -9,7 +9,7 @@ import { localDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswers } from '../../data/operations.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { dayText } from '../day-texts.ts';

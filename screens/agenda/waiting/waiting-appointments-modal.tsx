@@ -5,7 +5,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { printedMoment } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { WindowDoctor } from '../../data/operations.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../../shell/context.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';

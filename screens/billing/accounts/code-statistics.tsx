@@ -4,12 +4,13 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addDays, localDay } from '#shared/dates.ts';
 import { fold } from '#shared/text.ts';
+import { shownCount } from '../../data/numbers.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
-import { shownAmount, shownCount } from '../history/amounts.ts';
+import { shownAmount } from '../history/amounts.ts';
 
 type Days = readonly [start: string | null, end: string | null];
 

@@ -25,11 +25,12 @@ import {
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { BarChart } from '../../charts/chart/bar-chart.tsx';
 import { dateInWords } from '../../data/date-words.ts';
+import { shownCount } from '../../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
-import { shownAmount, shownCount } from '../history/amounts.ts';
+import { shownAmount } from '../history/amounts.ts';
 import { everything, type HistoryView } from '../history/history-view.ts';
 import { monthEndPages } from './pages.ts';
 

@@ -8,13 +8,14 @@ import type { ReportPeriod } from '#shared/billing/accounts/report.ts';
 import type { ReportList } from '#shared/billing/accounts/report-sheets.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { shownCount } from '../../data/numbers.ts';
 import { type AnswerOf, type InputOf, useAnswer, useRequest } from '../../data/operations.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
-import { shownAmount, shownCount } from '../history/amounts.ts';
+import { shownAmount } from '../history/amounts.ts';
 import { usePaymentName } from '../payment-names.ts';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 

@@ -4,12 +4,13 @@ import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/inv
 import { printedDay } from '#shared/dates.ts';
 import { patientNameOf } from '#shared/documents/people.ts';
 import type { Cents } from '#shared/money.ts';
+import { shownCount } from '../../data/numbers.ts';
 import { numberOf as matriculeOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { Slots } from '../../shell/extensions.tsx';
 import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
 import { memoireSending } from '../memoire-points.ts';
-import { shownAmount, shownCount } from './amounts.ts';
+import { shownAmount } from './amounts.ts';
 import { useExtraColumns } from './extra-columns.tsx';
 import classes from './history.module.css';
 import { useHistoryRow, useInvoiceNumber } from './history-rows.ts';

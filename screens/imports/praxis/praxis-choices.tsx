@@ -1,7 +1,7 @@
 import { Checkbox, Select, Stack, Table, Text, TextInput } from '@mantine/core';
-import i18next from 'i18next';
 import { useTranslation } from 'react-i18next';
 import { labelChoice, typeChoice, withoutInvoicesOf } from '#shared/imports/praxis-choices.ts';
+import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -91,7 +91,7 @@ function CardTextsTable({
                 onChange={(event) => choose(labelChoice(column), event.currentTarget.value)}
               />
             </Table.Td>
-            <Table.Td ta="end">{cards.toLocaleString(i18next.language)}</Table.Td>
+            <Table.Td ta="end">{formatNumber(cards)}</Table.Td>
             <Table.Td>
               <Select
                 allowDeselect={false}

@@ -1,10 +1,10 @@
 import { ActionIcon, Badge, Button, Group, NumberInput, Stack, Text, Title, Tooltip } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconCopy } from '@tabler/icons-react';
-import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../../data/notifications.ts';
+import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { formatSize } from '../../ui/file-size.ts';
@@ -112,7 +112,7 @@ function TableFiles({
   onOpen(file: string): void;
 }) {
   const { t } = useTranslation();
-  const count = (value: number | null) => value?.toLocaleString(i18next.language);
+  const count = (value: number | null) => (value === null ? undefined : formatNumber(value));
   return (
     <DataTable<TableFile>
       label={t('tableExplorer.tables', 'Tables du dossier')}
@@ -183,7 +183,7 @@ function OpenTable({ folder, file, most, copy }: { folder: string; file: string;
             <Badge>{t('tableExplorer.codePage', 'Page de code {{codePage}}', { codePage })}</Badge>
             <Badge>
               {t('tableExplorer.recordCount', '{{formatted}} enregistrements', {
-                formatted: records.toLocaleString(i18next.language),
+                formatted: formatNumber(records),
               })}
             </Badge>
             <Button variant="default" loading={copy.isPending} onClick={() => copy.start(file)}>

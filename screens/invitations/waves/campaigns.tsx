@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { type CampaignAction, channelOf, isActiveCampaign } from '#shared/invitations/campaigns.ts';
+import { shownCount } from '../../data/numbers.ts';
 import { Empty } from '../../ui/states.tsx';
-import { stateOf, written } from './invite-texts.ts';
+import { stateOf } from './invite-texts.ts';
 import { InvitesUnread } from './invites-unread.tsx';
 import type { PageCampaign } from './load.ts';
 import classes from './waves.module.css';
@@ -45,7 +46,7 @@ export function InviteCampaignList({
       {cards(stopped)}
       {finished.length > 0 && (
         <Button variant="subtle" aria-expanded={isAll} onClick={() => setAll(!isAll)}>
-          {t('inviteWave.finished', 'Campagnes terminées ({{n}})', { n: written(finished.length) })}
+          {t('inviteWave.finished', 'Campagnes terminées ({{n}})', { n: shownCount(finished.length) })}
         </Button>
       )}
       {isAll && cards(finished)}
@@ -58,7 +59,7 @@ function InviteCampaignCard({ campaign, isBusy, onAction }: Actions & { campaign
   const [isTextShown, setTextShown] = useState(false);
   const { total = 0, sent = 0, failed = 0, skipped = 0, pending = 0 } = campaign.progress ?? {};
   const { label, color } = stateOf(campaign);
-  const counted = (count: number) => ({ count, n: written(count) });
+  const counted = (count: number) => ({ count, n: shownCount(count) });
   const button = (action: CampaignAction, text: string) => (
     <Button size="compact-sm" variant="default" disabled={isBusy} onClick={() => onAction(action, campaign)}>
       {text}
@@ -88,15 +89,15 @@ function InviteCampaignCard({ campaign, isBusy, onAction }: Actions & { campaign
           color={color}
           value={total ? ((total - pending) * 100) / total : 0}
           aria-label={t('inviteWave.progress', '{{sent}} sur {{total}} envoyés', {
-            sent: written(sent),
-            total: written(total),
+            sent: shownCount(sent),
+            total: shownCount(total),
           })}
         />
         <Text>
           {[
             t('inviteWave.progress', '{{sent}} sur {{total}} envoyés', {
-              sent: written(sent),
-              total: written(total),
+              sent: shownCount(sent),
+              total: shownCount(total),
             }),
             failed > 0 &&
               t('inviteWave.failedN', {
@@ -125,7 +126,7 @@ function InviteCampaignCard({ campaign, isBusy, onAction }: Actions & { campaign
           {failed > 0 &&
             button(
               'resend-failed',
-              t('inviteWave.resend', 'Renvoyer les échecs ({{n}})', { n: written(failed) }),
+              t('inviteWave.resend', 'Renvoyer les échecs ({{n}})', { n: shownCount(failed) }),
             )}
           <Button
             ml="auto"

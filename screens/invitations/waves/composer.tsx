@@ -12,7 +12,8 @@ import {
   withSenderName,
 } from '#shared/invitations/composer.ts';
 import { inviteEmailSignature } from '#shared/invitations/texts.ts';
-import { nobodySends, written } from './invite-texts.ts';
+import { shownCount } from '../../data/numbers.ts';
+import { nobodySends } from './invite-texts.ts';
 import { InvitesUnread } from './invites-unread.tsx';
 import type { InviteData, InviteScope } from './load.ts';
 import type { Operation } from './one-at-a-time.ts';
@@ -112,7 +113,7 @@ export function InviteComposer(props: ComposerProps) {
   }
 
   const required = t('inviteWave.required', 'À remplir');
-  const counted = (count: number) => ({ count, n: written(count) });
+  const counted = (count: number) => ({ count, n: shownCount(count) });
   return (
     <section className={classes.composer}>
       <Title order={2}>{t('inviteWave.message', 'Message')}</Title>
@@ -195,7 +196,7 @@ export function InviteComposer(props: ComposerProps) {
           {t(
             'inviteWave.sharedContacts',
             'Pour {{n}} patients : une famille aux mêmes coordonnées reçoit un seul message.',
-            { n: written(wave.ids.size) },
+            { n: shownCount(wave.ids.size) },
           )}
         </Text>
       )}

@@ -2,9 +2,6 @@ import type { InviteAudience } from '#shared/invitations/audience.ts';
 import type { InviteCampaign, PatientInvite } from '#shared/invitations/campaigns.ts';
 import { type Text, text } from '../../data/text.ts';
 
-/** Counts are written the French way: "12 345". */
-export const written = (count: number): string => count.toLocaleString('fr');
-
 export type View = keyof InviteAudience['lists'];
 export const views: Record<View, Text> = {
   fix: text('inviteWave.fix', 'À corriger'),

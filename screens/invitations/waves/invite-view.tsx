@@ -13,12 +13,12 @@ import {
   pickInviteRecipients,
 } from '#shared/invitations/audience.ts';
 import { type Channel, isActiveCampaign } from '#shared/invitations/campaigns.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { shownCount } from '../../data/numbers.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { InviteCampaignList } from './campaigns.tsx';
 import { InviteComposer } from './composer.tsx';
-import { written } from './invite-texts.ts';
 import type { InviteData, InviteScope } from './load.ts';
 import { type Operation, useOneAtATime } from './one-at-a-time.ts';
 import { InvitePatientList } from './patient-list.tsx';
@@ -190,7 +190,7 @@ const areInvitesRead = ({ hasAllInvites, invites }: InviteData): boolean =>
 function Reach({ stats, data }: { stats: ReturnType<typeof countInviteStats>; data: InviteData }) {
   const { t } = useTranslation();
   const nameOf = useDoctorName();
-  const counted = (count: number) => ({ count, n: written(count) });
+  const counted = (count: number) => ({ count, n: shownCount(count) });
   const isKnown = areInvitesRead(data);
   const isAnybody = Object.values(stats).some(Boolean);
   return (

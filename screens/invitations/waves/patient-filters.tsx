@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type InviteAudience, type LastVisitWindow, lastVisitWindows } from '#shared/invitations/audience.ts';
 import type { Channel } from '#shared/invitations/campaigns.ts';
-import { written } from './invite-texts.ts';
+import { shownCount } from '../../data/numbers.ts';
 import classes from './waves.module.css';
 
 export interface PatientFilters {
@@ -39,7 +39,7 @@ export function InvitePatientFilters(props: Props) {
             value === 'email'
               ? t('invitePatients.channelEmail', 'E-mail')
               : t('invitePatients.channelSms', 'SMS');
-          return { value, label: `${name} · ${written(totals[value])}` };
+          return { value, label: `${name} · ${shownCount(totals[value])}` };
         })}
         value={channel}
         onChange={(value) => {
@@ -61,7 +61,7 @@ export function InvitePatientFilters(props: Props) {
                   defaultValue_one: 'Dernière année',
                   defaultValue_other: '{{count}} dernières années',
                 });
-          return { value: String(each), label: `${label} (${written(audience.visits[each])})` };
+          return { value: String(each), label: `${label} (${shownCount(audience.visits[each])})` };
         })}
         value={String(window)}
         onChange={(value) => {
@@ -116,7 +116,7 @@ function Countries(props: {
       leftSection={<IconCheck size={14} opacity={isChosen ? 1 : 0} />}
       onClick={onClick}
     >
-      {label} ({written(count)})
+      {label} ({shownCount(count)})
     </Menu.Item>
   );
   return (

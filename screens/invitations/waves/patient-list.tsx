@@ -5,7 +5,8 @@ import type { InviteAudience, InviteIndex, InviteMarks } from '#shared/invitatio
 import type { Channel } from '#shared/invitations/campaigns.ts';
 import type { InvitePatient } from '#shared/invitations/people.ts';
 import { foldName } from '#shared/patients/names.ts';
-import { type View, views, written } from './invite-texts.ts';
+import { shownCount } from '../../data/numbers.ts';
+import { type View, views } from './invite-texts.ts';
 import { InvitePatientFilters, type PatientFilters } from './patient-filters.tsx';
 import { InvitePatientTable } from './patient-table.tsx';
 import classes from './waves.module.css';
@@ -50,7 +51,7 @@ export function InvitePatientList(props: Props) {
     () => (words ? all.filter(({ search }) => words.split(' ').every((word) => search.includes(word))) : all),
     [all, words],
   );
-  const counted = (count: number) => ({ count, n: written(count) });
+  const counted = (count: number) => ({ count, n: shownCount(count) });
   const skip = (patients: readonly InvitePatient[], isSkipped: boolean) => {
     const skipped = new Set(marks.skipped);
     for (const { id } of patients) skipped[isSkipped ? 'add' : 'delete'](id);
@@ -64,7 +65,7 @@ export function InvitePatientList(props: Props) {
         <Tabs.List>
           {(Object.keys(views) as View[]).filter(isOffered).map((each) => (
             <Tabs.Tab key={each} value={each}>
-              {t(views[each].key, views[each].french)} <b>{written(lists[each].length)}</b>
+              {t(views[each].key, views[each].french)} <b>{shownCount(lists[each].length)}</b>
             </Tabs.Tab>
           ))}
         </Tabs.List>

@@ -8,7 +8,7 @@ import { type Channel, isPermanentInviteFailure } from '#shared/invitations/camp
 import { holdsContact, type InvitePatient } from '#shared/invitations/people.ts';
 import { formatSmsNumber, lacksCountry } from '#shared/invitations/phone-numbers.ts';
 import { splitPhoneDigits } from '#shared/phones.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../../shell/context.ts';
 import { outcomeOf, type View } from './invite-texts.ts';
 import type { PatientListProps } from './patient-list.tsx';
 import classes from './waves.module.css';

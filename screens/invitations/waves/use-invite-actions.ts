@@ -13,7 +13,7 @@ import {
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, type InputOf, makeRequest } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { useDoctorName } from '../../patients/search/not-all-answered.tsx';
+import { useDoctorName } from '../../shell/context.ts';
 import { nobodySends, noSmsAccount } from './invite-texts.ts';
 import type { InvitationsProps } from './invite-view.tsx';
 import { hasNewerInvites, type PageCampaign } from './load.ts';

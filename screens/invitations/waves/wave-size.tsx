@@ -1,7 +1,7 @@
 import { Group, Radio, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { written } from './invite-texts.ts';
+import { shownCount } from '../../data/numbers.ts';
 
 interface Props {
   everybody: number;
@@ -34,7 +34,7 @@ export function WaveSize({ everybody, limit, onChange, onWrong }: Props) {
       }}
     >
       <Group gap="sm" mt="xs" wrap="nowrap">
-        <Radio value="all" label={t('inviteWave.allN', 'à tous ({{n}})', { n: written(everybody) })} />
+        <Radio value="all" label={t('inviteWave.allN', 'à tous ({{n}})', { n: shownCount(everybody) })} />
         <Radio value="first" label={t('inviteWave.first', 'aux premiers')} />
         <TextInput
           w="4rem"

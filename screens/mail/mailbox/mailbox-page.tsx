@@ -18,7 +18,13 @@ import { leaveCompose } from '../compose/submit.ts';
 import { CorrespondenceTabs } from '../correspondence.tsx';
 import { MailFailure } from '../failure.tsx';
 import { MessageViewer } from '../message/message-viewer.tsx';
-import { type MailScope, ScopeContext, useDoctorName, useDoctorScope, usePracticeScope } from '../scope.ts';
+import {
+  type MailScope,
+  ScopeContext,
+  useDoctorOfScope,
+  useDoctorScope,
+  usePracticeScope,
+} from '../scope.ts';
 import { AccountsButton } from '../sending/sender-notice.tsx';
 import { type MessageActions, messageActions } from './actions.ts';
 import { archive, boxOf, folderOf, listedFolders, partsOf, useMailFolders } from './folders.ts';
@@ -71,7 +77,7 @@ function MailboxPage({ scope }: { scope: QueryState<MailScope> }) {
 function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
   const { t } = useTranslation();
   const { doctor, sources, unreachable } = use(ScopeContext);
-  const doctorName = useDoctorName();
+  const doctorName = useDoctorOfScope();
   const session = sessionOf(doctor, useInstallation().user?.userId);
   const state = useSlice(session, (all) => all);
   const boxes = useMailFolders(sources);

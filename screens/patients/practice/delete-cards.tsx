@@ -6,8 +6,8 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { Dialog } from '../../ui/dialog.tsx';
-import { useDoctorName } from '../search/not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Deletes cards at one doctor or at several, once the user has seen what would lose its patient. */

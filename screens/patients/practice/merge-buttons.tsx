@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
-import { useDoctorName } from '../search/not-all-answered.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Offers to merge two cards of one doctor, unless they are known to be different people. */

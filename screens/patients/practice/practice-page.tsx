@@ -8,11 +8,12 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer, type InputOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { ListPage } from '../../ui/layouts.tsx';
 import { type Key, LongTable, type Order, type TableColumn } from '../../ui/long-table.tsx';
 import { useFilterField } from '../../ui/row-filter.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { NotAllAnswered, useDoctorName } from '../search/not-all-answered.tsx';
+import { NotAllAnswered } from '../search/not-all-answered.tsx';
 import { PatientName } from '../search/patient-name.tsx';
 import { CardComparison } from './card-comparison.tsx';
 

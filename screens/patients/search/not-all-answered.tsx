@@ -1,6 +1,6 @@
 import { Alert } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
-import { useInstallation } from '../../shell/context.ts';
+import { useDoctorName } from '../../shell/context.ts';
 
 /** Names the doctors of the practice whose data are missing from what is shown. */
 export function NotAllAnswered({ failed }: { failed: readonly { doctor: string }[] }) {
@@ -14,9 +14,4 @@ export function NotAllAnswered({ failed }: { failed: readonly { doctor: string }
       })}
     </Alert>
   );
-}
-
-export function useDoctorName(): (code: string) => string {
-  const { doctors } = useInstallation();
-  return (code) => doctors.find(({ codePrestataire }) => codePrestataire === code)?.name ?? code;
 }

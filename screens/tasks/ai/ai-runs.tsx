@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AiRun, AiRunStep } from '#shared/tasks/ai-run.ts';
 import type { TaskDetail } from '#shared/tasks/task.ts';
+import { formatNumber, numberLocale } from '../../data/numbers.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { Answered } from '../../ui/states.tsx';
 import { relativeTime } from '../board/times.ts';
@@ -80,13 +81,13 @@ function statusText(status: AiRun['status'], t: TFunction): string {
 const costText = (usd: number | null) =>
   usd === null
     ? null
-    : usd.toLocaleString(i18next.language, { style: 'currency', currency: 'USD', maximumFractionDigits: 4 });
+    : usd.toLocaleString(numberLocale(), { style: 'currency', currency: 'USD', maximumFractionDigits: 4 });
 
 const tokensText = (input: number | null, output: number | null, t: TFunction) =>
   input || output
     ? t('tasks.board.aiTokens', '{{input}} jetons lus, {{output}} écrits', {
-        input: (input ?? 0).toLocaleString(i18next.language),
-        output: (output ?? 0).toLocaleString(i18next.language),
+        input: formatNumber(input ?? 0),
+        output: formatNumber(output ?? 0),
       })
     : null;
 
@@ -119,8 +120,7 @@ function Step({ step }: { step: AiRunStep }) {
     </Text>
   );
   const line = (text: string | null) => text && <Text size="sm">{text}</Text>;
-  const seconds = (ms: number) =>
-    `${(ms / 1000).toLocaleString(i18next.language, { maximumFractionDigits: 1 })} s`;
+  const seconds = (ms: number) => `${formatNumber(ms / 1000, 1)} s`;
   switch (step.kind) {
     case 'start':
       return (

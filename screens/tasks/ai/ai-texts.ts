@@ -2,6 +2,7 @@ import i18next, { type TFunction } from 'i18next';
 import { providerProblem } from '#shared/ai/problems.ts';
 import type { Language } from '#shared/languages.ts';
 import { type AiToolStep, TASK_AI_RUN_STOPPED } from '#shared/tasks/ai-run.ts';
+import { formatNumber } from '../../data/numbers.ts';
 
 /** Why a run ended before its task was done. */
 export function aiRunErrorText(error: string | null, t: TFunction): string {
@@ -41,7 +42,7 @@ export const toolName = (name: string, t: TFunction): string =>
 /** What left the practice with a tool's answer. */
 export function aiReadSummaryText(read: NonNullable<AiToolStep['read']>, t: TFunction): string {
   const { what, since, items = 0, name, pages } = read;
-  const chars = read.chars.toLocaleString(i18next.language);
+  const chars = formatNumber(read.chars);
   if (what === 'record')
     return since && since !== 'all'
       ? t(

@@ -53,14 +53,7 @@ export const TaskCard = memo(function TaskCard(props: CardProps) {
   const person = personOf(task);
   return (
     <Frame {...props} isDraggable>
-      <div className={classes.cardHead}>
-        {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
-        {doctorName && (
-          <Badge size="sm" color="gray" flex="none">
-            {doctorName}
-          </Badge>
-        )}
-      </div>
+      <CardHead {...{ task, doctorName }} />
       {person && <CardTitle task={task} isQuiet={!!task.document && person.kind !== 'none'} />}
       <AbnormalValues summary={task.labSummary} />
       <div className={classes.cardFoot}>
@@ -77,6 +70,25 @@ export const TaskCard = memo(function TaskCard(props: CardProps) {
   );
 });
 
+/** Whom the task is about, or else what is to be done, and whose board it is on. */
+function CardHead({
+  task,
+  doctorName,
+  children,
+}: Pick<CardProps, 'task' | 'doctorName'> & { children?: ReactNode }) {
+  return (
+    <div className={classes.cardHead}>
+      {personOf(task) ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
+      {children}
+      {doctorName && (
+        <Badge size="sm" color="gray" flex="none">
+          {doctorName}
+        </Badge>
+      )}
+    </div>
+  );
+}
+
 /** A wide card in the list of one's own tasks. */
 export const TaskRowCard = memo(function TaskRowCard(props: CardProps) {
   const { task, settings, now, doctorName } = props;
@@ -85,15 +97,9 @@ export const TaskRowCard = memo(function TaskRowCard(props: CardProps) {
     <Frame {...props}>
       <div className={classes.row}>
         <div className={classes.rowMain}>
-          <div className={classes.cardHead}>
-            {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
+          <CardHead {...{ task, doctorName }}>
             <TaskCounters task={task} />
-            {doctorName && (
-              <Badge size="sm" color="gray" flex="none">
-                {doctorName}
-              </Badge>
-            )}
-          </div>
+          </CardHead>
           {person && <CardTitle task={task} isQuiet />}
           <AbnormalValues summary={task.labSummary} />
         </div>
@@ -128,14 +134,7 @@ export const TaskListRow = memo(function TaskListRow({
           )}
         </Text>
         <div className={classes.rowMain}>
-          <div className={classes.cardHead}>
-            {person ? <PersonLine task={task} /> : <CardTitle task={task} isStrong />}
-            {doctorName && (
-              <Badge size="sm" color="gray" flex="none">
-                {doctorName}
-              </Badge>
-            )}
-          </div>
+          <CardHead {...{ task, doctorName }} />
           <Text size="sm" truncate>
             {person && `${shownTitle(task)} `}
             <Text span c="dimmed">
