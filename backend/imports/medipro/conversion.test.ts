@@ -466,6 +466,9 @@ test('of the program before MediPro, only what MediPro lacks comes', async () =>
     `<File><Record><Header><SSNPatient>1985071412345</SSNPatient></Header><Body><ReferenceNumber>R1</ReferenceNumber></Body>${value}</Record></File>`;
   const result = (name: string) =>
     `<Result><DescriptionInternal>${name}</DescriptionInternal><ResultValue>1</ResultValue></Result>`;
+  const wrapped = result('B')
+    .replace('</Desc', '</Desc\n  </Desc')
+    .replace('<ResultValue', '<Result\n  Value');
   const { of } = await convert(
     {
       consultation: [{ id_consultation: 1, ...owned, ch_date: '03/04/2005', Diagnostic: text }],
@@ -480,7 +483,7 @@ test('of the program before MediPro, only what MediPro lacks comes', async () =>
       zz_documents: [
         { ...old, TYPEDOC: 'RAP', TEXTE: 'Compte rendu du cardiologue' },
         { ...old, TYPEDOC: 'LAB', TEXTE2: lab(result('A')) },
-        { ...old, TYPEDOC: 'LAB', TEXTE2: lab(result('A') + result('B')) },
+        { ...old, TYPEDOC: 'LAB', TEXTE2: lab(result('A') + wrapped) },
       ],
     },
     { form: 'xml' },
@@ -489,7 +492,9 @@ test('of the program before MediPro, only what MediPro lacks comes', async () =>
   expect(of('text')).toMatchObject([
     { text: 'Rapport (ancien logiciel)\n\nCompte rendu du cardiologue', isLetter: true },
   ]);
-  expect(of('lab-result').map(({ xml }) => (xml as string).match(/<Result>/g)?.length)).toEqual([2]);
+  expect(
+    of('lab-result').map(({ xml }) => (xml as string).match(/(?<=<DescriptionInternal>).*(?=<\/D)/g)),
+  ).toEqual([['A', 'B']]);
   expect(of('memo').map(({ text }) => text)).toEqual([
     "Ancien logiciel (jusqu'en 2006)\n\nRemarque :\nVit seule à Esch\n\nPérimètre :\n04/05/2006 : 95",
   ]);

@@ -72,7 +72,7 @@ export function* oldLabReports(
 
 /** The archive cuts long texts, so that this XML may lack a tag. Each element is read by itself. */
 function readReport(row: StagedRow): OldReport {
-  const xml = row.TEXTE2 ?? '';
+  const xml = mendTags(row.TEXTE2 ?? '');
   const within = (name: string, text = xml) =>
     new RegExp(`<${name}(?:\\s[^>]*)?>([\\s\\S]*?)</${name}>`).exec(text)?.[1] ?? '';
   const cell = (name: string, text = xml) => plain(within(name, text));
@@ -149,6 +149,12 @@ function readReport(row: StagedRow): OldReport {
     },
   };
 }
+
+/** A line may end within a tag. The next one goes on with the rest, or begins the tag again. */
+const mendTags = (xml: string): string =>
+  xml
+    .replace(/(<\/?[\w:.-]*)\r?\n[ \t]*(?=\1)/g, '')
+    .replace(/(<\/?[\w:.-]*)\r?\n[ \t]*(?=[\w:.-]*(?:\s[^<>]*)?>)/g, '$1');
 
 const plain = (text: string): string =>
   text
