@@ -68,17 +68,16 @@ test('an operation of the computer declares the paths in its input', () => {
   expect(undeclared).toEqual([]);
 });
 
-/** What no screen asks yet. Remove a line when its feature is built. */
-const waiting = {
-  'get-duty': 'the settings of on-duty mode',
-  'set-is-duty': 'the settings of on-duty mode',
-  'set-is-on-duty-now': 'the settings of on-duty mode',
-  'get-handle-stats': 'diagnostics',
-  'get-machine-information': 'diagnostics',
+/** What no screen asks, and why it stays. */
+const unaskedOnPurpose = {
+  'get-duty': 'an installation may come in duty mode, which no screen turns on',
+  'set-is-duty': 'the same',
+  'set-is-on-duty-now': 'the same',
+  'get-handle-stats': 'for support',
+  'get-machine-information': 'for support',
   'get-computers-work': 'get-work, at a client of the service',
   'cancel-computers-work': 'cancel-work, at a client of the service',
-  'open-bytes-with-system': 'chat',
-  'open-folder': 'the folder of the CNS logs',
+  'open-bytes-with-system': 'previews offer to save what they hold',
 };
 
 test('a screen or the back end asks every local operation', () => {
@@ -91,5 +90,5 @@ test('a screen or the back end asks every local operation', () => {
   const unasked = operations
     .filter(([name, { route }]) => isLocal(route) && !screens!.includes(`'${name}'`))
     .filter(([name]) => !backEnd!.includes(`perations['${name}']`));
-  expect(unasked.map(([name]) => name).sort()).toEqual(Object.keys(waiting).sort());
+  expect(unasked.map(([name]) => name).sort()).toEqual(Object.keys(unaskedOnPurpose).sort());
 });

@@ -24,7 +24,6 @@ declare module '../core/refusal.ts' {
     workstation:
       | 'disk_unreachable'
       | 'duty_drive_missing'
-      | 'folder_missing'
       | 'no_window'
       | 'runs_as_service'
       | 'open_at_login_refused'

@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs';
 import { startAgain } from '#desktop/program.ts';
 import { trainingVideo } from '#desktop/training-video.ts';
 import { languages } from '#shared/languages.ts';
 import { callingWindow, desktop } from '../core/desktop.ts';
-import { filled, flag, oneOf, shortText, text } from '../core/fields.ts';
+import { flag, oneOf, shortText, text } from '../core/fields.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
@@ -61,15 +60,6 @@ export const workstationOperations = {
   'convert-to-several-doctors': operation('computer', {
     needs: 'settings.access',
     run: (_, { doctor }) => convertToSeveralDoctors(doctor),
-  }),
-  'open-folder': operation('desktop', {
-    needs: 'user',
-    input: { path: filled },
-    run: ({ path }) => {
-      // Given a file, the same system call could run a program.
-      if (!statSync(path, { throwIfNoEntry: false })?.isDirectory()) refuse('folder_missing', { path });
-      return desktop().shell.openPath(path);
-    },
   }),
   /** Returns the program's path, or null if the user cancelled. */
   'choose-program': operation('desktop', {

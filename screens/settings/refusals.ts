@@ -15,6 +15,5 @@ export const refusals = {
     'refusals.openAtLoginRefused',
     'Le système n’a pas accepté le démarrage automatique.',
   ),
-  folder_missing: text('refusals.folderMissing', 'Le dossier {{path}} n’existe pas.'),
   no_window: text('refusals.noWindow', 'Vuzo tourne sans fenêtre : arrêtez-le là où il a été lancé.'),
 };
