@@ -34,3 +34,13 @@ test.each([
   agenda.leavePast();
   expect(agenda.state.day).toBe(back);
 });
+
+test('the small month comes back with the calendars, also when they were at today already', () => {
+  vi.useFakeTimers({ now: new Date('2026-12-28T10:02') });
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const agenda = new AgendaView('test');
+  agenda.go('week', '2026-12-28');
+  agenda.set({ browsedMonth: '2027-01-28' });
+  agenda.goToToday();
+  expect(agenda.state.browsedMonth).toBeNull();
+});

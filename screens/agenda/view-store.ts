@@ -39,6 +39,8 @@ interface ViewState {
   day: string;
   /** The queue has its own day, so that a look at it leaves the calendars where they are. Null follows today. */
   queueDay: string | null;
+  /** A day of the month that was chosen in the sidebar. Null follows the day that is shown. */
+  browsedMonth: string | null;
   showWeekends: boolean;
   /** An index into `zoomLevels`. */
   zoom: number;
@@ -82,6 +84,7 @@ export class AgendaView extends Observable<ViewState> {
     super({
       panel: 'queue',
       queueDay: null,
+      browsedMonth: null,
       view: 'week',
       day: localDay(),
       showWeekends: true,
@@ -103,6 +106,12 @@ export class AgendaView extends Observable<ViewState> {
 
   set(changes: Partial<ViewState>): void {
     this.update(changes);
+  }
+
+  /** Whoever goes to a day sees its month, also where the calendars are there already. */
+  protected override update(changes: Partial<ViewState>): void {
+    const isMove = 'day' in changes || 'queueDay' in changes;
+    super.update(isMove ? { browsedMonth: null, ...changes } : changes);
   }
 
   /** Shows the calendars in a view, at a day. */

@@ -1,7 +1,7 @@
 import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
 import { Calendar } from '@mantine/dates';
 import { IconPin, IconPinFilled } from '@tabler/icons-react';
-import { memo, type Ref, use, useDeferredValue, useEffect, useState } from 'react';
+import { memo, type Ref, use, useDeferredValue } from 'react';
 import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -83,8 +83,7 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
   const { t, i18n } = useTranslation();
   const agenda = useAgendaView();
   const isWeek = useViewSlice(({ panel, view }) => panel === 'schedule' && view === 'week');
-  const [month, setMonth] = useState(day);
-  useEffect(() => setMonth(day), [day]);
+  const month = useViewSlice(({ browsedMonth }) => browsedMonth);
   const isShown = (each: string) => (isWeek ? mondayOf(each) === mondayOf(day) : each === day);
   return (
     <Calendar
@@ -92,8 +91,8 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
       data-by-week={isWeek || undefined}
       size="xs"
       locale={i18n.language}
-      date={month}
-      onDateChange={setMonth}
+      date={month ?? day}
+      onDateChange={(browsedMonth) => agenda.set({ browsedMonth })}
       maxLevel="month"
       weekendDays={[]}
       withCellSpacing={false}
