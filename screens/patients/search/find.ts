@@ -1,4 +1,4 @@
-import { keepPreviousData } from '@tanstack/react-query';
+import { keepPreviousData, type UseQueryResult } from '@tanstack/react-query';
 import { use, useMemo } from 'react';
 import { foldName } from '#shared/patients/names.ts';
 import { type AnswerOf, useAnswer, WindowDoctor } from '../../data/operations.ts';
@@ -89,32 +89,37 @@ export function usePinnedAndRecentPatients(): {
   pinned: FoundPatient[];
   recent: FoundPatient[];
   isComing: boolean;
+  /** The questions without an answer: the lists may then lack somebody. */
+  failed: FailedQuery[];
 } {
   const doctor = use(WindowDoctor);
-  const { data: pinned = [], isPending: noPinnedYet } = useAnswer('get-pinned-patients', {});
-  const { data: opened = [], isPending: noRecentYet } = useAnswer('get-recent-patients', {});
-  const pinnedIds = pinned.map((patient) => patient.patient_id);
-  const recentIds = opened
+  const pins = useAnswer('get-pinned-patients', {});
+  const visits = useAnswer('get-recent-patients', {});
+  const pinnedIds = (pins.data ?? []).map((patient) => patient.patient_id);
+  const recentIds = (visits.data ?? [])
     .filter((patient) => patient.doctorCode === doctor && !pinnedIds.includes(patient.patientId))
     .slice(0, 8)
     .map((patient) => patient.patientId);
   const ids = [...pinnedIds, ...recentIds];
-  const { data: cards = [], isLoading } = useAnswer(
+  const cards = useAnswer(
     'get-patients-by-ids',
     { ids },
     { enabled: ids.length > 0, placeholderData: keepPreviousData },
   );
   const inOrder = (wanted: readonly number[]): FoundPatient[] =>
     wanted.flatMap((patientId) => {
-      const card = cards.find(({ id }) => id === patientId);
+      const card = cards.data?.find(({ id }) => id === patientId);
       return card ? { key: String(patientId), card, patientId } : [];
     });
   return {
     pinned: inOrder(pinnedIds),
     recent: inOrder(recentIds),
-    isComing: noPinnedYet || noRecentYet || isLoading,
+    isComing: pins.isPending || visits.isPending || cards.isLoading,
+    failed: [pins, visits, cards].filter(({ isLoadingError }) => isLoadingError),
   };
 }
+
+type FailedQuery = Pick<UseQueryResult, 'error' | 'refetch'>;
 
 /** Returns the id of the person's card at this doctor, after copying the newest card here if need be. */
 export function useResolvePatient(): (found: FoundPatient) => Promise<number> {

@@ -1,4 +1,4 @@
-import { Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
+import { Box, Combobox, Group, Loader, TextInput, useCombobox } from '@mantine/core';
 import { IconSearch, IconUserPlus } from '@tabler/icons-react';
 import { type KeyboardEvent, use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,6 +6,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { useFirstFound } from '../../ui/first-found.ts';
+import { Failed } from '../../ui/states.tsx';
 import { usePatientTabContextMenu } from '../open/tab-context-menu.tsx';
 import {
   type FoundPatient,
@@ -33,13 +34,14 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   const [isBringing, setBringing] = useState(false);
   const typed = text.trim();
   const search = usePatientSearch(typed);
-  const { pinned, recent, isComing } = usePinnedAndRecentPatients();
+  const { pinned, recent, isComing, ...lists } = usePinnedAndRecentPatients();
   const resolve = useResolvePatient();
   const list = useCombobox({ opened: true });
   const first = useFirstFound(list);
   const { contextMenuFor, menu } = usePatientTabContextMenu();
 
-  const { data: searches = [] } = useAnswer('get-patient-searches', {});
+  const searches = useAnswer('get-patient-searches', {});
+  const failed = searches.isLoadingError ? [...lists.failed, searches] : lists.failed;
   const request = useRequest();
   const doctor = use(WindowDoctor);
   // They used to be kept in the browser's profile, readable for everybody at this computer.
@@ -89,6 +91,11 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
           onKeyDown={onKeyDown}
         />
       </Combobox.EventsTarget>
+      {!typed && failed[0]?.error && (
+        <Box mt="sm">
+          <Failed error={failed[0].error} retry={() => failed.forEach(({ refetch }) => void refetch())} />
+        </Box>
+      )}
       <Combobox.Options
         aria-label={t('pages.patientSearch', 'Patients')}
         className={classes.list}
@@ -110,9 +117,9 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
             ))}
           </Combobox.Group>
         ))}
-        {!typed && searches.length > 0 && (
+        {!typed && searches.data && searches.data.length > 0 && (
           <Combobox.Group label={t('patients.searches', 'Recherches récentes')}>
-            {searches.map((before) => (
+            {searches.data.map((before) => (
               <Combobox.Option key={before} value={before} onClick={() => setText(before)}>
                 {before}
               </Combobox.Option>

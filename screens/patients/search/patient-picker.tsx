@@ -62,7 +62,11 @@ export function PatientPicker({ value, onChange, ...input }: Props) {
 /** The suggestions before anything is typed: pinned and recent patients. */
 function useChoices(typed: string) {
   const { found, isCurrent, error } = usePatientSearch(typed);
-  const { pinned, recent } = usePinnedAndRecentPatients();
-  if (!typed) return { data: [...pinned, ...recent], error: null };
+  const { pinned, recent, isComing, failed } = usePinnedAndRecentPatients();
+  if (!typed) {
+    const proposed = [...pinned, ...recent];
+    const failure = proposed.length === 0 ? failed[0]?.error : null;
+    return { data: isComing ? undefined : proposed, error: failure ?? null };
+  }
   return { data: isCurrent ? found : undefined, error };
 }
