@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
 import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
-import { addAgenda } from './agenda-practice.ts';
+import { addAgenda, inDatabase } from './agenda-practice.ts';
 import { addDoctor, startApplication } from './application.ts';
 
 const marie = { title: 'Madame', surname: 'Weber', name: 'Marie', matricule: '1893120105732', phone: '4711' };
@@ -59,17 +59,7 @@ test('a new patient whom a colleague has under a longer name gets a card from wh
 });
 
 test('a caller whose card only a colleague may read is entered into the agenda as he was typed', async () => {
-  const marc = await makeVerifier('marc', newMethod());
-  const application = await startApplication((data) => {
-    const own = addDoctor(data);
-    addAgenda(data, own, { 1: 'Dr Anna Weber' });
-    const code = addDoctor(data, '90000002', 'Dr Marc Thill');
-    const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
-    db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${marc}, 1, '[]')`;
-    writeCard(db, null, { ...marie, name: 'Marie Claire' });
-    closeAllDatabases();
-  });
-  onTestFinished(() => application.stop());
+  const application = await withUnreadableCard();
   const page = await application.openPage('/calendar');
   await page.keyboard.press('n');
   await page.waitForSelector('[name=patient]:focus');
@@ -84,3 +74,51 @@ test('a caller whose card only a colleague may read is entered into the agenda a
     () => document.querySelector<HTMLInputElement>('[name=patient]')?.value === 'WEBER Marie',
   );
 });
+
+test('a new relative whose card only a colleague may read gets one from what was typed', async () => {
+  const application = await withUnreadableCard();
+  const page = await application.openPage('/patients/patient-search');
+  const press = (key: 'Tab' | 'Enter') => page.keyboard.press(key);
+  const typeFields = async (...texts: string[]) => {
+    await page.waitForSelector('[role=dialog] select:focus');
+    for (const text of texts) {
+      await page.keyboard.type(text);
+      await press('Tab');
+    }
+  };
+  await page.locator('[role=option] ::-p-text(Nouveau patient)').click();
+  await typeFields('ma', 'Wagner', 'Zoé', '', '', '1/2/20');
+  await page.locator('::-p-aria(Ajouter un proche)').fill('weber marie');
+  await page.locator('[role=option] ::-p-text(weber marie)').click();
+  await page.locator('button ::-p-text(Créer une fiche)').click();
+  await page.waitForSelector('::-p-text(Nouveau proche)');
+  await typeFields('ma', '', '', '', marie.matricule);
+  await press('Enter');
+  await page.locator('[role=alert] button ::-p-text(Utiliser cette fiche)').click();
+  await page.waitForSelector('select[aria-label^="Lien de WEBER"]:focus');
+  await page.keyboard.type('pa');
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('h1 ::-p-text(Zoé)');
+  const relatives = inDatabase(
+    application.data,
+    '90000001',
+    (db) => db.all`SELECT surname FROM patient_relations JOIN patients ON patients.id = related_patient_id`,
+  );
+  expect(relatives).toEqual([{ surname: 'WEBER' }]);
+});
+
+/** A colleague has Marie under a longer name, and lets only his own users read his cards. */
+async function withUnreadableCard() {
+  const marc = await makeVerifier('marc', newMethod());
+  const application = await startApplication((data) => {
+    const own = addDoctor(data);
+    addAgenda(data, own, { 1: 'Dr Anna Weber' });
+    const code = addDoctor(data, '90000002', 'Dr Marc Thill');
+    const db = ensureDoctorDatabase(code, join(data, 'multi-corvan-tide', code), testMigrationContext);
+    db.run`INSERT INTO users (password, is_admin, denied_permissions) VALUES (${marc}, 1, '[]')`;
+    writeCard(db, null, { ...marie, name: 'Marie Claire' });
+    closeAllDatabases();
+  });
+  onTestFinished(() => application.stop());
+  return application;
+}

@@ -12,7 +12,8 @@ interface Props {
   start: Partial<CardValues>;
   /** The patient's own form, which may hold a number that no card has yet. */
   patient: CardValues;
-  onEntered(card: CardValues): void;
+  /** `isHolder` if the user says that a colleague's card, which he may not read, is this relative's. */
+  onEntered(card: CardValues, isHolder?: boolean): void;
   /** He has a card already. */
   onChosen(patientId: number): void;
   onClose(): void;
@@ -58,6 +59,7 @@ export function NewRelative({ start, patient, onEntered, onChosen, onClose }: Pr
                 holders={inUse}
                 isNumbered
                 onChosen={values.matricule === patient.matricule ? undefined : onChosen}
+                onUnreadable={() => onEntered(values, true)}
               />
             )
           }

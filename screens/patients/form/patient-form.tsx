@@ -208,9 +208,10 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
           start={newRelative}
           patient={values}
           onClose={() => setNewRelative(null)}
-          onEntered={(card) => {
+          onEntered={(card, isHolder) => {
             setNewRelative(null);
-            change({ relatives: withRelative(values.relatives, relativeOfValues(card), patientId) });
+            const relative = relativeOfValues(card, isHolder);
+            change({ relatives: withRelative(values.relatives, relative, patientId) });
           }}
           onChosen={async (id) => {
             const [card] = await request('get-patients-by-ids', { ids: [id] }).catch(() => []);

@@ -26,7 +26,7 @@ export interface Relative {
   /** His number or birth date, or a contact's address. */
   detail: string;
   /** Somebody who was typed into the form. He has no id until the form is saved. */
-  unsaved?: { key: string } & ({ card: CardValues } | { contact: Omit<Contact, 'id'> });
+  unsaved?: { key: string } & ({ card: CardValues; isHolder?: boolean } | { contact: Omit<Contact, 'id'> });
 }
 
 export const relativeOf = (relation: AnswerOf<'get-patient-relations'>[0]): Relative => ({
@@ -52,12 +52,13 @@ export const relativeOfCard = (relatedPatientId: number, card: NamedCard): Newco
   detail: numberOf(card),
 });
 
-export const relativeOfValues = (card: CardValues): Newcomer => ({
+/** `isHolder` if he is whom the colleagues have under his number. */
+export const relativeOfValues = (card: CardValues, isHolder?: boolean): Newcomer => ({
   relatedPatientId: null,
   relatedContactId: null,
   name: fullName(card),
   detail: formatMatricule(card.matricule) || printedDay(card.birthDate),
-  unsaved: { key: crypto.randomUUID(), card },
+  unsaved: { key: crypto.randomUUID(), card, isHolder },
 });
 
 const relativeOfNewContact = (contact: Omit<Contact, 'id'>): Newcomer => ({

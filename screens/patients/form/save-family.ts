@@ -24,10 +24,10 @@ export function useSaveFamily() {
   const bring = useBringPatient();
 
   /** Creates a new relative's card. If he has one already, that card is the relative. */
-  const cardIdOf = async (values: CardValues): Promise<number> => {
+  const cardIdOf = async (values: CardValues, confirmSameNumberOwner = false): Promise<number> => {
     const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
     const card = cardOfValues(values, null, other);
-    const answer = await request('create-patient', card);
+    const answer = await request('create-patient', { ...card, confirmSameNumberOwner });
     if (typeof answer === 'number') return answer;
     const holder = answer.conflicts.find(({ deleted, isSame }) => isSame && !deleted);
     if (!holder) throw new Error('the number belongs to somebody else');
@@ -54,7 +54,8 @@ export function useSaveFamily() {
   const withId = async (relative: Relative): Promise<Relative> => {
     const { unsaved } = relative;
     if (!unsaved) return relative;
-    if ('card' in unsaved) return { ...relative, relatedPatientId: await cardIdOf(unsaved.card) };
+    if ('card' in unsaved)
+      return { ...relative, relatedPatientId: await cardIdOf(unsaved.card, unsaved.isHolder) };
     const contact = await request('create-patient-contact', unsaved.contact);
     if (!contact) throw new Error('the contact was refused');
     return { ...relative, relatedContactId: contact.id };
