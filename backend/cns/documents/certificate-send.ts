@@ -8,7 +8,7 @@ import { documentStore, printedPatient, transmissionStore } from '../../document
 import { econnectorTransport } from '../econnector/transport.ts';
 import { readDocumentAnswer } from '../exchange/answers.ts';
 import { exchange } from '../exchange/exchange.ts';
-import { type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
+import { isSendRunning, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { certificateDocument } from './certificate-document.ts';
 import { certificateArchive, keepOriginals, withoutOriginals } from './originals.ts';
 import { completedSend, type StoredAnswer } from './outcomes.ts';
@@ -95,6 +95,12 @@ export async function sendNewCertificate(
   });
 }
 
+/** A crash can leave a new certificate behind whose send isn't running any more. */
+export function findCertificateOfSend(here: DoctorData, kind: CertificateKind, requestId: string) {
+  const id = transmissionStore(kind).idOfRequest(here.db, requestId);
+  return id ? { id, isRunning: isSendRunning(here, keyOf(kind, id)) } : null;
+}
+
 export const resolveCertificateSend = (here: DoctorData, certificate: Certificate, received: boolean) =>
   settleSend(here, sendableCertificate(here, certificate), received);
 
@@ -154,6 +160,8 @@ const documentOfBody = (
   body: BodyOf<CertificateKind>,
 ) => documentOf(db, kind, patientId, rowOf(kind, body, printedPatient(db, patientId)));
 
+const keyOf = (kind: CertificateKind, id: number) => `${kind} ${id}`;
+
 /** A certificate's send lives in its own row, which is frozen meanwhile. Its payload is the edit that is sent. */
 function sendableCertificate(
   here: DoctorData,
@@ -163,7 +171,7 @@ function sendableCertificate(
   if (store.read(here.db, id)?.patient_id !== patientId) refuse('cns_certificate_changed');
   const asJson = (value: object | null) => value && JSON.stringify(value);
   return {
-    key: `${kind} ${id}`,
+    key: keyOf(kind, id),
     read() {
       const row = store.read(here.db, id);
       if (!row?.cns_send_state) return null;

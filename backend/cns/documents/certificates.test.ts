@@ -131,8 +131,9 @@ test('a new certificate that is sent again while the first send runs is stored a
   const find = () => ask('find-certificate-of-send', { certificateType, requestId: 'request' });
   expect(await find()).toBeNull();
   const sends = [1, 2].map(() => ask('econnector-send-dmcmal', { ...ids, payload: leave }));
-  await expect.poll(find).toBe(1);
+  await expect.poll(find).toEqual({ id: 1, isRunning: true });
   const [first, second] = await Promise.all(sends);
+  expect(await find()).toEqual({ id: 1, isRunning: false });
   expect(second).toEqual(first);
   expect(cns.documents).toHaveLength(1);
   expect(await ask('get-certificate-travail-by-patient-id', { patientId: 1 })).toHaveLength(1);

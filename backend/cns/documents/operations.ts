@@ -9,7 +9,7 @@ import { file, splitUpload } from '../../core/bytes.ts';
 import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { documentBody, transmissionStore } from '../../documents/documents.ts';
+import { documentBody } from '../../documents/documents.ts';
 import { listOpenSends } from '../exchange/stored-sends.ts';
 import { findCnsOriginals, readOriginals } from './originals.ts';
 import { countLegacyCnsPdfs, listSentCertificates, moveLegacyCnsPdfs } from './sent-certificates.ts';
@@ -122,8 +122,8 @@ export const documentOperations = {
     needs: 'patients.profile',
     reads: 'record',
     input: { certificateType, requestId: documentId },
-    run: ({ certificateType, requestId }, { db }) =>
-      transmissionStore(kindByType[certificateType]!).idOfRequest(db, requestId) ?? null,
+    run: async ({ certificateType, requestId }, call) =>
+      (await certificates()).findCertificateOfSend(call, kindByType[certificateType]!, requestId),
   }),
   'econnector-resolve-certificate-send': operation('POST econnector/resolve-certificate-send', {
     ...medical,

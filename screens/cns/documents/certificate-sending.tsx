@@ -24,6 +24,9 @@ const sends = {
   certMaternite: { added: 'econnector-send-dmcmat', stored: 'econnector-send-edited-dmcmat' },
 } as const;
 
+/** In milliseconds. */
+const ASK_AGAIN = 3_000;
+
 /** Sends a certificate to the CNS, which stores what is typed. Once accepted, the CNS's own pages are shown and printed. */
 export function CertificateSending(props: CertificateSendingProps) {
   const { kind, row, context, choices, fileName, written, replacePaper, setLocked, setFrozen } = props;
@@ -64,15 +67,19 @@ export function CertificateSending(props: CertificateSendingProps) {
   // The back end goes on sending when the connection is lost, and has stored the certificate.
   const { certificateType } = certificateKinds[kind];
   const isLost = isUnanswered(send.error);
-  const found = useAnswer('find-certificate-of-send', { certificateType, requestId }, { enabled: isLost });
-  const lostId = isLost ? found.data : null;
+  const found = useAnswer(
+    'find-certificate-of-send',
+    { certificateType, requestId },
+    { enabled: isLost, staleTime: 0, gcTime: 0, refetchInterval: ({ state }) => !!state.error && ASK_AGAIN },
+  );
+  const lostId = isLost ? found.data?.id : null;
   const id = sentId ?? props.id ?? lostId;
   const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
   const transmission = stored ?? row;
+  // Until it is known whether the certificate is stored, a print would store it again.
+  const isUnknown = isLost && !lostId && (found.isFetching || isUnanswered(found.error));
   // Until the CNS has answered, the certificate may be removed again: what is typed must stay.
-  const isSending =
-    send.isPending ||
-    (!!lostId && !transmission.sent_at && (transmission.cns_send_status ?? 'sending') === 'sending');
+  const isSending = send.isPending || isUnknown || (isLost && !!found.data?.isRunning);
 
   const start = async () => {
     const saas = await isSaas();
