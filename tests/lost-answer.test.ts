@@ -62,6 +62,20 @@ test('a visit whose answer was lost is not called failed, and shows in the histo
   await page.waitForSelector('::-p-text(Toux depuis hier)');
 });
 
+test('the question on leaving a record goes away once the visit turns out to be saved', async () => {
+  const page = await application.openPage('/misc');
+  await search(page, 'thill');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('textarea:focus');
+  await page.keyboard.type('Fièvre');
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
+  await page.keyboard.press('F4');
+  await loseAnswerTo(page, 'insert-consultation-data');
+  await page.locator('[role=dialog] button ::-p-text(Oui)').click();
+  await page.waitForFunction(() => location.pathname === '/invoices/history');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
 test('a prefacture is stored once by a double click after a lost answer', async () => {
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', '', '', '', '90000001')`;

@@ -9,6 +9,8 @@ import { useLeaveGuard } from '../../ui/unsaved.ts';
 export interface UnsavedConsultation {
   /** Whether the user has written text that isn't saved as a consultation. */
   hasUnsaved(isTabClosing: boolean): boolean;
+  /** Calls the listener after each change of the visit. Returns an unsubscribe function. */
+  subscribe(listener: () => void): () => void;
   /** Saves the visit. Rejects on failure. */
   save(): Promise<unknown>;
   /** "Later": stores the text as a draft. Rejects on failure. */
@@ -30,12 +32,17 @@ export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
         resolve(mayLeave);
         modals.close(id);
       };
+      // A save whose answer was lost may have gone through: once the connection is back, nothing is left to save.
+      const unsubscribe = record.subscribe(() => record.hasUnsaved(isTabClosing) || answer(true));
       const id = modals.open({
         title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
         closeOnClickOutside: false,
         size: dialogSizes.form,
         closeButtonProps: { 'aria-label': i18next.t('ui.close', 'Fermer') },
-        onClose: () => resolve(false),
+        onClose() {
+          unsubscribe();
+          resolve(false);
+        },
         children: <Question record={record} canDiscard={isClosing} onLeave={() => answer(true)} />,
       });
     });

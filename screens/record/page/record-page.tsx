@@ -97,6 +97,7 @@ function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
     hasUnsaved: (isTabClosing) => visit.isEdited || (isTabClosing && isLeftForLater()),
+    subscribe: visit.subscribe,
     save: () => visit.save(),
     skip: () => visit.drafts.flush(),
     saveWithoutAsking,
