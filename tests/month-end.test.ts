@@ -72,15 +72,19 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
 });
 
-test('an estimate is printed, and its acts go on to an invoice', async () => {
+test('an estimate is put right and printed, and its acts go on to an invoice', async () => {
   await go('/invoices/history');
   await click('Devis', '[role=grid]');
   await click('Imprimer ou modifier', 'a');
+  await click('Modifier les actes');
+  await page.locator('[role=dialog] [data-row="0"] [data-field=tarif]').fill('95,00');
+  await click('Enregistrer', '[role=dialog] button');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
   await page.waitForSelector('iframe');
   await page.locator('textarea').fill('Couronne en céramique');
   await click('Imprimer');
   await see('Devis imprimé.');
-  expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*90,00.*Couronne en céramique/);
+  expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*95,00.*Couronne en céramique/);
   await click('Facturer');
   await page.waitForSelector('input[value=DC1]');
 });
