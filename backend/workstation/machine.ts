@@ -6,7 +6,7 @@ import { outputOf, runPowerShell } from '../core/programs.ts';
 
 const run = promisify(execFile);
 
-/** Describes this computer, for support. */
+/** Describes this computer. */
 export async function getMachineInformation() {
   const hardware = await readHardware().catch((error: Error) => {
     console.error('[machine] the hardware could not be read:', error.message);
@@ -26,7 +26,8 @@ export async function getMachineInformation() {
 interface Hardware {
   computer: string | null;
   board: string | null;
-  virtualization: string | null;
+  /** Whether it can run virtual machines. "switched off" stands for a setting in its BIOS. */
+  virtualization: 'in use' | 'available' | 'switched off' | null;
 }
 
 async function readHardware(): Promise<Hardware> {
@@ -43,13 +44,19 @@ async function readHardware(): Promise<Hardware> {
       $cpu = Get-CimInstance Win32_Processor | Select-Object -First 1
       @{ system = @($system.Manufacturer, $system.Model); board = @($board.Manufacturer, $board.Product)
          hypervisor = $system.HypervisorPresent; firmware = $cpu.VirtualizationFirmwareEnabled } | ConvertTo-Json`),
-  ) as { system: string[]; board: string[]; hypervisor: boolean; firmware: boolean };
+  ) as { system: string[]; board: string[]; hypervisor?: boolean; firmware?: boolean };
   const computer = found.system.filter(Boolean).join(' ') || null;
   const board = found.board.filter(Boolean).join(' ') || null;
   return {
     computer,
     board: board === computer ? null : board,
-    virtualization: found.hypervisor ? 'in use' : found.firmware ? 'available' : 'switched off',
+    virtualization: found.hypervisor
+      ? 'in use'
+      : found.firmware
+        ? 'available'
+        : found.firmware === false
+          ? 'switched off'
+          : null,
   };
 }
 

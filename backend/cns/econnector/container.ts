@@ -5,6 +5,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { sha256Hex } from '../../core/sha256.ts';
+import { getMachineInformation } from '../../workstation/workstation.ts';
 import { type EconnectorSaasP12Settings, getEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { download } from './releases.ts';
 import type { Runtime } from './runtime.ts';
@@ -143,7 +144,8 @@ async function mustRun(
   // Windows gives its own codes as the program's, or writes them into its message.
   const codes = `${(exitCode >>> 0).toString(16)} ${output.toLowerCase()}`;
   if (/^4c7 |800704c7/.test(codes)) refuse('uac_declined');
-  if (codes.includes('80370102')) refuse('virtualization_disabled');
+  if (codes.includes('80370102') || (await getMachineInformation()).virtualization === 'switched off')
+    refuse('virtualization_disabled');
   refuse(failure, { reason: output.slice(-300) });
 }
 

@@ -74,11 +74,11 @@ const windowsSteps = {
 
 const DOCKER_DOWNLOAD = 'https://www.docker.com/products/docker-desktop/';
 const downloads: Partial<Record<string, ScreenText>> = {
-  win32: text('econnectorSaasDockerModal.platform.windowsX64', 'Docker pour Windows'),
-  darwin: text('econnectorSaasDockerModal.platform.macAppleSilicon', 'Docker pour Mac'),
-  linux: text('econnectorSaasDockerModal.platform.linux', 'Docker pour Linux'),
+  win32: text('econnectorSaasDockerModal.platform.windowsX64', 'Télécharger Docker pour Windows'),
+  darwin: text('econnectorSaasDockerModal.platform.macAppleSilicon', 'Télécharger Docker pour Mac'),
+  linux: text('econnectorSaasDockerModal.platform.linux', 'Télécharger Docker pour Linux'),
 };
-const download = text('econnectorSaasDockerModal.platform.generic', 'Docker');
+const download = text('econnectorSaasDockerModal.platform.generic', 'Télécharger Docker');
 
 function DockerRemedies({ onDone }: { onDone(): void }) {
   const { t } = useTranslation();
