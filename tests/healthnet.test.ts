@@ -64,3 +64,25 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
     ...{ code: 'ZD11', net: 44, part: 6 },
   });
 });
+
+test('another service is billed to the patient by keyboard alone', async () => {
+  await page.goto(new URL('/calendar', page.url()).href);
+  await see('1 / 6');
+  await page.keyboard.press('F2');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('thi');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] input[type=checkbox]:focus');
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  await page.keyboard.press('Enter');
+  await see('Facture 1');
+
+  const stored = inDatabase(
+    application.data,
+    dietitian,
+    (db) => db.get<object>`SELECT patient_id, total_amount, payment_method FROM invoices`,
+  );
+  expect(stored).toEqual({ patient_id: 2, total_amount: 7150, payment_method: 'cash' });
+});

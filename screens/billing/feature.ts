@@ -19,6 +19,7 @@ import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useMainPage } from '../shell/pages/main-page.tsx';
 import { monthEndPages } from './accounts/pages.ts';
 import { CODES_MENU, codePages } from './codes/pages.ts';
+import { useNewInvoiceDialog } from './entry/new-invoice-point.ts';
 import { useHasDirectPayment } from './entry/payment/has-direct-payment.ts';
 import { refusals } from './refusals.ts';
 
@@ -33,6 +34,7 @@ export const billing = defineFeature({
         label: text('rail.newInvoice', 'Facture'),
         hotkey: 'F2',
         useIsShown: useWorksFromInvoices,
+        useDialog: useNewInvoiceDialog,
       },
       order: 30,
       load: async () => (await import('./entry/invoice-pages.tsx')).InvoiceEntryPage,

@@ -2,6 +2,7 @@ import { IconPlugConnected, IconUserHeart } from '@tabler/icons-react';
 import { feedVisits, queueVisits } from '../agenda/visit-points.ts';
 import { daySessions } from '../billing/accounts/session-points.ts';
 import { patientFooters } from '../billing/entry/footer-point.ts';
+import { newInvoiceDialogs } from '../billing/entry/new-invoice-point.ts';
 import { text } from '../data/text.ts';
 import { consultationNotes, historyKinds, recordBlocks, recordOverlays } from '../record/extension-points.ts';
 import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
@@ -9,6 +10,7 @@ import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { FeedVisitSlot, QueueVisitSlot } from './agenda/visit-slots.tsx';
 import { useAlertCount, useIsHealthNetDoctor } from './healthnet-doctor.ts';
+import { useHealthNetModal } from './modals.ts';
 import { usePatientCourses } from './record/courses.ts';
 
 const gate = async () => (await import('./healthnet-gate.tsx')).HealthNetGate;
@@ -133,9 +135,16 @@ export const healthnet = defineFeature({
       load: async () => (await import('./record/course-rows.ts')).courseRows,
     }),
     daySessions.add({ load: async () => (await import('./record/day-sessions.tsx')).DaySessionList }),
+    newInvoiceDialogs.add({ useOpen: useOpenInvoice }),
     patientFooters.add({ load: async () => (await import('./record/patient-footer.tsx')).PatientFooter }),
     queueVisits.add({ Component: QueueVisitSlot }),
     feedVisits.add({ Component: FeedVisitSlot }),
     demoSteps.add({ step: 'healthnet', label: text('demo.healthnet', 'Les séances de la diététicienne') }),
   ],
 });
+
+/** A dietitian's new invoice is a dialog of its own. */
+function useOpenInvoice() {
+  const openModal = useHealthNetModal();
+  return useIsHealthNetDoctor() ? (patientId?: number) => openModal('invoice', { patientId }) : undefined;
+}

@@ -11,7 +11,10 @@ const dialogs: Dialogs = {
   ordonnance: lazy(async () => ({
     default: (await import('./prescription/prescription-dialog.tsx')).PrescriptionDialog,
   })),
-  newMemo: lazy(async () => ({ default: (await import('./memo/new-memo-dialog.tsx')).NewMemoDialog })),
+  invoice: lazy(async () => ({ default: (await import('./invoice/invoice-dialog.tsx')).InvoiceDialog })),
+  facture: lazy(async () => ({
+    default: (await import('./invoice/invoice-sheet-dialog.tsx')).InvoiceSheetDialog,
+  })),
   memo: lazy(async () => ({ default: (await import('./memo/memo-dialog.tsx')).MemoDialog })),
   rappel: lazy(async () => ({ default: (await import('./memo/reminder-dialog.tsx')).ReminderDialog })),
   file: lazy(async () => ({ default: (await import('./files/file-dialog.tsx')).FileDialog })),

@@ -1,9 +1,25 @@
 import { use } from 'react';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { ReportKind } from '#shared/healthnet/records.ts';
 import { Observable } from '../data/observable.ts';
 import { WindowDoctor } from '../data/operations.ts';
 
 export type CourseTab = 'ordonnance' | 'reponse' | 'seances' | ReportKind;
+
+/** What is known of an invoice before its dialog opens. */
+export interface InvoiceOptions {
+  /** The course whose sessions a fee note bills. */
+  ordonnanceId?: number;
+  /** Lines that stay as they are, such as refused sessions. Only their payment is asked. */
+  lines?: readonly CnsCodeLine[];
+  /** Only services that the CNS doesn't know. */
+  isPrivate?: boolean;
+  /** The day of the services. Otherwise the user chooses it. */
+  day?: string;
+  /** The newest invoice that the caller knew. A later one of the patient bills the same visit. */
+  latestInvoiceId?: number;
+  onMemoCreated?(): void;
+}
 
 /** The dialogs that open from anywhere in the window, with what each is about. */
 export interface HealthNetModals {
@@ -15,7 +31,9 @@ export interface HealthNetModals {
     isNew?: boolean;
   };
   finish: { patientId: number; ordonnanceId: number };
-  newMemo: { patientId: number; ordonnanceId: number; onCreated?(): void };
+  /** Without a patient, the dialog asks for one. */
+  invoice: { patientId?: number } & InvoiceOptions;
+  facture: { invoiceId: number };
   memo: { patientId: number; memoId: number };
   rappel: { patientId: number; memoId: number; level: 1 | 2 | 3 };
   file: { fileId: number };

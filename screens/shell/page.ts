@@ -66,6 +66,8 @@ export interface RailEntry {
   useIsShown?: () => boolean;
   /** A hook: where the entry leads, when not always to its page. */
   useTarget?: () => string;
+  /** A hook: what the entry opens over the current page, when it doesn't lead to its own. */
+  useDialog?: () => (() => void) | undefined;
   /** A hook: true marks the entry as the current one on another page, too. */
   useIsHere?: () => boolean;
 }

@@ -43,25 +43,28 @@ export function Rail({ pages, top, bottom, foot, style }: Props) {
 const noCount = () => 0;
 const always = () => true;
 const never = () => false;
+const nothing = () => undefined;
 
 function Entry({ page }: { page: RailPage }) {
   const { t } = useTranslation();
   const { id, label = page.title, hotkey } = page.rail ?? {};
   const { useCount = noCount, useIsShown = always, useIsHere = never } = page.rail ?? {};
-  const { useTarget = () => page.path } = page.rail ?? {};
+  const { useTarget = () => page.path, useDialog = nothing } = page.rail ?? {};
   const isShown = useIsShown();
   const count = useCount();
   const { pathname, state } = useLocation();
   const trail = useBreadcrumbs().map(({ path }) => path);
   const isHere = useIsHere() || [pathname, ...trail].includes(page.path);
   const target = useTarget();
+  const openDialog = useDialog();
   const navigate = useNavigate();
   const go = () => {
     // Ignore the shortcut while a dialog is open.
     if (document.querySelector('[aria-modal=true]')) return;
     const ofPage = document.querySelector<HTMLElement>(`main [aria-keyshortcuts=${hotkey}]`);
-    if (pathname !== target || state?.patientId) bufferTypeAhead();
+    if (openDialog || pathname !== target || state?.patientId) bufferTypeAhead();
     if (ofPage) ofPage.click();
+    else if (openDialog) openDialog();
     else void navigate(target);
   };
   useHotkeys(hotkey ? [[hotkey, go]] : [], []);
@@ -74,6 +77,12 @@ function Entry({ page }: { page: RailPage }) {
       aria-keyshortcuts={hotkey}
       className={classes.entry}
       aria-current={isHere ? 'page' : undefined}
+      aria-haspopup={openDialog && 'dialog'}
+      onClick={(event) => {
+        if (!openDialog) return;
+        event.preventDefault();
+        openDialog();
+      }}
     >
       <Indicator label={count} disabled={count === 0} color="red.9" size={16} offset={2}>
         {page.icon && <page.icon size={22} stroke={1.6} />}

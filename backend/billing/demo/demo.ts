@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
-import { addOwnCode, saveCodeTemplate } from '../codes/own-codes.ts';
+import { addOwnCode, deleteOwnCode, listOwnCodes, saveCodeTemplate } from '../codes/own-codes.ts';
 import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/bank-accounts.ts';
 import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';
 import { addOtherPayer } from '../payers/payers.ts';
@@ -14,6 +14,7 @@ const DAYS = 2 * 365;
 export function* seedDemo({ doctors, dietitian }: DemoPractice): Iterable<number> {
   const first = addDays(localDay(), -DAYS);
   openAccounts(dietitian, ibans[doctors.length]!);
+  priceServices(dietitian);
   const days = Array.from({ length: DAYS + 1 }, (_, day) => addDays(first, day));
   for (const [index, here] of doctors.entries()) {
     openAccounts(here, ibans[index]!);
@@ -44,6 +45,18 @@ function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string])
   saveBankAccounts(here, accounts);
   const printed = `<p>À virer sur le compte ${forPatients}</p>`;
   here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
+}
+
+/** What a dietitian's patients pay themselves, in place of the reports that physicians write. */
+function priceServices(here: DoctorData): void {
+  for (const { code } of listOwnCodes(here.db)) deleteOwnCode(here, code);
+  const services = {
+    PRIVE: ['Consultation sans ordonnance', '65,00'],
+    MENU: ['Plan alimentaire de quatre semaines', '45,00'],
+    ATELIER: ['Atelier de cuisine', '30,00'],
+  } as const;
+  for (const [code, [desc, coefficient]] of Object.entries(services))
+    addOwnCode(here, { code, desc, coefficient, send_to_cns: false });
 }
 
 /** The sample list admits no suffix on C1, so the first template's check has something to show. */

@@ -38,6 +38,7 @@ import { DateField } from '../../ui/date-field.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
+import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';
 import { StatusMark, statusWords } from '../history/status-mark.tsx';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 import { PatientInvoicesDialog } from './patient-invoices-dialog.tsx';
@@ -57,6 +58,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
   const [isPrinting, setPrinting] = useState(false);
   const [listed, setListed] = useState<Row['patient'] | null>(null);
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
+  const openDialog = useNewInvoiceDialog();
   const all = overview.data?.rows ?? [];
   const toInvoice = all.filter((row) => row.toInvoice);
   const rows = filter === 'all' ? all : toInvoice;
@@ -163,7 +165,9 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
                       row={row}
                       onList={() => setListed(row.patient)}
                       onInvoice={() =>
-                        openPaymentModal({ flow: 'invoice', state: { patientId: row.patient.id } })
+                        openDialog
+                          ? openDialog(row.patient.id)
+                          : openPaymentModal({ flow: 'invoice', state: { patientId: row.patient.id } })
                       }
                     />
                   ))}

@@ -6,14 +6,13 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { DecimalField } from './decimal-field.tsx';
+import { OwnCodeDialog, useCodeTitles } from './own-code-dialog.tsx';
 
-const blank = { code: '', desc: '', coefficient: '', send_to_cns: false };
-type Card = typeof blank;
+type Card = Record<'code' | 'desc' | 'coefficient', string> & { send_to_cns: boolean };
 
 /** The doctor's own acts, which the nomenclature lacks or which he prices differently. */
 export function CnsCodesPage() {
@@ -35,24 +34,14 @@ export function CnsCodesPage() {
       >
         {(stored) => <OwnCodes stored={stored} refetch={codes.refetch} />}
       </Answered>
-      {isAdding && <NewCode onClose={() => setAdding(false)} />}
+      {isAdding && <OwnCodeDialog onClose={() => setAdding(false)} />}
     </SettingsPage>
   );
 }
 
-function useTitles() {
-  const { t } = useTranslation();
-  return {
-    code: t('invoiceLines.code', 'Code'),
-    desc: t('invoiceLines.desc', 'Libellé'),
-    coefficient: t('cnsCodesPage.table.coefficient', 'Prix €'),
-    send_to_cns: t('cnsCodesPage.table.sendToCns', 'Envoyer à la CNS'),
-  };
-}
-
 function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refetch(): unknown }) {
   const { t } = useTranslation();
-  const titles = useTitles();
+  const titles = useCodeTitles();
   const request = useRequest();
   const [edits, setEdits] = useState<Record<number, Partial<Card>>>({});
   const edited = stored.filter(({ id }) => edits[id]);
@@ -135,46 +124,5 @@ function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refe
         </Table.Tbody>
       </Table>
     </Form>
-  );
-}
-
-function NewCode({ onClose }: { onClose(): void }) {
-  const { t } = useTranslation();
-  const titles = useTitles();
-  const [card, setCard] = useState(blank);
-  const add = useAction('add-cns-codes', {
-    done: t('cnsCodesPage.newCodeSuccess', 'Code ajouté.'),
-    onSuccess: onClose,
-  });
-  return (
-    <Dialog title={t('cnsCodesPage.addNewCode', 'Nouveau code')} onClose={onClose}>
-      <Form submit={t('diversPage.add', 'Ajouter')} onCancel={onClose} onSubmit={() => add.mutateAsync(card)}>
-        <TextInput
-          required
-          data-autofocus
-          label={titles.code}
-          value={card.code}
-          // "+" and "*" join codes and suffixes when an invoice is typed.
-          onChange={(event) => setCard({ ...card, code: event.currentTarget.value.replace(/[*+]/g, '') })}
-        />
-        <TextInput
-          required
-          label={titles.desc}
-          value={card.desc}
-          onChange={(event) => setCard({ ...card, desc: event.currentTarget.value })}
-        />
-        <DecimalField
-          required
-          label={titles.coefficient}
-          value={card.coefficient}
-          onChange={(coefficient) => setCard({ ...card, coefficient })}
-        />
-        <Checkbox
-          label={titles.send_to_cns}
-          checked={card.send_to_cns}
-          onChange={(event) => setCard({ ...card, send_to_cns: event.currentTarget.checked })}
-        />
-      </Form>
-    </Dialog>
   );
 }

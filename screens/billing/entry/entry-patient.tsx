@@ -34,20 +34,26 @@ export function ChoosePatient({ onChoose }: { onChoose(patientId: number): void 
   );
 }
 
-/** Names the patient in the invoice dialog, which covers the patient header. */
-export function EntryPatient({ patientId }: { patientId: number }) {
+/** Names the patient in the invoice dialog, which covers the patient header. `noAddress` stands for a missing one. */
+export function EntryPatient({ patientId, noAddress }: { patientId: number; noAddress?: string }) {
   const { data: patient } = usePatient(patientId);
   const [form, openForm] = usePatientForm();
   return (
     <div className={classes.patient}>
       <b>{patient && fullName(patient)}</b>
-      {patient && <Summary patient={patient} onEdit={() => openForm({ patientId })} />}
+      {patient && <Summary {...{ patient, noAddress }} onEdit={() => openForm({ patientId })} />}
       {form}
     </div>
   );
 }
 
-function Summary({ patient, onEdit }: { patient: Patient; onEdit(): void }) {
+interface SummaryProps {
+  patient: Patient;
+  noAddress?: string;
+  onEdit(): void;
+}
+
+function Summary({ patient, noAddress, onEdit }: SummaryProps) {
   const { t } = useTranslation();
   const [, street, city] = addressLines(patient);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
@@ -62,6 +68,7 @@ function Summary({ patient, onEdit }: { patient: Patient; onEdit(): void }) {
     <div className={classes.summary}>
       <div className={classes.facts}>
         {facts.map((fact) => fact && <span key={fact}>{fact}</span>)}
+        {noAddress && !(street && city) && <Text c="var(--mantine-color-error)">{noAddress}</Text>}
         {patient.email && (
           <Anchor href={`mailto:${patient.email}`} size="sm">
             {patient.email}

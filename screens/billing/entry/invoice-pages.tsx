@@ -11,6 +11,7 @@ import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
 import { useInvoiceFlow } from './invoice-window.tsx';
 import { useLeaveInvoice } from './leave-invoice.ts';
+import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { invoicePages } from './payment/classic-invoice.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
@@ -26,7 +27,9 @@ export function InvoiceEntryPage() {
   const [chosen, setChosen] = useState<{ key: string; patientId: number } | null>(null);
   const patientId: number | undefined = chosen?.key === key ? chosen.patientId : state?.patientId;
   const { openInvoice, paymentModal } = useInvoiceFlow();
+  const openDialog = useNewInvoiceDialog();
   const choose = (id: number) => {
+    if (openDialog) return openDialog(id);
     setChosen({ key, patientId: id });
     void navigate(invoicePages.entry, { replace: true, state: { patientId: id } });
   };

@@ -1,6 +1,4 @@
-import { Breadcrumbs, UnstyledButton } from '@mantine/core';
 import { type ReactNode, use, useState } from 'react';
-import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf, withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
@@ -14,7 +12,7 @@ import { invoicePages } from './payment/classic-invoice.ts';
 import { directPaymentSteps } from './payment/direct-payment-point.ts';
 import { PaymentStep } from './payment/payment-step.tsx';
 import { PrintStep } from './print-step.tsx';
-import { type InvoiceStep, useStepTitle } from './step-title.ts';
+import { type InvoiceStep, StepTitle } from './step-title.tsx';
 
 const starts = {
   invoice: { step: 'entry', page: invoicePages.entry },
@@ -88,7 +86,6 @@ function InvoiceWindow({
   request: InvoiceFlowRequest;
   onClose(isCompleted: boolean): void;
 }) {
-  const { t } = useTranslation();
   const own = use(WindowDoctor);
   const doctor = request.doctor ?? own;
   const startsWithActs = request.flow === 'invoice';
@@ -103,21 +100,11 @@ function InvoiceWindow({
     setPaymentKey(key);
     setStep(next);
   };
-  const title = useStepTitle(step, state);
   const canGoBack = startsWithActs && (step === 'payment' || (step === 'direct' && !paymentKey));
   return (
     <Dialog
       onClose={isLocked ? undefined : () => onClose(step === 'print' || isPaidDirectly)}
-      title={
-        <Breadcrumbs separator="›" separatorMargin={6}>
-          {canGoBack && (
-            <UnstyledButton disabled={isLocked} onClick={() => setStep('entry')} className={classes.back}>
-              {t('headers.invoiceStep1', 'Nouvelle facture')}
-            </UnstyledButton>
-          )}
-          <span>{title}</span>
-        </Breadcrumbs>
-      }
+      title={<StepTitle {...{ step, state, isLocked }} onBack={canGoBack && (() => setStep('entry'))} />}
       size="90%"
       classNames={classes}
     >

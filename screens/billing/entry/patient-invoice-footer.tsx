@@ -8,6 +8,7 @@ import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
 import { patientFooters } from './footer-point.ts';
+import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { useFastBilling } from './payment/fast-billing.ts';
 import { FastInvoiceKind } from './payment/fast-invoice-kind.tsx';
 import { useHasDirectPayment } from './payment/has-direct-payment.ts';
@@ -27,6 +28,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
     patients.closeAll();
   };
   const hasDirectPayment = useHasDirectPayment();
+  const openDialog = useNewInvoiceDialog();
   const { bill, billLines, type, openInvoice, paymentModal } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
@@ -67,7 +69,9 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         size="compact-sm"
         title="F2"
         aria-keyshortcuts="F2"
-        onClick={() => openInvoice({ flow: 'invoice', state: { patientId } })}
+        onClick={() =>
+          openDialog ? openDialog(patientId) : openInvoice({ flow: 'invoice', state: { patientId } })
+        }
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
       </Button>

@@ -3,7 +3,7 @@ import { useDebouncedValue } from '@mantine/hooks';
 import { IconX } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { useNavigate } from 'react-router';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { linesFrom } from '#shared/billing/line-sources.ts';
@@ -16,6 +16,7 @@ import { Answered, Empty } from '../../ui/states.tsx';
 import { BankButton } from '../bank/bank-button.tsx';
 import { invoiceEmailDialog } from '../email-points.ts';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
+import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';
 import { invoicePages } from '../entry/payment/classic-invoice.ts';
 import { memoireCancelling } from '../memoire-points.ts';
 import { ActionButtons } from './action-buttons.tsx';
@@ -217,11 +218,13 @@ const wholeList = JSON.stringify(searchOf(everything));
 
 function NothingFound({ isFiltered, onShowAll }: { isFiltered: boolean; onShowAll(): void }) {
   const { t } = useTranslation();
+  const navigate = useNavigate();
+  const openDialog = useNewInvoiceDialog();
   if (!isFiltered) {
     return (
       <Empty
         action={
-          <Button component={Link} to={invoicePages.entry}>
+          <Button onClick={() => (openDialog ? openDialog() : navigate(invoicePages.entry))}>
             {t('headers.invoiceStep1', 'Nouvelle facture')}
           </Button>
         }

@@ -149,7 +149,9 @@ function HeldSession({ course, session, canBill, onBilled }: HeldProps) {
         <Button
           size="compact-sm"
           variant="light"
-          onClick={() => openModal('newMemo', { patientId, ordonnanceId: course.id, onCreated: onBilled })}
+          onClick={() =>
+            openModal('invoice', { patientId, ordonnanceId: course.id, onMemoCreated: onBilled })
+          }
         >
           {t('healthNet.memo.create', 'Créer le mémoire')}
         </Button>

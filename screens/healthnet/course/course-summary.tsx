@@ -158,7 +158,7 @@ export function NextStepButton({ course, matricule }: { course: OrdonnanceRecord
     const isReady = !Object.keys(validateCnsOrdonnance(course, matricule, today, config)).length;
     if (step === 'send' && isReady) return send.mutate({ id });
     if (step === 'finish') return openModal('finish', { patientId, ordonnanceId: id });
-    if (step === 'memo') return openModal('newMemo', { patientId, ordonnanceId: id });
+    if (step === 'memo') return openModal('invoice', { patientId, ordonnanceId: id });
     const tab = step === 'refusal' ? 'reponse' : 'ordonnance';
     openModal('ordonnance', { patientId, ordonnanceId: id, tab });
   };

@@ -2,7 +2,6 @@ import { Button, Group, SegmentedControl, Select, Text } from '@mantine/core';
 import { IconCash, IconPrinter } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useNavigate } from 'react-router';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { printedDay } from '#shared/dates.ts';
 import { BankButton } from '../../billing/bank/bank-button.tsx';
@@ -15,6 +14,7 @@ import { type Text as ScreenText, text } from '../../data/text.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
 import type { Key } from '../../ui/long-table.tsx';
+import { MainAction } from '../../ui/main-action.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { openHealthNetModal } from '../modals.ts';
@@ -38,7 +38,6 @@ type View = 'unpaid' | `${ReminderLevel}` | 'all';
 /** What patients pay, on fee notes and on classic invoices: payments, reminders, and the bank statement. */
 export function InvoicesList() {
   const { t } = useTranslation();
-  const navigate = useNavigate();
   const [view, setView] = useState<View>('unpaid');
   const [year, setYear] = useState(Number(useToday().slice(0, 4)));
   const owed = useRows(0);
@@ -52,13 +51,17 @@ export function InvoicesList() {
   const shown = level ? rows.data?.filter((row) => row.level === level) : rows.data;
   const chosen = shown?.filter(({ key, due }) => due > 0 && marked.has(key)) ?? [];
   const isOnePatient = new Set(chosen.map(({ patientId }) => patientId)).size === 1;
-  const open = ({ kind, id, patientId }: DueRow) => {
-    if (kind === 'memo') return openHealthNetModal('memo', { patientId, memoId: id });
-    const filters = [{ id: 'patient_id', value: patientId }];
-    void navigate('/invoices/history', { state: { filters, view: { patientId, chosen: id, isOpen: true } } });
-  };
+  const open = ({ kind, id, patientId }: DueRow) =>
+    kind === 'memo'
+      ? openHealthNetModal('memo', { patientId, memoId: id })
+      : openHealthNetModal('facture', { invoiceId: id });
   return (
     <>
+      <MainAction>
+        <Button onClick={() => openHealthNetModal('invoice', {})}>
+          {t('headers.invoiceStep1', 'Nouvelle facture')}
+        </Button>
+      </MainAction>
       <Group gap="sm" mb="sm">
         <SegmentedControl
           aria-label={t('healthNet.list.whichInvoices', 'Factures affichées')}

@@ -98,7 +98,7 @@ export function PrescriptionActions(props: Props) {
         {(status === 'ok' || status === 'done') && state.billable.length > 0 && (
           <Button
             variant={state.isDue && status === 'ok' ? 'default' : undefined}
-            onClick={() => openHealthNetModal('newMemo', { patientId, ordonnanceId: id })}
+            onClick={() => openHealthNetModal('invoice', { patientId, ordonnanceId: id })}
           >
             {t('healthNet.memo.create', 'Créer le mémoire')}
           </Button>

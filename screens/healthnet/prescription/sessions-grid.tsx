@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState, isRefusedCourse, lastSessionDay, rateOf } from '#shared/healthnet/course-state.ts';
+import { lineOfSession } from '#shared/healthnet/invoice-lines.ts';
 import type { HealthNetPatient, HealthNetSession, OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { sessionFlags } from '#shared/healthnet/sessions.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
@@ -11,7 +12,7 @@ import { DateField } from '../../ui/date-field.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';
-import { BillRefusedSessions } from './bill-refused-sessions.tsx';
+import { closeOrdonnanceModals, openHealthNetModal } from '../modals.ts';
 import { SessionRow } from './session-row.tsx';
 
 interface Props {
@@ -36,6 +37,11 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
   const hasPlaces =
     edited !== null || state.actSessions.some(({ lieu }) => lieu && lieu !== config.defaultPlace);
   const count = state.billable.filter(({ isIndemnity }) => !isIndemnity).length;
+  const billToPatient = () => {
+    const lines = state.toPatient.map((session) => lineOfSession(session, config, prices!));
+    closeOrdonnanceModals(course.id);
+    openHealthNetModal('invoice', { patientId: course.patientId, lines });
+  };
   const total = state.billable.reduce((sum, session) => sum + (partOf(session) ?? 0), 0);
   return (
     <Stack gap="lg">
@@ -44,8 +50,10 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
           {state.billable.length > 0 &&
             `${t('healthNet.sessions.toBill', 'À facturer : {{count}}', { count })} · ${t('healthNet.memo.part', 'Part du patient')} ${shownAmount(total)} €`}
         </Text>
-        {patient && isRefused && (
-          <BillRefusedSessions patient={patient} sessions={state.toPatient} config={config} />
+        {state.toPatient.length > 0 && (
+          <Button variant="default" disabled={!prices} onClick={billToPatient}>
+            {t('healthNet.sessions.privateInvoice', 'Facturer au patient')}
+          </Button>
         )}
         {state.isOpen && (
           <NewSession {...{ course, config }} canAdd={state.nextAct !== null} isNext={!state.nextStep} />

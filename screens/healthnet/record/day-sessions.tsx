@@ -24,7 +24,7 @@ export function DaySessionList({ patientId, sessions }: DaySessions) {
         <Button
           size="compact-sm"
           variant="light"
-          onClick={() => openHealthNetModal('newMemo', { patientId, ordonnanceId })}
+          onClick={() => openHealthNetModal('invoice', { patientId, ordonnanceId })}
         >
           {t('healthNet.memo.create', 'Créer le mémoire')}
         </Button>

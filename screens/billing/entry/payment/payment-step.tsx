@@ -29,8 +29,8 @@ import { WriteNotice } from './write-notice.tsx';
 interface Props {
   state: InvoiceStepState;
   onWritten: OnWritten;
-  /** Goes to a direct payment that was made already, to print its invoice. */
-  onPaidDirectly(state: InvoiceStepState, paymentKey?: string): void;
+  /** Goes to a direct payment that was made already, to print its invoice. Missing where there are none. */
+  onPaidDirectly?(state: InvoiceStepState, paymentKey?: string): void;
   /** Blocks leaving while the invoice is being written. */
   setLocked?(isLocked: boolean): void;
 }
@@ -43,7 +43,7 @@ export function PaymentStep(props: Props) {
   return (
     <div className={classes.step} data-fills-page>
       <BilledActs acts={state.codesCNS ?? []} />
-      {isAnotherVisit ? (
+      {isAnotherVisit || !onPaidDirectly ? (
         choices
       ) : (
         <Slots

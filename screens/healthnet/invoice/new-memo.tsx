@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PaymentChoice } from '#shared/billing/payments.ts';
 import { printedDay } from '#shared/dates.ts';
-import { fullName } from '#shared/documents/people.ts';
 import { actAmountAtDate } from '#shared/healthnet/amounts.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { courseState, rateOf } from '#shared/healthnet/course-state.ts';
@@ -11,54 +10,24 @@ import type { HealthNetPatientData, HealthNetSession, OrdonnanceRecord } from '#
 import { firstSessionProblem } from '#shared/healthnet/sessions.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { useAction } from '../../data/operations.ts';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';
+import { PayButtons } from '../memo/pay-buttons.tsx';
+import { sessionProblemText } from '../memo/session-problem.ts';
 import { openHealthNetModal } from '../modals.ts';
-import { useCourse } from '../use-course.ts';
-import { PayButtons } from './pay-buttons.tsx';
-import { sessionProblemText } from './session-problem.ts';
 
 interface Props {
-  patientId: number;
-  ordonnanceId: number;
-  onCreated?(): void;
-  onClose(): void;
-}
-
-/** Makes a fee note of a course's sessions. */
-export function NewMemoDialog({ patientId, ordonnanceId, onCreated, onClose }: Props) {
-  const { t } = useTranslation();
-  const { data, course } = useCourse(patientId, ordonnanceId);
-  const config = useAnswer('get-healthnet-config', {}).data?.config;
-  return (
-    <Dialog
-      size="form"
-      title={t('healthNet.memo.newTitle', 'Nouveau mémoire : {{patient}}', {
-        patient: data?.patient ? fullName(data.patient) : '',
-      })}
-      onClose={onClose}
-    >
-      {data && course && config && <NewMemo {...{ data, course, config, onCreated, onClose }} />}
-    </Dialog>
-  );
-}
-
-function NewMemo({
-  data,
-  course,
-  config,
-  onCreated,
-  onClose,
-}: {
   data: HealthNetPatientData;
   course: OrdonnanceRecord;
   config: HealthNetConfig;
   onCreated?(): void;
   onClose(): void;
-}) {
+}
+
+/** Makes a fee note of a course's sessions. */
+export function NewMemo({ data, course, config, onCreated, onClose }: Props) {
   const { t } = useTranslation();
   const today = useToday();
   const prices = useActPrices();

@@ -1,0 +1,13 @@
+import { extensionPoint, useExtensions } from '../../shell/extensions.tsx';
+
+type OpenInvoice = (patientId?: number) => void;
+
+/** How an invoice begins for doctors who bill in another way. For all others the hook returns nothing. */
+export const newInvoiceDialogs = extensionPoint<{ useOpen(): OpenInvoice | undefined }>();
+
+/** Opens the doctor's own dialog for a new invoice, if he has one in place of the invoice page. */
+export const useNewInvoiceDialog = (): OpenInvoice | undefined =>
+  // The list never changes, so the hooks are called in a fixed order.
+  useExtensions(newInvoiceDialogs)
+    .map(({ useOpen }) => useOpen())
+    .find((open) => open);

@@ -1,0 +1,89 @@
+import { SegmentedControl, Stack } from '@mantine/core';
+import { useTranslation } from 'react-i18next';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { printedDay } from '#shared/dates.ts';
+import { courseState } from '#shared/healthnet/course-state.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { Answered } from '../../ui/states.tsx';
+import { useToday } from '../../ui/today.ts';
+import type { InvoiceOptions } from '../modals.ts';
+import { NewMemo } from './new-memo.tsx';
+import { type ChosenServices, ServicesForm } from './services-form.tsx';
+
+/** What the user has chosen so far. It outlives a look at the payment. */
+export interface Billed {
+  /** The course whose sessions are billed to the CNS. Null: services that the patient pays himself. */
+  courseId?: number | null;
+  /** Of the services. */
+  day: string;
+  services: ChosenServices;
+}
+
+interface Props {
+  patientId: number;
+  options: InvoiceOptions;
+  billed: Billed;
+  onChange(billed: Billed): void;
+  onInvoice(lines: CnsCodeLine[]): void;
+  onClose(): void;
+}
+
+const SERVICES = 'services';
+
+/** Offers each course with sessions to bill, and the services that the patient pays himself. */
+export function WhatToBill({ patientId, options, billed, onChange, onInvoice, onClose }: Props) {
+  const { t } = useTranslation();
+  const today = useToday();
+  const patient = useAnswer('get-healthnet-patient', { patientId });
+  const config = useAnswer('get-healthnet-config', {}).data?.config;
+  const { isPrivate, day, onMemoCreated } = options;
+  return (
+    <Answered by={patient}>
+      {(data) => {
+        if (!config) return null;
+        const courses = data.ordonnances.filter(
+          (course) =>
+            !isPrivate &&
+            (course.id === billed.courseId || courseState(course, today, config).billable.length > 0),
+        );
+        const course =
+          billed.courseId === undefined ? courses[0] : courses.find(({ id }) => id === billed.courseId);
+        return (
+          <Stack gap="lg">
+            {courses.length > 0 && (
+              <SegmentedControl
+                aria-label={t('healthNet.invoice.what', 'À facturer')}
+                data={[
+                  ...courses.map(({ id, date }) => ({
+                    value: String(id),
+                    label: t('healthNet.invoice.ofCourse', 'Ordonnance du {{date}}', {
+                      date: printedDay(date),
+                    }),
+                  })),
+                  { value: SERVICES, label: t('healthNet.invoice.services', 'Autres actes') },
+                ]}
+                value={course ? String(course.id) : SERVICES}
+                onChange={(chosen) =>
+                  onChange({ ...billed, courseId: chosen === SERVICES ? null : Number(chosen) })
+                }
+              />
+            )}
+            {course ? (
+              <NewMemo key={course.id} {...{ data, course, config, onClose }} onCreated={onMemoCreated} />
+            ) : (
+              <ServicesForm
+                {...{ config, onInvoice }}
+                courses={data.ordonnances}
+                withActs={!isPrivate}
+                day={billed.day}
+                onDay={day ? undefined : (chosen) => onChange({ ...billed, day: chosen })}
+                chosen={billed.services}
+                onChoose={(services) => onChange({ ...billed, services })}
+              />
+            )}
+          </Stack>
+        );
+      }}
+    </Answered>
+  );
+}
