@@ -3,6 +3,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import * as field from '../../core/fields.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
+import { askWorker } from '../../core/worker.ts';
 import { getDatabase } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
@@ -10,9 +11,10 @@ import { listFixedData } from '../fixed-data/fixed-data.ts';
 import { byMatricule, byPatient, invalidPatient } from '../inputs.ts';
 import { doubtfulPatientIds, identityOf, patientIdsOf } from '../patient-store.ts';
 import { getPatientAggregateFixedData, getPatientAggregateHistory } from './aggregate.ts';
-import { findDocumentTexts } from './document-texts.ts';
+import type { textTasks } from './texts.worker.ts';
 
 const needs = 'patients.profile';
+const texts = askWorker<typeof textTasks>('record-texts');
 
 const identity = operation('GET patient-aggregate/identity/:patientId', {
   needs,
@@ -42,7 +44,7 @@ const documentTextsByMatricule = operation('GET patient-aggregate/document-texts
   needs,
   reads: 'record',
   input: { ...byMatricule, ...query },
-  run: ({ query, ...patient }, { db }) => findDocumentTexts(db, patientIdsOf(db, patient), query),
+  run: ({ query, ...patient }, { db }) => texts.find(db.file, patientIdsOf(db, patient), query),
 });
 
 const doubtfulCardsByMatricule = operation('GET patient-aggregate/doubtful-cards/:matricule', {
@@ -78,7 +80,7 @@ export const aggregateOperations = {
     needs,
     reads: 'record',
     input: { ...byPatient, ...query },
-    run: ({ patientId, query }, { db }) => findDocumentTexts(db, [patientId], query),
+    run: ({ patientId, query }, { db }) => texts.find(db.file, [patientId], query),
   }),
   'find-document-texts-by-matricule': documentTextsByMatricule,
   'find-colleagues-document-texts': operation('desktop', {

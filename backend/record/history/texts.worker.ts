@@ -1,0 +1,9 @@
+import { serveTasks } from '../../core/worker.ts';
+import { readingConnection } from '../../db/reading.ts';
+import { findDocumentTexts } from './document-texts.ts';
+
+/** Runs in a worker, because it reads all that a patient's documents say. */
+export const textTasks = serveTasks({
+  find: (file: string, patientIds: readonly number[], query: string) =>
+    findDocumentTexts(readingConnection(file), patientIds, query),
+});
