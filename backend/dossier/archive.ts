@@ -39,18 +39,25 @@ export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId:
     total += size;
     entries.push(...found);
   };
+  const include = async (id: number, name: string, read: () => Promise<Entry[]>) => {
+    try {
+      add(await read());
+      return true;
+    } catch (error) {
+      console.error('dossier_export_file_unreadable', id, (error as Error).message);
+      missing.push({ id, name });
+      return false;
+    }
+  };
   for (const file of files) {
     onFile();
-    try {
+    const isIncluded = await include(file.id, file.name || `file-${file.id}`, async () => {
       const path = await resolveStoredFile(doctor, file);
       if (!path) throw new Error('not on disk');
-      add(await entriesOf(file, path, unique));
-      if (file.type && normalizeExtension(file.type) === 'xml')
-        add(await printedResult(doctor, file, unique));
-    } catch (error) {
-      console.error('dossier_export_file_unreadable', file.id, (error as Error).message);
-      missing.push({ id: file.id, name: file.name || `file-${file.id}` });
-    }
+      return entriesOf(file, path, unique);
+    });
+    if (isIncluded && file.type && normalizeExtension(file.type) === 'xml')
+      await include(file.id, printedName(file), () => printedResult(doctor, file, unique));
   }
   if (entries.length && missing.length)
     entries.push(
@@ -91,9 +98,11 @@ async function printedResult(
 ): Promise<Entry[]> {
   const report = await storedLabReport(doctor, file);
   if (!report?.sections.length && !report?.recordComments) return [];
-  const name = sanitizeDossierFileName(file.name?.replace(/\.xml$/i, '') || `file-${file.id}`);
-  return [heldEntry(unique(`${name}.pdf`), await desktop().hidden.pdf(printableLabReport(report)))];
+  return [heldEntry(unique(printedName(file)), await desktop().hidden.pdf(printableLabReport(report)))];
 }
+
+const printedName = ({ id, name }: ListedFile): string =>
+  `${sanitizeDossierFileName(name?.replace(/\.xml$/i, '') || `file-${id}`)}.pdf`;
 
 export const sanitizeDossierFileName = (name: string | null | undefined): string =>
   (name ?? '')

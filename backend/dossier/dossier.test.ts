@@ -75,7 +75,10 @@ test('the Word document is well-formed whatever was typed', async () => {
 });
 
 test('no two entries of the archive share a name, and what is missing is listed', async () => {
-  const practice = await practiceWithRecord();
+  const practice = await practiceWithRecord(async (html) => {
+    if (html.includes('Ferritine')) throw new Error('the page crashed');
+    return pdfFromTextPages([['']]);
+  });
   const lose = async (id: number) => rmSync((await readDocument(practice, id)).path);
   const names = ['lost.pdf', 'scan.pdf', 'SCAN.pdf', 'scan-1.pdf', 'scan', '../a:b.pdf'];
   for (const name of names) {
@@ -100,17 +103,19 @@ test('no two entries of the archive share a name, and what is missing is listed'
   for (const [name, xml] of [
     ['result.xml', result],
     ['other.xml', '<a/>'],
+    ['unprinted.xml', result.replace('Hb', 'Ferritine')],
   ] as const) {
     const parts = [{ name, type: 'xml', bytes: Buffer.from(xml) }] as const;
     await storeDocument(practice, { source: 'upload', patient: 1, parts });
   }
-  const { filePath } = (await practice.run({})).archive!;
+  const { filePath, missing } = (await practice.run({})).archive!;
+  expect(missing).toEqual(['unprinted.pdf', 'lost.pdf']);
   expect(Object.keys(unzipSync(readFileSync(filePath!)))).toEqual(
-    expect.arrayContaining(['result.xml', 'result.pdf', 'other.xml']),
+    expect.arrayContaining(['result.xml', 'result.pdf', 'other.xml', 'unprinted.xml']),
   );
   expect(Object.keys(unzipSync(readFileSync(filePath!)))).not.toContain('other.pdf');
 
-  for (const id of [2, 3, 4, 5, 6, 7, 8]) await lose(id);
+  for (const id of [2, 3, 4, 5, 6, 7, 8, 9]) await lose(id);
   const second = await practice.run({});
   expect([existsSync(second.filePath), second.archive?.refusal]).toEqual([true, 'dossier_files_unreadable']);
 });
