@@ -157,6 +157,9 @@ test('paying a statement fills the empty dates of the invoices that it lists', a
   await ask('change-invoice-payer', { id: invoiceId, newPayerId: 1 });
   await ask('change-invoice-created-at', { id: invoiceId, newTime: '2025-03-15' });
   const [again] = statementsOf(await ask('get-releve-invoices', {}));
+  expect(await ask('get-releve-invoices', { invoiceId })).toMatchObject([
+    { invoice_id: invoiceId, invoice_joined_later: 1 },
+  ]);
   expect(again!.invoices.map((line) => [line.invoice_id, line.invoice_joined_later])).toEqual([
     [2, 0],
     [3, 0],

@@ -26,11 +26,13 @@ export const statementOperations = {
   'get-releve-invoices': operation('GET invoices/cns', {
     needs: 'user',
     reads: ['invoices', 'patients'],
-    run: (_, { db }) => db.all<CnsStatementLine>`
+    input: { invoiceId: rowId.optional() },
+    run: ({ invoiceId }, { db }) => db.all<CnsStatementLine>`
       WITH billed AS MATERIALIZED (
         SELECT id, other_payer_id, patient_id, created_at, is_pid, deleted_at, fully_deleted_at, total_amount,
           custom_invoice_number, paid_by_cns_at, payment_method, changes_history
-        FROM invoices WHERE other_payer_id IN (SELECT value FROM cns_releves, json_each(other_payer_ids)))
+        FROM invoices WHERE other_payer_id IN (SELECT value FROM cns_releves, json_each(other_payer_ids))
+          AND ${invoiceId ? sql`id = ${invoiceId}` : sql`1`})
       SELECT releve.id AS cns_invoice_id, releve.type AS cns_other_payer_type, from_at AS cns_invoice_from_at,
         to_at AS cns_invoice_to_at, covered.value AS cns_other_payer_id, payer.short_name AS cns_short_name,
         item.id AS invoice_id, custom_invoice_number AS invoice_custom_number,
@@ -41,7 +43,7 @@ export const statementOperations = {
       LEFT JOIN billed AS item ON item.other_payer_id = covered.value AND ${isInPeriod(sql`from_at`, sql`to_at`)}
       LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id
       LEFT JOIN patients ON patients.id = item.patient_id
-      WHERE releve.deleted_at IS NULL ORDER BY releve.id, item.id`,
+      WHERE releve.deleted_at IS NULL AND ${invoiceId ? sql`item.id IS NOT NULL` : sql`1`} ORDER BY releve.id, item.id`,
   }),
   /** Closes the period since the last statement. If it holds no invoice, the message is its start. */
   'add-cns-releves': operation('POST invoices/cns/:kind', {

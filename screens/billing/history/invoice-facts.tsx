@@ -77,8 +77,8 @@ function useStatementWarning({ invoice_id: id }: InvoiceHistoryRow) {
   const { t } = useTranslation();
   const request = useRequest();
   return async () => {
-    const lines = await request('get-releve-invoices', {});
-    const joined = lines.find((line) => line.invoice_id === id && line.invoice_joined_later);
+    const lines = await request('get-releve-invoices', { invoiceId: id! });
+    const joined = lines.find((line) => line.invoice_joined_later);
     if (!joined) return;
     const period = {
       from: printedDay(joined.cns_invoice_from_at),

@@ -39,6 +39,8 @@ interface Props {
 export function PaymentStep(props: Props) {
   const { state, onPaidDirectly } = props;
   const [isAnotherVisit, setAnotherVisit] = useState(false);
+  // They load while an earlier payment is looked for.
+  usePaymentAnswers();
   const choices = <PaymentChoices {...props} isAnotherVisit={isAnotherVisit} />;
   return (
     <div className={classes.step} data-fills-page>
@@ -60,6 +62,12 @@ export function PaymentStep(props: Props) {
   );
 }
 
+const usePaymentAnswers = () => ({
+  methods: useAnswer('get-payment-methods-interface-settings', {}),
+  accounts: useAnswer('get-doctor-bank-accounts', {}),
+  payers: useAnswer('get-other-payers', {}),
+});
+
 function PaymentChoices({
   state,
   onWritten,
@@ -68,9 +76,7 @@ function PaymentChoices({
 }: Props & { isAnotherVisit: boolean }) {
   const { t } = useTranslation();
   const nameOf = usePaymentName();
-  const methods = useAnswer('get-payment-methods-interface-settings', {});
-  const accounts = useAnswer('get-doctor-bank-accounts', {});
-  const payers = useAnswer('get-other-payers', {});
+  const { methods, accounts, payers } = usePaymentAnswers();
   // Prefetch the printers for the next step.
   useAnswer('get-printers', {});
   const writing = useClassicWrite(state, onWritten, isAnotherVisit);
