@@ -6,14 +6,16 @@ import { refuse } from '../core/refusal.ts';
 import {
   colleaguesCardsOf,
   getPatient,
+  listAnsweredCards,
   type PatientRow,
   readCard,
   updatePatient,
 } from '../patients/patients.ts';
 
-/** The live cards, each with the day of the newest invoice or consultation. */
+/** The live cards, each with the day of the newest invoice or consultation, and what was answered about it. */
 export function listPatientsForInvite(db: Database): InviteCard[] {
-  return db.all<InviteCard>`
+  const answered = listAnsweredCards(db);
+  const cards = db.all<InviteCard>`
     WITH visits AS (
       SELECT patient_id, max(created_at) AS day FROM invoices
         WHERE fully_deleted_at IS NULL GROUP BY patient_id
@@ -23,6 +25,7 @@ export function listPatientsForInvite(db: Database): InviteCard[] {
     FROM patients LEFT JOIN (SELECT patient_id, max(day) AS last_visit FROM visits GROUP BY patient_id)
       ON patient_id = patients.id
     WHERE deleted_at IS NULL`;
+  return cards.map((card) => (answered.has(card.id) ? { ...card, ...answered.get(card.id) } : card));
 }
 
 /** Fills in the numbers that searches use, on cards that an import left without. */

@@ -4,6 +4,7 @@ import { addDoctor, testPractice } from '../app/testing.ts';
 import type { DoctorData } from '../core/database.ts';
 import { testAccount, testOnlineBackend } from '../online/testing.ts';
 import { readCard, writeCard } from '../patients/cards/card.ts';
+import { keepAnswer } from '../patients/practice/same-person.ts';
 import { jean } from '../patients/testing.ts';
 import { startTestServer } from '../server/testing.ts';
 import { listPatientsForInvite, normalizePatientPhones } from './cards.ts';
@@ -166,5 +167,9 @@ test('a corrected number takes the first place on the card', async () => {
   here.db
     .run`INSERT INTO consultation_data (patient_id, data, created_at) VALUES (${id}, '{}', '2026-02-01 10:00:00')`;
   expect(normalizePatientPhones(here.db)).toEqual({ normalized: 1 });
-  expect(listPatientsForInvite(here.db)).toMatchObject([{ id, last_visit: '2026-02-01 10:00:00' }]);
+  const other = { uuid: '0'.repeat(32) };
+  keepAnswer(here.db, readCard(here.db, id)!, other, true);
+  expect(listPatientsForInvite(here.db)).toMatchObject([
+    { id, last_visit: '2026-02-01 10:00:00', answers: { [other.uuid]: true } },
+  ]);
 });

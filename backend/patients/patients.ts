@@ -58,7 +58,7 @@ export {
 export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
-export { judgeCards, keepAnswer } from './practice/same-person.ts';
+export { judgeCards, keepAnswer, listAnsweredCards } from './practice/same-person.ts';
 export { findKnownCard, takeCard } from './practice/take-card.ts';
 export {
   findNearDuplicatePatients,

@@ -152,6 +152,7 @@ test('a family with one telephone gets one SMS, and the first patient is taken w
 });
 
 test('a practice invites each person once, and never takes strangers for one', () => {
+  const paul = { name: 'Paul', birth_date: '1990-01-01', email: 'paul@b.lu' };
   const anna = { name: 'Anna', matricule: '1985071412341', no_matricule: null, email: 'anna@b.lu' };
   const cards = [
     { ...card(1, { ...anna, last_visit: '2025-01-01' }), doctor: 'A' },
@@ -159,11 +160,19 @@ test('a practice invites each person once, and never takes strangers for one', (
     // His mother's number, by mistake.
     { ...card(3, { ...anna, name: 'Luc' }), doctor: 'B' },
     { ...card(4, { email: 'd@b.lu' }), doctor: 'C' },
+    // Somebody was asked about them: Eva is Evelyne, and the two of one name and birth date are strangers.
+    { ...card(5, { name: 'Eva', email: 'e@b.lu', uuid: 'e1', answers: { e2: true } }), doctor: 'A' },
+    { ...card(6, { name: 'Evelyne', uuid: 'e2', answers: { e1: true } }), doctor: 'B' },
+    { ...card(7, { ...paul, uuid: 'f1', answers: { f2: false } }), doctor: 'A' },
+    { ...card(8, { ...paul, uuid: 'f2', answers: { f1: false } }), doctor: 'B' },
   ];
   const { patients, withoutAccount } = mergeInvitePeople(cards, new Set(['A', 'B']));
   expect(withoutAccount).toBe(1);
   expect(patients).toMatchObject([
     { id: 'A:1', email: 'anna@new.lu', lastVisit: '2026-01-01', copies: [{ doctor: 'B' }, { doctor: 'A' }] },
+    { id: 'A:5', copies: [{ id: 5 }, { id: 6 }] },
     { id: 'B:3', fullName: 'Muster Luc' },
+    { id: 'A:7', copies: [{ id: 7 }] },
+    { id: 'B:8', copies: [{ id: 8 }] },
   ]);
 });

@@ -3,7 +3,7 @@ import { isEmail } from '../email.ts';
 import { groupBy } from '../group-by.ts';
 import { shownIdentity, trustOfNumber } from '../patients/card.ts';
 import { foldName } from '../patients/names.ts';
-import { compareCards, personOf } from '../patients/same-person.ts';
+import { areOnePerson } from '../patients/same-person.ts';
 import { compareText } from '../text.ts';
 import { type SmsNumber, toSmsNumber } from './phone-numbers.ts';
 
@@ -20,6 +20,9 @@ export interface InviteCard {
   matricule: string | number;
   no_matricule: number | null;
   birth_date: string | null;
+  /** Only where somebody said whether another card is the same person's: by that card's uuid. */
+  uuid?: string;
+  answers?: Record<string, boolean>;
 }
 
 /** A card and the doctor who keeps it. */
@@ -61,7 +64,7 @@ export function mergeInvitePeople(
   copies: readonly InviteCopy[],
   withAccount: ReadonlySet<string>,
 ): { patients: InvitePatient[]; withoutAccount: number } {
-  const persons = [...groupBy(copies, sharedKey).values()].flatMap(personsAmong);
+  const persons = joinedByAnswers([...groupBy(copies, sharedKey).values()].flatMap(personsAmong));
   const reachable = persons.filter((cards) => cards.some(({ doctor }) => withAccount.has(doctor)));
   const patients = reachable.map(patientOf).filter(({ phone, email }) => phone || email);
   return { patients: inOrder(patients), withoutAccount: persons.length - reachable.length };
@@ -79,11 +82,27 @@ function personsAmong(cards: InviteCopy[]): InviteCopy[][] {
   if (cards.length === 1) return [cards];
   const persons: InviteCopy[][] = [];
   for (const card of cards) {
-    const known = persons.find(([first]) => compareCards(personOf(first!), personOf(card)) === 'same');
+    const known = persons.find(([first]) => areOnePerson(first!, card));
     if (known) known.push(card);
     else persons.push([card]);
   }
   return persons;
+}
+
+/** Joins the cards that look like two persons', where somebody said that they are one's. */
+function joinedByAnswers(persons: readonly InviteCopy[][]): InviteCopy[][] {
+  const personOfCard = new Map(persons.flatMap((cards) => cards.map(({ uuid }) => [uuid, cards])));
+  for (const { uuid, answers = {} } of persons.flat()) {
+    for (const [otherUuid, isSame] of Object.entries(answers)) {
+      const [cards, others] = [personOfCard.get(uuid), personOfCard.get(otherUuid)];
+      if (!isSame || !cards || !others || cards === others) continue;
+      for (const other of others.splice(0)) {
+        cards.push(other);
+        personOfCard.set(other.uuid, cards);
+      }
+    }
+  }
+  return persons.filter((cards) => cards.length > 0);
 }
 
 /** The doctor who saw the person last has the best names and contacts. */

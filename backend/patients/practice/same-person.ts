@@ -29,6 +29,16 @@ export function answersAbout(db: Database, { uuid }: Person): Record<string, boo
   return Object.fromEntries(answers.map(({ other, isSame }) => [other, isSame === 1]));
 }
 
+/** The cards about which somebody answered, by their number. */
+export function listAnsweredCards(
+  db: Database,
+): Map<number, { uuid: string; answers: Record<string, boolean> }> {
+  const cards = db.all<{ id: number; uuid: string }>`SELECT id, lower(hex(uuid)) AS uuid FROM patients
+    WHERE uuid IN (SELECT unhex(card_uuid) FROM same_person_answers
+      UNION ALL SELECT unhex(other_card_uuid) FROM same_person_answers)`;
+  return new Map(cards.map(({ id, uuid }) => [id, { uuid, answers: answersAbout(db, { uuid }) }]));
+}
+
 /** Two cards were merged: what was answered about the one that is gone counts for the other. */
 export function passAnswersOn(databases: readonly Database[], gone: Person, survivor: Person): void {
   for (const db of databases)
