@@ -2003,6 +2003,7 @@ CREATE TABLE regibox_receipts (
   gone INTEGER NOT NULL DEFAULT 0,
   pdf_size INTEGER,
   xml_size INTEGER,
+  person TEXT,
   PRIMARY KEY (origin, stem, pdf, xml)
 );
 CREATE INDEX idx_regibox_receipts_pdf_xml ON regibox_receipts (pdf, xml);

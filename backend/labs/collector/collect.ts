@@ -9,6 +9,7 @@ import type { Problem } from '../../core/rounds.ts';
 import { signatureOf, touchedAt } from '../../core/settled-files.ts';
 import type { inboxOperations } from '../inbox/inbox-operations.ts';
 import type { RegiboxKnownState } from '../inbox/receipts.ts';
+import { stemOf } from '../inbox/scope.ts';
 import {
   arrivalOf,
   type FoundDelivery,
@@ -85,7 +86,7 @@ async function collectDoctor(
   if (isChecked && !found.some(isNew)) return;
 
   const state = isChecked && found.filter(isNew).length < MANY ? null : await backEnd.knownState(doctor);
-  const received = new Set(state?.receipts.map(digestsOf));
+  const received = new Set(state?.receipts.flatMap((receipt) => [digestsOf(receipt), sheetOf(receipt)]));
   const entries = Object.fromEntries(
     found.flatMap((delivery) => {
       const entry = ledger.entries[keyOf(delivery)];
@@ -119,7 +120,11 @@ async function collectDoctor(
       try {
         if (!snapshot.pdf && !snapshot.xml) note(key, { code: 'file_empty' });
         else {
-          if (!received.has(digests)) await backEnd.deliver(doctor, fieldsOf(delivery), spoolPath);
+          const isReceived = received.has(
+            // Without an XML, the file's name tells for whom it is: one sheet may come for two patients.
+            snapshot.xml ? digests : sheetOf({ ...snapshot, stem: stemOf(basename(key)) }),
+          );
+          if (!isReceived) await backEnd.deliver(doctor, fieldsOf(delivery), spoolPath);
           entries[key] = { signature: signature(delivery), digests };
         }
       } catch (error) {
@@ -180,4 +185,5 @@ const signature = (delivery: FoundDelivery) =>
 const writtenAt = (delivery: FoundDelivery) =>
   Math.max(...filesOf(delivery).map(({ stats }) => stats.mtimeMs));
 const digestsOf = ({ pdf, xml }: { pdf: string; xml: string }) => `${pdf}:${xml}`;
+const sheetOf = ({ stem, pdf }: { stem: string; pdf: string }) => `${stem}/${pdf}`;
 const codeOf = (error: unknown) => (error as { code?: string }).code ?? 'fault';

@@ -1,6 +1,7 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { labProgram } from '#stand-ins/lab-program.ts';
 import { runCall } from '../../app/dispatch.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
@@ -71,6 +72,19 @@ test('collects a file only once it is whole, and asks nothing while nothing is n
   lab.deliver('whole', { matricule: '1962110754321' }, ['pdf']);
   await round();
   expect(calls).not.toHaveBeenCalled();
+});
+
+test('a sheet that concerns two patients is collected for the second one after a new start too', async () => {
+  const { main, round, names, calls } = collecting();
+  const inbox = join(main, '100000-01');
+  mkdirSync(inbox, { recursive: true });
+  const sheets = ['19850315123', '19621107543'].map((digits) => `${withCheckDigits(digits)}.txt`);
+  for (const [index, sheet] of sheets.entries()) {
+    writeFileSync(join(inbox, sheet), 'Grippe A : négatif');
+    openCollector({ runCall: calls });
+    await round();
+    expect(await names()).toHaveLength(index + 1);
+  }
 });
 
 test('tells what it could not collect, and tries again', async () => {

@@ -1,7 +1,7 @@
 import { localMoment } from '#shared/dates.ts';
 import { type Database, sql } from '../../core/database.ts';
 import type { FileRow } from '../../files/files.ts';
-import { type Delivery, namesAnother, type Recipient, sides } from './delivery.ts';
+import { type Delivery, isKnownPerson, namesAnother, type Recipient, sides } from './delivery.ts';
 import { isImportOrigin } from './scope.ts';
 
 /** Proof that a delivery was received. `pdf` and `xml` are SHA-256 digests in hexadecimal, "" for an absent part. */
@@ -23,14 +23,23 @@ export function findRegiboxReceipt(db: Database, delivery: Delivery) {
   const { origin, stem, pdf, xml } = delivery.receipt;
   const isOwn = sql`(origin = ${origin} AND stem = ${stem})`;
   const isImport = isImportOrigin(origin);
+  const person = personOf(db, delivery.metadata.person, delivery.patientId);
+  const isOfAnother = (found: Recipient & { gone: number }) =>
+    found.gone ? Boolean(person && found.person && person !== found.person) : namesAnother(delivery, found);
   return db.all<Recipient & { rootId: number; gone: number; isSettled: number }>`
     SELECT root_id AS rootId, gone, ${isOwn} AND provisional_base IS NULL AS isSettled,
-      root.regibox_person AS person, root.patient_id AS patientId
+      iif(gone, receipt.person, root.regibox_person) AS person, root.patient_id AS patientId
     FROM regibox_receipts AS receipt LEFT JOIN files AS root ON root.id = root_id
     WHERE ${isImport ? isOwn : isCollected} AND ${counts}
       ${pdf ? sql`AND pdf = ${pdf}` : sql.none} ${xml ? sql`AND xml = ${xml}` : sql.none}
-    ORDER BY gone, ${isOwn} DESC, root_id`.find((root) => isImport || !namesAnother(delivery, root));
+    ORDER BY gone, ${isOwn} DESC, root_id`.find((found) => isImport || !isOfAnother(found));
 }
+
+/** Whom a delivery names, else the number of the patient with whom it is filed. */
+const personOf = (db: Database, person: string | null, patientId: number | null): string | null =>
+  isKnownPerson(person)
+    ? person
+    : (db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ?? null);
 
 export function recordRegiboxReceipt(
   db: Database,
@@ -78,7 +87,12 @@ export function rememberRegiboxGoneNames(
 ): void {
   for (const { id, parent_id: parentId, source, name } of files) {
     if (source !== 'regibox' || !name) continue;
-    const { changes } = db.run`UPDATE regibox_receipts SET gone = 1 WHERE root_id = ${parentId ?? id}`;
+    const rootId = parentId ?? id;
+    const root = db.get<Recipient>`SELECT regibox_person AS person, patient_id AS patientId FROM files
+      WHERE id = ${rootId}`;
+    const person = root && personOf(db, root.person, root.patientId);
+    const { changes } = db.run`UPDATE regibox_receipts SET gone = 1, person = coalesce(${person}, person)
+      WHERE root_id = ${rootId}`;
     db.run`INSERT OR REPLACE INTO regibox_gone_names (name, created_at, reason, gone_at, has_receipt)
       SELECT name, coalesce(regibox_seen_at, created_at), ${reason}, ${localMoment()}, ${changes > 0}
       FROM files WHERE id = ${id}`;

@@ -168,6 +168,15 @@ const cases: Record<string, [run: (inbox: Inbox) => void, stored: string[]]> = {
     },
     ['A: A', 'B: A', 'null: A+C'],
   ],
+  'such a sheet, after it was deleted for one of them': [
+    ({ post, half, remove }) => {
+      const sheet = half('A', 'pdf');
+      remove(post(sheet, undefined, { name: 'a', matricule: matricules.A })!);
+      post(sheet, undefined, { name: 'b', matricule: matricules.B });
+      post(sheet, undefined, { name: 'a', matricule: matricules.A, folder: 'D:\\copy' });
+    },
+    ['B: A'],
+  ],
 };
 
 /** What lies in the laboratory's folder under one name. */
