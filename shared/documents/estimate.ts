@@ -6,7 +6,8 @@ import { dayOfMoment, printedDay } from '../dates.ts';
 import { type Cents, cents, euros } from '../money.ts';
 import { cnsActLabel } from './act-label.ts';
 import { type CnsCode, cnsCodeImage } from './cns-code.ts';
-import { clipped, fitted } from './fit.ts';
+import { estimateRemarks } from './estimate-remarks.ts';
+import { fitted } from './fit.ts';
 import { box, formBlockReceiver, formHead, formPage, row } from './form-page.ts';
 import { type Html, html, type Printable } from './html.ts';
 import { dataNotice } from './memoire-blocks.ts';
@@ -261,8 +262,7 @@ function sumRow(
 }
 
 function remarksAndSignature({ estimate, signature }: EstimatePrint): Printable {
-  const room = { width: 121, height: 21, size: 9, smallest: 5, pitch: 1.2 };
-  const { text, size } = clipped((estimate.invoice_remarks ?? '').trim(), room);
+  const { text, size } = estimateRemarks(estimate.invoice_remarks);
   const remarks = html`<div style="font-size:${size}pt;white-space:pre-wrap;overflow-wrap:anywhere">${text}</div>`;
   return row([0, 242.5, 30], { ...frame, lines: 'tlb' }, [
     [126, html`<div>Remarque(s) :</div>${remarks}`],

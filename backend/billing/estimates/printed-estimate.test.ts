@@ -5,7 +5,7 @@ import { printedEstimate } from './printed-estimate.ts';
 
 test.each([
   ['Acompte\nSolde', /font-size:9pt;[^>]*>Acompte\nSolde</],
-  ['Un acompte est dû. '.repeat(500), /font-size:5pt;[^>]*>Un acompte[^<]*…</],
+  ['Un acompte est dû. '.repeat(500), /font-size:6pt;[^>]*>Un acompte[^<]*…</],
 ])('remarks keep their lines and stay in their box: %j', async (remarks, printed) => {
   const { ask, db } = billingPractice();
   await ask('add-estimation', {

@@ -7,6 +7,7 @@ import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accid
 import { type EstimateDocument, estimateDocuments } from '#shared/billing/estimates.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { dayOfMoment } from '#shared/dates.ts';
+import { estimateRemarks } from '#shared/documents/estimate-remarks.ts';
 import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
@@ -90,6 +91,8 @@ function Fields({ estimate }: { estimate: Estimate }) {
   const setDay = useAction('change-estimation-created-at');
   const setRemarks = useAction('update-estimation-remarks');
   const setAccident = useAction('update-estimation-accident');
+  const stored = estimate.invoice_remarks ?? '';
+  const [remarks, setTypedRemarks] = useState<string | null>(null);
   const accident = {
     id,
     accidentNumber: estimate.invoice_accident_number,
@@ -124,7 +127,12 @@ function Fields({ estimate }: { estimate: Estimate }) {
         maxLength={500}
         label={t('invoiceDevisPage.remarks', 'Remarques')}
         placeholder={t('invoiceDevisPage.remarksPlaceholder', 'Facultatif')}
-        value={estimate.invoice_remarks ?? ''}
+        value={stored}
+        onType={setTypedRemarks}
+        error={
+          !estimateRemarks(remarks ?? stored).fits &&
+          t('invoiceDevisPage.remarksTooLong', 'Trop long pour la page : la fin ne sera pas imprimée.')
+        }
         onSave={(remarks) => setRemarks.mutate({ id, remarks })}
       />
       <FormRow>
