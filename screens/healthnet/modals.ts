@@ -3,6 +3,7 @@ import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { ReportKind } from '#shared/healthnet/records.ts';
 import { Observable } from '../data/observable.ts';
 import { WindowDoctor } from '../data/operations.ts';
+import type { ReminderLevel } from './reminder-levels.ts';
 
 export type CourseTab = 'ordonnance' | 'reponse' | 'seances' | ReportKind;
 
@@ -35,7 +36,7 @@ export interface HealthNetModals {
   invoice: { patientId?: number } & InvoiceOptions;
   facture: { invoiceId: number };
   memo: { patientId: number; memoId: number };
-  rappel: { patientId: number; memoId: number; level: 1 | 2 | 3 };
+  rappel: { level: ReminderLevel } & ({ patientId: number; memoId: number } | { invoiceId: number });
   file: { fileId: number };
   titre: { ordonnanceId: number; isAccepted: boolean };
 }

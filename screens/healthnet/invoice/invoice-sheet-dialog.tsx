@@ -2,7 +2,6 @@ import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
-import { printedDay } from '#shared/dates.ts';
 import { patientNameOf } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { InvoicePayments } from '../../billing/history/invoice-payments.tsx';
@@ -15,7 +14,9 @@ import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
-import { EmailButton } from '../email-button.tsx';
+import { openHealthNetModal } from '../modals.ts';
+import { dueLevels, reminderTitles } from '../reminder-levels.ts';
+import { InvoiceEmailButton } from './invoice-email-button.tsx';
 
 interface Props {
   invoiceId: number;
@@ -64,6 +65,7 @@ function Actions({ row, number, onClose }: { row: InvoiceHistoryRow; number: str
   const { t } = useTranslation();
   const mayDelete = usePermission('invoice.delete');
   const ids = [row.invoice_id!];
+  const level = dueLevels[row.invoice_status];
   const markSent = useAction('mark-invoices-as-mail-sent');
   const remove = useAction('mark-invoices-as-deleted', { onSuccess: onClose });
   const askToRemove = async () => {
@@ -84,15 +86,19 @@ function Actions({ row, number, onClose }: { row: InvoiceHistoryRow; number: str
       <InvoicePayments row={row} />
       {row.invoice_status !== 'deleted' && (
         <>
-          <EmailButton
-            patientId={row.patient_id}
-            document={{ kind: 'dietFacture', id: row.invoice_id! }}
+          <InvoiceEmailButton
+            row={row}
             letter="invoice"
-            number={number}
-            date={printedDay(row.invoice_created_at)}
-            amount={row.invoice_due_amount || row.invoice_total_amount}
             onSent={() => isToBeSent(row) && markSent.mutate({ ids })}
           />
+          {level && (
+            <Button
+              variant="default"
+              onClick={() => openHealthNetModal('rappel', { invoiceId: row.invoice_id!, level })}
+            >
+              {t(reminderTitles[level].key, reminderTitles[level].french)}
+            </Button>
+          )}
           {mayDelete && (
             <Button variant="default" c="var(--mantine-color-error)" onClick={askToRemove}>
               {t('commonButtons.delete', 'Supprimer')}

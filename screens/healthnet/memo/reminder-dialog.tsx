@@ -1,56 +1,91 @@
 import { Text } from '@mantine/core';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { type Text as ScreenText, text } from '../../data/text.ts';
+import { InvoiceEmailButton } from '../invoice/invoice-email-button.tsx';
+import type { HealthNetModals } from '../modals.ts';
+import { invoiceMarks, type ReminderLevel, reminderPapers, reminderTitles } from '../reminder-levels.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
 import { MemoEmailButton } from './memo-email-button.tsx';
 
-interface Props {
-  patientId: number;
-  memoId: number;
-  level: 1 | 2 | 3;
-  onClose(): void;
-}
-
-const papers = { 1: 'rappel1', 2: 'rappel2', 3: 'tribunal' } as const;
-export const reminderTitles: Record<1 | 2 | 3, ScreenText> = {
-  1: text('healthNet.reminder.first', '1er rappel'),
-  2: text('healthNet.reminder.second', '2e rappel'),
-  3: text('healthNet.reminder.court', 'Requête au tribunal'),
-};
+type Props<Doc> = Extract<HealthNetModals['rappel'], Doc> & { onClose(): void };
 
 /** A reminder to a patient, or the request to the court. Printing or mailing it notes the day. */
-export function ReminderDialog({ patientId, memoId, level, onClose }: Props) {
+export const ReminderDialog = (props: HealthNetModals['rappel'] & { onClose(): void }) =>
+  'memoId' in props ? <MemoReminder {...props} /> : <InvoiceReminder {...props} />;
+
+function MemoReminder({ patientId, memoId, level, onClose }: Props<{ memoId: number }>) {
   const { t } = useTranslation();
   const { data } = useAnswer('get-healthnet-patient', { patientId });
   const memo = data?.memos.find(({ id }) => id === memoId);
-  const sheet = useAnswer('get-printed-healthnet-memo', { id: memoId, paper: papers[level] });
-  const mark = useAction('mark-healthnet-dunning');
-  const sentOn = memo && { 1: memo.rappel1At, 2: memo.rappel2At, 3: memo.tribunalAt }[level];
+  const mark = useAction('mark-healthnet-dunning', { onSuccess: onClose });
+  return (
+    <Reminder
+      level={level}
+      name={t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memo?.number ?? '' })}
+      by={useAnswer('get-printed-healthnet-memo', { id: memoId, paper: reminderPapers[level] })}
+      sentOn={memo && { 1: memo.rappel1At, 2: memo.rappel2At, 3: memo.tribunalAt }[level]}
+      onMark={() => mark.mutate({ ids: [memoId], step: level })}
+      email={(letter, onSent) => memo && <MemoEmailButton {...{ memo, letter, onSent }} />}
+      onClose={onClose}
+    />
+  );
+}
+
+function InvoiceReminder({ invoiceId, level, onClose }: Props<{ invoiceId: number }>) {
+  const { t } = useTranslation();
+  const { numberOf } = useInvoiceNumber();
+  const [row] = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data ?? [];
+  const mark = useAction(invoiceMarks[level], { onSuccess: onClose });
+  const number = row ? numberOf(row) : '';
+  return (
+    <Reminder
+      level={level}
+      name={t('invoiceHistory.invoiceNumber', 'Facture {{number}}', { number })}
+      by={useAnswer('get-printed-invoice', { id: invoiceId, paper: reminderPapers[level] })}
+      sentOn={
+        row && { 1: row.invoice_rappel1_at, 2: row.invoice_rappel2_at, 3: row.invoice_tribunal_at }[level]
+      }
+      onMark={() => mark.mutate({ ids: [invoiceId] })}
+      email={(letter, onSent) => row && <InvoiceEmailButton {...{ row, letter, onSent }} />}
+      onClose={onClose}
+    />
+  );
+}
+
+interface ReminderProps {
+  level: ReminderLevel;
+  /** The document that isn't paid. */
+  name: string;
+  by: Parameters<typeof SheetDialog>[0]['by'];
+  sentOn: string | null | undefined;
+  onMark(): void;
+  email(letter: 'rappel1' | 'rappel2', onSent: () => void): ReactNode;
+  onClose(): void;
+}
+
+function Reminder({ level, name, by, sentOn, onMark, email, onClose }: ReminderProps) {
+  const { t } = useTranslation();
   // The letter has left by now. If that can't be noted, the action says so, and the dialog stays open.
-  const markSent = () =>
-    sentOn ? onClose() : mark.mutate({ ids: [memoId], step: level }, { onSuccess: onClose });
-  const title = t(reminderTitles[level].key, reminderTitles[level].french);
+  const markSent = () => (sentOn ? onClose() : onMark());
+  const { key, french } = reminderTitles[level];
   return (
     <SheetDialog
-      title={`${title} · ${t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memo?.number ?? '' })}`}
-      by={sheet}
+      title={`${t(key, french)} · ${name}`}
+      by={by}
       head={
         sentOn && (
           <Text mb="md">
-            {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', {
-              date: printedDay(sentOn.slice(0, 10)),
-            })}
+            {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', { date: printedDay(sentOn) })}
           </Text>
         )
       }
       onPrinted={markSent}
       onClose={onClose}
     >
-      {memo && level < 3 && (
-        <MemoEmailButton memo={memo} letter={level === 1 ? 'rappel1' : 'rappel2'} onSent={markSent} />
-      )}
+      {level < 3 && email(level === 1 ? 'rappel1' : 'rappel2', markSent)}
     </SheetDialog>
   );
 }

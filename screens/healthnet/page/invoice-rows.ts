@@ -4,8 +4,7 @@ import { fullName, patientNameOf } from '#shared/documents/people.ts';
 import { dueReminder, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
 import type { Cents } from '#shared/money.ts';
-
-export type ReminderLevel = 1 | 2 | 3;
+import { dueLevels, type ReminderLevel } from '../reminder-levels.ts';
 
 /** A fee note or a classic invoice, with what the patient owes on it. */
 export interface DueRow {
@@ -71,12 +70,6 @@ export function rowOfMemo(
   };
 }
 
-const levels: Partial<Record<InvoiceHistoryRow['invoice_status'], ReminderLevel>> = {
-  ready_for_rappel1: 1,
-  ready_for_rappel2: 2,
-  ready_for_final: 3,
-};
-
 export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: string): DueRow {
   const date = dayOfMoment(row.invoice_created_at);
   const isDeleted = row.invoice_status === 'deleted';
@@ -97,7 +90,7 @@ export function rowOfInvoice(row: InvoiceHistoryRow, name: string, paidBy: strin
     surname: row.patient_surname ?? '',
     firstName: row.patient_name ?? '',
     patient: patientNameOf(row),
-    level: levels[row.invoice_status] ?? null,
+    level: dueLevels[row.invoice_status] ?? null,
     reminded: lastReminder(row.invoice_rappel1_at, row.invoice_rappel2_at, row.invoice_tribunal_at),
     isUnsent: !row.invoice_mail_at,
     hasAddress: !!(row.patient_address && row.patient_house_number && row.patient_postal_code),

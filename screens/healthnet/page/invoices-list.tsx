@@ -18,7 +18,8 @@ import { MainAction } from '../../ui/main-action.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { openHealthNetModal } from '../modals.ts';
-import { type DueRow, type ReminderLevel, rowOfInvoice, rowOfMemo } from './invoice-rows.ts';
+import type { ReminderLevel } from '../reminder-levels.ts';
+import { type DueRow, rowOfInvoice, rowOfMemo } from './invoice-rows.ts';
 import { PaymentDialog } from './payment-dialog.tsx';
 import { RemindersDialog } from './reminders-dialog.tsx';
 

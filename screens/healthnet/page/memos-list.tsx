@@ -18,10 +18,10 @@ import { DataTable } from '../../ui/data-table.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { MemoBadge } from '../memo/memo-badge.tsx';
-import { reminderTitles } from '../memo/reminder-dialog.tsx';
 import { sessionProblemText } from '../memo/session-problem.ts';
 import { openHealthNetModal } from '../modals.ts';
 import { monthName } from '../names.ts';
+import { reminderTitles } from '../reminder-levels.ts';
 import { BillingActions } from './billing-actions.tsx';
 
 type Segment = NonNullable<InputOf<'find-healthnet-memos'>['segment']>;

@@ -6,15 +6,9 @@ import { joinPages } from '#shared/documents/print.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { invoiceMarks, type ReminderLevel, reminderPapers } from '../reminder-levels.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
-import type { DueRow, ReminderLevel } from './invoice-rows.ts';
-
-const papers = { 1: 'rappel1', 2: 'rappel2', 3: 'tribunal' } as const;
-const marks = {
-  1: 'mark-invoices-as-rappel1-sent',
-  2: 'mark-invoices-as-rappel2-sent',
-  3: 'mark-invoices-as-final-sent',
-} as const;
+import type { DueRow } from './invoice-rows.ts';
 
 interface Props {
   level: ReminderLevel;
@@ -26,7 +20,7 @@ interface Props {
 export function RemindersDialog({ level, rows, onClose }: Props) {
   const { t } = useTranslation();
   const request = useRequest();
-  const paper = papers[level];
+  const paper = reminderPapers[level];
   const letters = useQuery({
     queryKey: ['healthnet-reminders', useId()],
     gcTime: 0,
@@ -62,7 +56,7 @@ export function RemindersDialog({ level, rows, onClose }: Props) {
     // The paper is out, so a failed mark is only reported.
     await Promise.all([
       memoIds.length && request('mark-healthnet-dunning', { ids: memoIds, step: level }),
-      invoiceIds.length && request(marks[level], { ids: invoiceIds }),
+      invoiceIds.length && request(invoiceMarks[level], { ids: invoiceIds }),
     ]).catch(notifyError);
     onClose();
   };

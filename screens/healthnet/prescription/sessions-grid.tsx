@@ -9,10 +9,11 @@ import { sessionFlags } from '#shared/healthnet/sessions.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { useDialogClose } from '../../ui/dialog.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';
-import { closeOrdonnanceModals, openHealthNetModal } from '../modals.ts';
+import { openHealthNetModal } from '../modals.ts';
 import { SessionRow } from './session-row.tsx';
 
 interface Props {
@@ -37,9 +38,11 @@ export function SessionsGrid({ course, coursesOfPatient, patient, config }: Prop
   const hasPlaces =
     edited !== null || state.actSessions.some(({ lieu }) => lieu && lieu !== config.defaultPlace);
   const count = state.billable.filter(({ isIndemnity }) => !isIndemnity).length;
+  const closePrescription = useDialogClose();
   const billToPatient = () => {
     const lines = state.toPatient.map((session) => lineOfSession(session, config, prices!));
-    closeOrdonnanceModals(course.id);
+    // As by Escape: it first saves what was typed.
+    closePrescription();
     openHealthNetModal('invoice', { patientId: course.patientId, lines });
   };
   const total = state.billable.reduce((sum, session) => sum + (partOf(session) ?? 0), 0);
