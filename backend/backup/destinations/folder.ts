@@ -14,9 +14,13 @@ const namesIn = (folder: string) => (existsSync(folder) ? readdir(folder) : []);
 const spaceName = (secretPublicKey: string) => sha256Hex(secretPublicKey).slice(0, 16);
 
 /** Returns the root that holds a key's backups, if it is this folder, or the one above a chosen "vuzo-backups". */
-export function findBackupRoot(folder: string, secretPublicKey: string): string | null {
+export async function findBackupRoot(folder: string, secretPublicKey: string): Promise<string | null> {
   const root = basename(folder) === TOP ? dirname(folder) : folder;
-  return existsSync(join(root, TOP, spaceName(secretPublicKey))) ? root : null;
+  const isThere = stat(join(root, TOP, spaceName(secretPublicKey))).then(
+    () => true,
+    () => false,
+  );
+  return (await isThere) ? root : null;
 }
 
 /** A space in the backups folder or on a drive: "ROOT/vuzo-backups/SPACE/{databases,documents}". */

@@ -135,10 +135,10 @@ export class FilesRestore {
   /** A pulled drive must not read as an empty backup, and it may come back under another letter. */
   async #findDrive(): Promise<void> {
     const { root, secretPublicKey } = this.job;
-    if (root === null || findBackupRoot(root, secretPublicKey)) return;
+    if (root === null || (await findBackupRoot(root, secretPublicKey))) return;
     const drives = await listSystemDrives();
-    this.job.root =
-      drives.find((drive) => findBackupRoot(drive, secretPublicKey)) ?? refuse('backup_drive_missing');
+    const found = await Promise.all(drives.map((drive) => findBackupRoot(drive, secretPublicKey)));
+    this.job.root = found.find((each) => each !== null) ?? refuse('backup_drive_missing');
   }
 
   get #temporaryFolder(): string {

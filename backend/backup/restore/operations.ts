@@ -46,9 +46,8 @@ async function findRoots(secretPublicKey: string, folder?: string): Promise<(str
     .flatMap((name) => DoctorCode.parse(name) ?? [])
     .map(getBackupsPath);
   const folders = [...(folder ? [folder] : []), ...(await listSystemDrives()), ...own];
-  const roots = new Set<string | null>(
-    folders.flatMap((each) => findBackupRoot(each, secretPublicKey) ?? []),
-  );
+  const found = await Promise.all(folders.map((each) => findBackupRoot(each, secretPublicKey)));
+  const roots = new Set<string | null>(found.filter((root) => root !== null));
   if (isServiceSetUp('remoteBackup')) roots.add(null);
   return [...roots];
 }
