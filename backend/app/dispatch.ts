@@ -25,6 +25,7 @@ import { runWrite } from '../db/hold-writes.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { authorise } from './authorise.ts';
 import { checkInputSize } from './input-size.ts';
+import { hasAccountAt } from './known-accounts.ts';
 import { ofPractice } from './of-practice.ts';
 import { operations, routeInService } from './operations.ts';
 
@@ -200,12 +201,12 @@ export async function findPasswordAt(asked: DoctorCode, caller: Caller): Promise
     transfer: undefined,
     executor: undefined,
   };
-  const isStranger = await runCall(operations['validate-user-password'], {}, as).then(
-    (answer) => !(answer as { success: boolean }).success,
+  const hasAccount = await hasAccountAt(asked, typed, async () => {
+    const answer = await runCall(operations['validate-user-password'], {}, as);
+    return (answer as { success: boolean }).success;
     // Nobody gets another person's rights because his own couldn't be checked.
-    () => false,
-  );
-  return isStranger ? remembered : typed;
+  }).catch(() => true);
+  return hasAccount ? typed : remembered;
 }
 
 const typedBy = ({ typed, password }: Caller): string | null => (typed === undefined ? password : typed);

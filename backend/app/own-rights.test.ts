@@ -10,7 +10,7 @@ import { readCard, writeCard } from '../patients/cards/card.ts';
 import { judgeCards } from '../patients/practice/same-person.ts';
 import { jean } from '../patients/testing.ts';
 import { sessionOf } from '../sessions/sessions.ts';
-import { createUser, setUserDeniedPermissions } from '../users/users.ts';
+import { createUser, deleteUser, setUserDeniedPermissions } from '../users/users.ts';
 import { answerWindow } from './app.ts';
 import { runOperation } from './dispatch.ts';
 import { addDoctor, openInstallation } from './testing.ts';
@@ -58,6 +58,10 @@ test('whoever has an account at a doctor acts with it, and elsewhere with the on
     const names = Object.fromEntries(answers.map(({ doctor, answer }) => [doctor, answer]));
     expect(names).toEqual({ [weber.doctor]: 'Léa', [klein.doctor]: 'Léa', [thill.doctor]: 'Anna' });
   }
+  const atThill = () => runOperation(viaThill, {}, caller);
+  const { id } = await createUser(thill, 'léa', { name: 'Léa' });
+  expect((await atThill()).answers.map(({ answer }) => answer)).toEqual(['Léa', 'Léa', 'Léa']);
+  deleteUser(thill, id);
   await inWindow('open-doctor', { doctor: klein.doctor });
   expect(sessionOf('w').user?.userName).toBe('Léa');
 });
