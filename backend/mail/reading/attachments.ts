@@ -18,7 +18,7 @@ const blockedExtensions = new Set(
 const previewTypes = new Map<string, PreviewType>([
   ['pdf', 'pdf'],
   ['docx', 'docx'],
-  ...words('jpg jpeg png gif webp bmp').map((extension) => [extension, 'image'] as const),
+  ...words('jpg jpeg png gif webp bmp tif tiff').map((extension) => [extension, 'image'] as const),
   ...words('txt csv').map((extension) => [extension, 'text'] as const),
 ]);
 
@@ -33,6 +33,7 @@ const images: [signature: RegExp, mime: string][] = [
   [/^47494638/, 'image/gif'],
   [/^52494646.{8}57454250/, 'image/webp'],
   [/^424d/, 'image/bmp'],
+  [/^(49492[ab]00|4d4d002[ab])/, 'image/tiff'],
 ];
 const signatures = new Map<string, RegExp>([
   ...words('zip xlsx pptx odt ods odp').map((extension) => [extension, ZIP] as const),

@@ -82,6 +82,7 @@ test('flowed lines are joined, but not the signature’s separator', () => {
 
 test.each([
   ['bilan.PDF', '%PDF-1.4', 'preview'],
+  ['fax.tif', 'II*\0', 'preview'],
   ['liste.xlsx', 'PK\x03\x04', 'save'],
   ['bilan.pdf', '<html>', 'blocked'],
   ['bilan.pdf', 'MZ %PDF-', 'blocked'],
