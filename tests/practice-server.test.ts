@@ -84,23 +84,40 @@ test('two people change the doctor’s record at once, and each keeps the other�
 });
 
 test('when the server is killed, the workstation says so, keeps what was typed and goes on', async () => {
-  const page = await workstation.openPage('/settings/interface');
-  await shownName(page).fill('En cours de saisie');
+  const openRecord = async (application: Application) => {
+    const page = await application.openPage('/patients/patient-search');
+    await page.waitForSelector('main input:focus');
+    await page.keyboard.type('thill\n');
+    await page.waitForSelector('textarea:focus');
+    return page;
+  };
+  const says = (page: Page, text: string) =>
+    page.waitForFunction(
+      (text) => [...document.querySelectorAll('textarea')].some(({ value }) => value === text),
+      {},
+      text,
+    );
+  const isLost = (page: Page) =>
+    page.waitForSelector('[role=dialog] :focus ::-p-text(Le serveur du cabinet ne répond pas.)');
+  const page = await openRecord(workstation);
+  await page.keyboard.type('Toux');
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
   await server.kill();
-  await page.keyboard.press('Tab');
-  await page.waitForSelector('[role=dialog] ::-p-text(Le serveur du cabinet ne répond pas.)');
-  await page.waitForSelector('[role=dialog] :focus');
-  await page.keyboard.press('Enter');
+  await page.keyboard.type(' grasse');
+  await isLost(page);
+  // Somebody who doesn't look up types on.
+  await page.keyboard.type(' depuis hier');
   await server.start();
   await page.waitForSelector('[role=dialog]', { hidden: true });
-  expect(
-    await shownName(page)
-      .map((input) => (input as HTMLInputElement).value)
-      .wait(),
-  ).toBe('En cours de saisie');
-  await shownName(page).click();
-  await page.keyboard.press('Tab');
-  await railSays(page, 'En cours de saisie');
-  const there = await server.openPage('/settings/interface');
-  await railSays(there, 'En cours de saisie');
+  await says(page, 'Toux grasse depuis hier');
+
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
+  await server.kill();
+  await page.keyboard.sendCharacter(', fatigue');
+  await isLost(page);
+  await page.reload();
+  await server.start();
+  await says(page, 'Toux grasse depuis hier, fatigue');
+  await page.waitForSelector('::-p-text(Brouillon conservé)');
+  await says(await openRecord(server), 'Toux grasse depuis hier, fatigue');
 });

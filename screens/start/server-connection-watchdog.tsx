@@ -13,6 +13,7 @@ import { LeaveButton } from '../shell/leave-button.tsx';
 import { openDoctorOf } from '../shell/page.ts';
 import { useDelayElapsed } from '../ui/delay-elapsed.ts';
 import { Dialog } from '../ui/dialog.tsx';
+import { keepTypingUnderDialog } from '../ui/type-ahead.ts';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
@@ -96,6 +97,7 @@ function LostServer({ onFound }: { onFound(): void }) {
 /** Appears only if the problem lasts, so that a short one goes unnoticed. */
 function Waiting({ children, actions }: { children: string; actions?: ReactNode }) {
   const lasts = useDelayElapsed(800);
+  useEffect(() => (lasts ? keepTypingUnderDialog() : undefined), [lasts]);
   return (
     <Dialog opened={lasts}>
       {/* It comes while somebody types: his next Enter must press no button. */}

@@ -5,37 +5,63 @@ const MAX_WAIT_MS = 3_000;
  * field, and never into the page that is being left, which may be another patient's.
  */
 export function bufferTypeAhead(): void {
+  const { replay, stop, signal } = bufferKeys(() => true);
+  window.addEventListener('focusin', () => replay(), { capture: true, signal });
+  window.addEventListener('pointerdown', stop, { capture: true, signal });
+  setTimeout(stop, MAX_WAIT_MS);
+}
+
+/**
+ * Call it when a dialog comes over the page by itself. Somebody who types without looking loses nothing: the returned
+ * function, called once the dialog closes, puts his keys into the field that he was typing in.
+ */
+export function keepTypingUnderDialog(): () => void {
+  const field = document.activeElement;
+  if (!isTextField(field)) return () => {};
+  // An impatient Enter must not send a form later on.
+  const isText = ({ key }: KeyboardEvent) => key !== 'Enter' || field instanceof HTMLTextAreaElement;
+  const { replay, stop } = bufferKeys(
+    (event) => !(event.target instanceof HTMLButtonElement) && isText(event),
+  );
+  return () =>
+    void setTimeout(() => {
+      field.focus({ preventScroll: true });
+      if (document.activeElement === field) void replay(field);
+      else stop();
+    });
+}
+
+let current: AbortController | undefined;
+
+function bufferKeys(isBuffered: (event: KeyboardEvent) => boolean) {
   current?.abort();
   const buffering = new AbortController();
   current = buffering;
-  const options = { capture: true, signal: buffering.signal };
+  const { signal } = buffering;
   const stop = () => buffering.abort();
   const keys: string[] = [];
   let isReplaying = false;
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!event.isTrusted || !isTyping(event)) return;
+    if (!event.isTrusted || !isTyping(event) || !isBuffered(event)) return;
     event.preventDefault();
     event.stopPropagation();
     keys.push(event.key);
   };
-  const replay = async () => {
+  /** Types the keys into the field that has the focus, and stops if that isn't the given one any more. */
+  const replay = async (field?: Element) => {
     if (isReplaying) return;
     isReplaying = true;
     while (keys.length) {
       // Each key needs the render of the one before it.
       await new Promise((resolve) => setTimeout(resolve));
-      if (buffering.signal.aborted || !replayKey(keys.shift()!)) break;
+      if (signal.aborted || (field && document.activeElement !== field) || !replayKey(keys.shift()!)) break;
     }
     stop();
   };
-  window.addEventListener('keydown', onKeyDown, options);
-  window.addEventListener('focusin', replay, options);
-  window.addEventListener('pointerdown', stop, options);
-  setTimeout(stop, MAX_WAIT_MS);
+  window.addEventListener('keydown', onKeyDown, { capture: true, signal });
+  return { replay, stop, signal };
 }
-
-let current: AbortController | undefined;
 
 function isTyping({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
   // Windows reports AltGr as Ctrl and Alt together.
@@ -46,7 +72,7 @@ function isTyping({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
 /** Returns false outside a text field: a key that was typed blind must not answer a question or choose a payment. */
 function replayKey(key: string): boolean {
   const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)) return false;
+  if (!isTextField(field)) return false;
   if (!field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })))
     return true;
   if (key === 'Backspace') document.execCommand('delete');
@@ -54,3 +80,6 @@ function replayKey(key: string): boolean {
   else if (field instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak');
   return true;
 }
+
+const isTextField = (element: Element | null): element is HTMLInputElement | HTMLTextAreaElement =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
