@@ -119,6 +119,12 @@ function DictationPill({ conversation }: { conversation: Conversation }) {
       pathname === RECORD_PATH &&
       state.tabs.some(({ patientId }) => conversation.patients.includes(patientId)),
   );
+  useEffect(() => {
+    if (isInSight) return;
+    const { style } = document.documentElement;
+    style.setProperty('--notices-start', '24rem');
+    return () => void style.removeProperty('--notices-start');
+  }, [isInSight]);
   if (isInSight) return null;
   const finish = t('aiDictation.column.finish', 'Terminer');
   return (

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Outlet, useMatches } from 'react-router';
 import type { Language } from '#shared/languages.ts';
+import { dateInWords } from '../data/date-words.ts';
 import { notifyError } from '../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import { setLanguage } from '../data/text.ts';
@@ -75,6 +76,8 @@ function usePreload(isShown: boolean): void {
       if (next && !next.done) next.value().then(loadWhenIdle, () => {});
     };
     const loadWhenIdle = () => requestIdleCallback(loadNext);
+    // Otherwise the first page with a date waits some 30 ms for the browser to load its language data.
+    requestIdleCallback(() => dateInWords(new Date(), {}));
     loadWhenIdle();
     return () => {
       isOpen = false;
