@@ -1,4 +1,4 @@
-import { Button, Card, Group, SegmentedControl, Select, Stack, Text, Textarea } from '@mantine/core';
+import { Button, Card, Group, Select, Stack, Text, Textarea } from '@mantine/core';
 import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type ChatBroadcast, LONGEST_BROADCAST, type PracticeRole } from '#shared/chat/chat.ts';
@@ -10,6 +10,7 @@ import { useDoctorName } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { Form } from '../ui/form.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { ChatScopeContext } from './scope.ts';
 

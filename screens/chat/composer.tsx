@@ -1,14 +1,4 @@
-import {
-  Alert,
-  Button,
-  CloseButton,
-  FileButton,
-  Group,
-  Menu,
-  SegmentedControl,
-  Text,
-  Textarea,
-} from '@mantine/core';
+import { Alert, Button, CloseButton, FileButton, Group, Menu, Text, Textarea } from '@mantine/core';
 import { IconPaperclip, IconSend } from '@tabler/icons-react';
 import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -28,6 +18,7 @@ import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
 import { useHandOver } from '../patients/open/hand-over.ts';
 import { useDoctorName, usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import classes from './chat.module.css';
 import { type ChatAttachment, keepDraft, outgoing, readDraft } from './outgoing.ts';
 import { ChatScopeContext, rememberRole } from './scope.ts';

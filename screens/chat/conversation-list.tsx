@@ -1,4 +1,4 @@
-import { Badge, SegmentedControl, Text, TextInput } from '@mantine/core';
+import { Badge, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconBan, IconBellOff, IconPointFilled, IconSearch } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
@@ -14,6 +14,7 @@ import { PatientName } from '../patients/search/patient-name.tsx';
 import { useDoctorName } from '../shell/context.ts';
 import { moveFocus } from '../ui/arrow-keys.ts';
 import { PersonAvatar } from '../ui/person-avatar.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { Empty } from '../ui/states.tsx';
 import classes from './chat.module.css';
 import { type ChatRow, ChatScopeContext, rowKey } from './scope.ts';

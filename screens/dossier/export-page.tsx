@@ -1,4 +1,4 @@
-import { Alert, Button, Group, SegmentedControl, Text } from '@mantine/core';
+import { Alert, Button, Group, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
@@ -17,6 +17,7 @@ import { Dialog } from '../ui/dialog.tsx';
 import { SettingsPage } from '../ui/layouts.tsx';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { CategoryCheckboxes, categoryGroups } from './categories.tsx';

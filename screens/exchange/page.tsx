@@ -1,9 +1,9 @@
-import { SegmentedControl } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 import { SettingsPage } from '../ui/layouts.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { ExportForm } from './export-form.tsx';
 import { ImportSteps } from './import-steps.tsx';

@@ -4,7 +4,6 @@ import {
   Button,
   Checkbox,
   NumberInput,
-  SegmentedControl,
   Select,
   Stack,
   Switch,
@@ -20,6 +19,7 @@ import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { fieldsOf } from '../ui/use-fields.ts';
 import { WorkProgress } from '../ui/work-progress.tsx';
 import { DocumentsDisk } from './documents-disk.tsx';

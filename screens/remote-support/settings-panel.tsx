@@ -1,9 +1,10 @@
-import { Alert, Button, Group, Loader, SegmentedControl, Text } from '@mantine/core';
+import { Alert, Button, Group, Loader, Text } from '@mantine/core';
 import { useClipboard } from '@mantine/hooks';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { MacInstructions } from './mac-instructions.tsx';
 import { permissionNames } from './permission-names.ts';
 import { PermissionStateIcon } from './permission-state-icon.tsx';

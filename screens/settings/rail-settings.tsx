@@ -1,4 +1,4 @@
-import { Avatar, Button, ColorInput, FileButton, Group, SegmentedControl, Text } from '@mantine/core';
+import { Avatar, Button, ColorInput, FileButton, Group, Text } from '@mantine/core';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
@@ -6,6 +6,7 @@ import { type AnswerOf, useAction } from '../data/operations.ts';
 import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { otherMembersStay } from '../ui/edit/use-edit.ts';
 import { FormRow } from '../ui/form-row.tsx';
+import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { scaledPhoto } from './scaled-photo.ts';
 
 type Look = AnswerOf<'get-navbar-personalization'>;

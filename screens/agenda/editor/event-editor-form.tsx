@@ -1,4 +1,4 @@
-import { SegmentedControl, Select, type SelectProps, Text, Textarea } from '@mantine/core';
+import { Select, type SelectProps, Text, Textarea } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
 import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
@@ -6,6 +6,7 @@ import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { fold } from '#shared/text.ts';
 import { FormRow } from '../../ui/form-row.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Failed, type QueryState } from '../../ui/states.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import { useAppointments } from '../appointments.ts';

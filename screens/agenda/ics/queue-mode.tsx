@@ -1,8 +1,9 @@
-import { Button, SegmentedControl } from '@mantine/core';
+import { Button } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Empty } from '../../ui/states.tsx';
 
 /**

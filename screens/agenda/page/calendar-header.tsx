@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Menu, SegmentedControl, Tooltip } from '@mantine/core';
+import { ActionIcon, Button, Menu, Tooltip } from '@mantine/core';
 import {
   type Icon,
   IconChevronLeft,
@@ -15,6 +15,7 @@ import { visibleDays } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { daysText, longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
 import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';

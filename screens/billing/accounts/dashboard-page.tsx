@@ -5,7 +5,6 @@ import {
   Card,
   Group,
   NavLink,
-  SegmentedControl,
   SimpleGrid,
   Stack,
   Table,
@@ -28,6 +27,7 @@ import { dateInWords } from '../../data/date-words.ts';
 import { shownCount } from '../../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { WorkspacePage } from '../../ui/layouts.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { shownAmount } from '../history/amounts.ts';

@@ -6,7 +6,6 @@ import {
   Group,
   HoverCard,
   Paper,
-  SegmentedControl,
   Table,
   Text,
   Tooltip,
@@ -36,6 +35,7 @@ import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
 import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';

@@ -1,19 +1,10 @@
-import {
-  Button,
-  CloseButton,
-  Combobox,
-  Group,
-  Input,
-  InputBase,
-  Popover,
-  SegmentedControl,
-  Stack,
-} from '@mantine/core';
+import { Button, CloseButton, Combobox, Group, Input, InputBase, Popover, Stack } from '@mantine/core';
 import { DatePicker } from '@mantine/dates';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedShortDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import '../../ui/calendar-languages.ts';
 import { always, lastMonths, type Period, yearOf } from './history-view.ts';
 

@@ -1,8 +1,9 @@
-import { Button, Group, SegmentedControl, Skeleton, Stack, Table, Text, UnstyledButton } from '@mantine/core';
+import { Button, Group, Skeleton, Stack, Table, Text, UnstyledButton } from '@mantine/core';
 import { type CSSProperties, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { YEAR_MS } from '#shared/charts/axes.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import classes from './chart.module.css';
 import { Chart, Legend } from './chart.tsx';
 import type { ChartModel } from './model.ts';

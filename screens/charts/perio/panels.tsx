@@ -1,4 +1,4 @@
-import { Checkbox, Group, Paper, SegmentedControl, SimpleGrid, Stack, Text } from '@mantine/core';
+import { Checkbox, Group, Paper, SimpleGrid, Stack, Text } from '@mantine/core';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { timeOf } from '#shared/charts/measure-series.ts';
@@ -14,6 +14,7 @@ import {
 import { computePerioIndices, type PerioIndices } from '#shared/perio/indices.ts';
 import { formatNumber } from '../../data/numbers.ts';
 import { colon } from '../../data/text.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { ChartCards } from '../chart/chart-cards.tsx';
 import type { ChartModel } from '../chart/model.ts';
 import { perioLabels } from './labels.ts';

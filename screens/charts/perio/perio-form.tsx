@@ -1,4 +1,4 @@
-import { Button, Group, SegmentedControl, Select, Stack, Text } from '@mantine/core';
+import { Button, Group, Select, Stack, Text } from '@mantine/core';
 import { getHotkeyHandler } from '@mantine/hooks';
 import { useMutation } from '@tanstack/react-query';
 import { use, useMemo, useRef, useState } from 'react';
@@ -14,6 +14,7 @@ import { ExplainedError } from '../../data/refusals.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { printDocument } from '../../ui/print/fast-print.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { PerioChartGrid } from './grid.tsx';
 import { PerioBpePanel, PerioIndicesPanel, PerioTrendsPanel } from './panels.tsx';

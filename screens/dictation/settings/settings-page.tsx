@@ -1,4 +1,4 @@
-import { Button, SegmentedControl, Select, Stack, Switch, Text, Title } from '@mantine/core';
+import { Button, Select, Stack, Switch, Text, Title } from '@mantine/core';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
@@ -15,6 +15,7 @@ import { type AnswerOf, type InputOf, useAction, useAnswer, useRequest } from '.
 import { errorText } from '../../data/refusals.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { type Check, CheckLine } from './check-line.tsx';
 import { DictationInstructionItem } from './instruction-item.tsx';

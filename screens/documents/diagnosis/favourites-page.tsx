@@ -1,4 +1,4 @@
-import { ActionIcon, Badge, SegmentedControl, Table, Text } from '@mantine/core';
+import { ActionIcon, Badge, Table, Text } from '@mantine/core';
 import { IconTrash } from '@tabler/icons-react';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -7,6 +7,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { Section } from '../../ui/section.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { type Diagnosis, keyOf, useDiagnosisCodes } from './codes.ts';
 

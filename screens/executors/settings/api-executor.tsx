@@ -1,14 +1,4 @@
-import {
-  Autocomplete,
-  Badge,
-  Button,
-  Group,
-  NumberInput,
-  PasswordInput,
-  SegmentedControl,
-  Stack,
-  Text,
-} from '@mantine/core';
+import { Autocomplete, Badge, Button, Group, NumberInput, PasswordInput, Stack, Text } from '@mantine/core';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -23,6 +13,7 @@ import { relativeTime } from '../../tasks/board/times.ts';
 import { useNow } from '../../tasks/data/now.ts';
 import type { SettingsEditor, ShownSettings } from '../../tasks/settings/settings.ts';
 import { FormRow } from '../../ui/form-row.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 
 type HelperState = AnswerOf<'get-ai-helpers'>['helpers'][number];
 

@@ -1,4 +1,4 @@
-import { Alert, Button, Checkbox, SegmentedControl, Stack, Text } from '@mantine/core';
+import { Alert, Button, Checkbox, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PaymentChoice } from '#shared/billing/payments.ts';
@@ -11,6 +11,7 @@ import { firstSessionProblem } from '#shared/healthnet/sessions.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';

@@ -1,9 +1,10 @@
-import { SegmentedControl, Stack } from '@mantine/core';
+import { Stack } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { printedDay } from '#shared/dates.ts';
 import { courseState } from '#shared/healthnet/course-state.ts';
 import { useAnswer } from '../../data/operations.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import type { InvoiceOptions } from '../modals.ts';

@@ -1,4 +1,4 @@
-import { Button, Group, SegmentedControl, Select, Text } from '@mantine/core';
+import { Button, Group, Select, Text } from '@mantine/core';
 import { IconCash, IconPrinter } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -15,6 +15,7 @@ import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
 import type { Key } from '../../ui/long-table.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { openHealthNetModal } from '../modals.ts';

@@ -1,4 +1,4 @@
-import { Anchor, Badge, Button, Group, SegmentedControl, Text, TextInput } from '@mantine/core';
+import { Anchor, Badge, Button, Group, Text, TextInput } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconSearch } from '@tabler/icons-react';
 import { keepPreviousData } from '@tanstack/react-query';
@@ -15,6 +15,7 @@ import { type AnswerOf, type InputOf, useAnswer } from '../../data/operations.ts
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { MemoBadge } from '../memo/memo-badge.tsx';

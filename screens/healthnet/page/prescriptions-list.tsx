@@ -1,4 +1,4 @@
-import { Button, SegmentedControl } from '@mantine/core';
+import { Button } from '@mantine/core';
 import { IconPlus } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,6 +9,7 @@ import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { DataTable } from '../../ui/data-table.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import {
   NextStepButton,

@@ -5,7 +5,6 @@ import {
   Group,
   Input,
   MultiSelect,
-  SegmentedControl,
   Stack,
   Text,
   TextInput,
@@ -18,6 +17,7 @@ import type { OrdonnanceErrors } from '#shared/healthnet/validation.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { type Draft, prescriberText } from './draft.ts';
 import { problemText, warningText } from './prescription-texts.ts';
 

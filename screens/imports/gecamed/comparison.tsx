@@ -1,9 +1,10 @@
-import { SegmentedControl, Stack, Text } from '@mantine/core';
+import { Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { WorkProgress } from '../../ui/work-progress.tsx';
 import { FolderForm } from './folder-form.tsx';

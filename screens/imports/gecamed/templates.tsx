@@ -1,4 +1,4 @@
-import { Badge, Button, Group, SegmentedControl, Stack, Text } from '@mantine/core';
+import { Badge, Button, Group, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
@@ -6,6 +6,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, upload, useAction, useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
 import { FileDrop } from '../../ui/file-drop.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 
 /** The physicians' own templates: prescription texts and sets of invoice codes. */

@@ -1,4 +1,4 @@
-import { Anchor, Button, Group, List, PasswordInput, SegmentedControl, TextInput } from '@mantine/core';
+import { Anchor, Button, Group, List, PasswordInput, TextInput } from '@mantine/core';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -12,6 +12,7 @@ import { type Text, text } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { SiteChoice, SiteField, SitePicture } from '../../ui/site-picture.tsx';
 
 interface Props {

@@ -1,10 +1,11 @@
-import { Button, Menu, SegmentedControl, Select, TextInput } from '@mantine/core';
+import { Button, Menu, Select, TextInput } from '@mantine/core';
 import { IconCheck, IconChevronDown, IconSearch } from '@tabler/icons-react';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type InviteAudience, type LastVisitWindow, lastVisitWindows } from '#shared/invitations/audience.ts';
 import type { Channel } from '#shared/invitations/campaigns.ts';
 import { shownCount } from '../../data/numbers.ts';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import classes from './waves.module.css';
 
 export interface PatientFilters {

@@ -1,13 +1,4 @@
-import {
-  ActionIcon,
-  Button,
-  CloseButton,
-  Group,
-  SegmentedControl,
-  Stack,
-  Text,
-  Textarea,
-} from '@mantine/core';
+import { ActionIcon, Button, CloseButton, Group, Stack, Text, Textarea } from '@mantine/core';
 import { IconMinus, IconPlus } from '@tabler/icons-react';
 import { useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -24,6 +15,7 @@ import {
 } from '#shared/records/letter-recipients.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 
 interface Props {
   patientName: string;

@@ -1,4 +1,4 @@
-import { Button, Group, Menu, SegmentedControl, Select, Text, Textarea, TextInput } from '@mantine/core';
+import { Button, Group, Menu, Select, Text, Textarea, TextInput } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
@@ -15,6 +15,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Form } from '../../ui/form.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { invoiceEmailKindLabel } from './words.ts';
 

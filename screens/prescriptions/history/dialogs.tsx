@@ -1,4 +1,4 @@
-import { Alert, SegmentedControl, Textarea } from '@mantine/core';
+import { Alert, Textarea } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -20,6 +20,7 @@ import { useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { CheckedLines } from '../lines/checked-lines.tsx';
 import { HeadFields } from '../print/head-fields.tsx';
 import { PrescriptionPrintDialog } from '../print/print-dialog.tsx';

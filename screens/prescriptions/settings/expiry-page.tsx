@@ -1,10 +1,11 @@
-import { Group, SegmentedControl, Switch } from '@mantine/core';
+import { Group, Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { expirationMonthChoices, readDocumentExpirationSetting } from '#shared/prescriptions/settings.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { documentExpirationTypes } from '../extension-points.ts';
 

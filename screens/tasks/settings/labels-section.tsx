@@ -5,7 +5,6 @@ import {
   ColorSwatch,
   Group,
   Popover,
-  SegmentedControl,
   SimpleGrid,
   Stack,
   Table,
@@ -18,6 +17,7 @@ import { LONGEST_LABEL_TEXT, type TaskLabel } from '#shared/tasks/settings.ts';
 import { AutosaveInput } from '../../ui/autosave-input.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Section } from '../../ui/section.tsx';
+import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { LabelChip } from '../labels/label-chip.tsx';
 import { colorNames, iconsOfLabels } from '../labels/label-icons.ts';
 import { nameOf } from '../names.ts';

@@ -1,10 +1,11 @@
-import { Group, NumberInput, SegmentedControl, Select } from '@mantine/core';
+import { Group, NumberInput, Select } from '@mantine/core';
 import { useState } from 'react';
 import { isHealthParametersItem, type LayoutItem, type LayoutUnit } from '#shared/records/layout/layout.ts';
 import { positiveLayoutNumber, positivePixelNumber } from '#shared/records/layout/stored-values.ts';
 import { LAYOUT_BLOCK_KINDS } from '#shared/records/layout/vocabulary.ts';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { Form } from '../../../ui/form.tsx';
+import { SegmentedControl } from '../../../ui/segmented-control.tsx';
 import type { LayoutVocabulary } from '../vocabulary.ts';
 
 const DEFAULT_BLOCK_HEIGHT = 20;

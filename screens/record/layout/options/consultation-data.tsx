@@ -1,4 +1,3 @@
-import { SegmentedControl } from '@mantine/core';
 import type { TFunction } from 'i18next';
 import {
   DEFAULT_MEASUREMENT_KEYS,
@@ -8,6 +7,7 @@ import {
 } from '#shared/records/layout/vocabulary.ts';
 import { measures } from '#shared/records/measures.ts';
 import { measureLabels } from '../../../ui/measure-labels.ts';
+import { SegmentedControl } from '../../../ui/segmented-control.tsx';
 import type { BlockOptions } from '../../extension-points.ts';
 import type { LayoutVocabulary } from '../vocabulary.ts';
 import { KeyChecks, TypeSelect, typeName } from './choices.tsx';
