@@ -169,7 +169,7 @@ export function LongTable<Row>(props: Props<Row>) {
         onKeyDown={onKeyDown}
         onPointerOver={tellWhatIsCut}
       >
-        <colgroup>
+        <colgroup data-stretches={columns.filter(({ width }) => !width).length === 1 || undefined}>
           {marked && <col style={{ width: '2.5rem' }} />}
           {columns.map(({ title, width, room }) => (
             <col key={title} data-room={room} style={{ width }} />
