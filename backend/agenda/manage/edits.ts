@@ -49,3 +49,30 @@ const mergeWeekOrList: MergeField = (field, versions) => {
   const { merged, conflicts } = mergeChanges(theirs!, changes, base);
   return conflicts.length ? undefined : Object.values({ ...theirs, ...merged });
 };
+
+/** Of chosen ids, what either person added or removed counts. */
+export const mergeChoices: MergeField = (_, versions) => {
+  const [start, theirs, mine] = [versions.start, versions.theirs, versions.mine].map(
+    asArray,
+  ) as Lists<unknown>;
+  const isKept = (id: unknown) => mine.includes(id) || !start.includes(id);
+  const isNew = (id: unknown) => !start.includes(id) && !theirs.includes(id);
+  return [...theirs.filter(isKept), ...mine.filter(isNew)];
+};
+
+type Lists<Item> = [start: Item[], theirs: Item[], mine: Item[]];
+interface Speciality {
+  specialityId: number;
+  isPrimary: boolean;
+}
+
+/** The same for a doctor's specialities. Two people who each chose another principal one have to agree. */
+export const mergeSpecialities: MergeField = (field, versions) => {
+  const lists = [versions.start, versions.theirs, versions.mine].map(asArray) as Lists<Speciality>;
+  const [start, theirs, mine] = lists.map((list) => list.find(({ isPrimary }) => isPrimary)?.specialityId);
+  if (start !== theirs && start !== mine && theirs !== mine) return undefined;
+  const primary = mine === start ? theirs : mine;
+  const [before, stored, wanted] = lists.map((list) => list.map(({ specialityId }) => specialityId));
+  const ids = mergeChoices(field, { start: before, theirs: stored, mine: wanted }) as number[];
+  return ids.map((specialityId) => ({ specialityId, isPrimary: specialityId === primary }));
+};

@@ -107,6 +107,30 @@ test('a profile is changed field by field', async () => {
   });
 });
 
+test('two people who change a doctor’s specialities and languages keep both changes', async () => {
+  const { doctor } = await onlinePractice();
+  const speciality = (specialityId: number, isPrimary = false) => ({ specialityId, isPrimary });
+  const choose = (
+    mine: ReturnType<typeof speciality>[],
+    base?: Partial<Record<'specialities', ReturnType<typeof speciality>[]>>,
+  ) => doctor.ask('update-agenda-doctor-specialities', { specialities: mine, base });
+  const start = [speciality(1, true), speciality(2)];
+  await choose(start);
+  await choose([speciality(1, true), speciality(2), speciality(3)], { specialities: start });
+  await choose([speciality(2, true)], { specialities: start });
+  const stored = await doctor.ask('agenda-doctor-specialities');
+  expect(stored).toMatchObject([speciality(2, true), speciality(3)]);
+  await expect(choose([speciality(1), speciality(3, true)], { specialities: start })).rejects.toThrow(
+    'changed_meanwhile',
+  );
+
+  await doctor.ask('update-agenda-doctor-languages', { languageIds: [1, 2] });
+  for (const languageIds of [[1, 2, 3], [2]])
+    await doctor.ask('update-agenda-doctor-languages', { languageIds, base: { languageIds: [1, 2] } });
+  const spoken = await doctor.ask('agenda-doctor-languages');
+  expect(spoken.map(({ languageId }) => languageId)).toEqual([2, 3]);
+});
+
 test('the service’s lists are answered whole, and a translation asks for no blank language', async () => {
   const { doctor, standIn } = await onlinePractice();
   expect((await doctor.ask('agenda-specialities'))[0]).toHaveProperty('name.de', 'Allgemeinmedizin');

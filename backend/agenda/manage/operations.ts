@@ -4,7 +4,7 @@ import { encodeReasonName, type TranslatedText } from '#shared/agenda/reasons.ts
 import { hasText } from '#shared/agenda/translated-text.ts';
 import type { Fields } from '#shared/changes.ts';
 import { languages } from '#shared/languages.ts';
-import { editInput } from '../../core/edit.ts';
+import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { type Call, type HttpRoute, type Operation, operation } from '../../core/operation.ts';
@@ -13,7 +13,7 @@ import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { askOnlineAgenda } from '../online/request.ts';
-import { editOf } from './edits.ts';
+import { editOf, mergeChoices, mergeSpecialities } from './edits.ts';
 import * as records from './records.ts';
 
 interface ManageCall<Shape extends z.ZodRawShape, Answer> {
@@ -23,7 +23,7 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   /** The body, if it isn't the input without the ids of the path. */
   body?(input: Parsed<Shape>): object;
   /** For an edit: returns the fields to send, from what the same path answers now. */
-  edit?(stored: unknown, input: Fields): Fields;
+  edit?(stored: unknown, input: Fields & z.input<z.ZodObject<typeof editInput>>): Fields;
   status?: 201 | 204;
   seconds?: number;
   /** The call creates something, which a repetition after a lost answer must not double. */
@@ -235,15 +235,27 @@ const doctorCalls = {
     input: {
       specialities: listOf(speciality, 200).optional(),
       specialityIds: listOf(speciality, 200).optional(),
+      ...editInput,
     },
-    body: ({ specialities, specialityIds }) => ({ specialities: specialities ?? specialityIds ?? [] }),
+    edit(stored, { specialities, specialityIds, base }) {
+      const read = records.doctorSpecialities
+        .parse(stored)
+        .map(({ specialityId, isPrimary }) => ({ specialityId, isPrimary }));
+      const wanted = specialities ?? specialityIds ?? (base ? undefined : []);
+      return mergeEdit({ specialities: read }, { specialities: wanted, base }, mergeSpecialities);
+    },
     answer: z.unknown(),
   }),
   'agenda-doctor-languages': manageCall('GET calendar/manage/doctor/languages', {
     answer: records.doctorLanguages,
   }),
   'update-agenda-doctor-languages': manageCall('PUT calendar/manage/doctor/languages', {
-    input: { languageIds: ids.default([]) },
+    input: { languageIds: ids.optional(), ...editInput },
+    edit(stored, { languageIds, base }) {
+      const read = records.doctorLanguages.parse(stored).map(({ languageId }) => languageId);
+      const wanted = languageIds ?? (base ? undefined : []);
+      return mergeEdit({ languageIds: read }, { languageIds: wanted, base }, mergeChoices);
+    },
     answer: z.unknown(),
   }),
   'agenda-doctor-persons': manageCall('GET calendar/manage/doctor/persons', {

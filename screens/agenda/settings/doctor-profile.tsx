@@ -122,6 +122,16 @@ type Options = { value: string; label: string }[];
 const toOptions = (rows: Catalogue): Options =>
   rows.map(({ id, name }) => ({ value: String(id), label: catalogueName(name) }));
 
+/** The principal one comes first. */
+const describeSpecialities = (
+  chosen: readonly { specialityId: number; isPrimary: boolean }[],
+  all: Options,
+): string =>
+  chosen
+    .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+    .map(({ specialityId }) => all.find(({ value }) => value === String(specialityId))?.label)
+    .join(', ');
+
 function ProfileForm(props: {
   profile: DoctorProfile;
   specialities: readonly { specialityId: number; isPrimary: boolean }[];
@@ -158,24 +168,41 @@ function ProfileForm(props: {
       describe: (field) => describeText(field, names),
     }),
   });
-  const saveSpecialities = useAction('update-agenda-doctor-specialities');
+  const loadedSpecialities = props.specialities.map(({ specialityId, isPrimary }) => ({
+    specialityId,
+    isPrimary,
+  }));
+  const saveSpecialities = useAction('update-agenda-doctor-specialities', {
+    mutationFn: useEdit('update-agenda-doctor-specialities', {
+      loaded: { specialities: loadedSpecialities },
+      describe: () => ({
+        name: t('doctorSettings.specialities', 'Spécialités'),
+        show: (chosen) => describeSpecialities(chosen as typeof loadedSpecialities, allSpecialities),
+      }),
+    }),
+  });
   const [inviteTemplates, setInviteTemplates] = useState(props.inviteTemplates);
-  const saveLanguages = useAction('update-agenda-doctor-languages');
+  const saveLanguages = useAction('update-agenda-doctor-languages', {
+    mutationFn: useEdit('update-agenda-doctor-languages', {
+      loaded: { languageIds: props.languageIds.map(Number) },
+      // Two lists of languages always merge.
+      describe: () => ({ name: t('doctorSettings.languages', 'Langues parlées') }),
+    }),
+  });
   const saveNotifications = useAction('save-notification-settings');
   const loadedChat = useAnswer('get-chat-availability', {}, { enabled: usePermission('chat.access') }).data;
   const [isOpenToChat, setOpenToChat] = useState<boolean>();
   const saveChat = useAction('set-chat-availability');
 
-  /** A failed step keeps the form open with what was typed. Only lists that were changed here are sent. */
+  /** A failed step keeps the form open with what was typed. */
   async function save() {
     await saveProfile.mutateAsync(profile);
     const specialities = specialityIds.map((id) => ({
       specialityId: Number(id),
       isPrimary: id === primary,
     }));
-    if (!isSame(specialities, start.specialities)) await saveSpecialities.mutateAsync({ specialities });
-    if (!isSame(languageIds, start.languageIds))
-      await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
+    await saveSpecialities.mutateAsync({ specialities });
+    await saveLanguages.mutateAsync({ languageIds: languageIds.map(Number) });
     if (!isSame(inviteTemplates, start.inviteTemplates))
       await saveNotifications.mutateAsync({
         // A language that is left out loses its text.
