@@ -9,21 +9,22 @@ import { quietArguments } from './profile.ts';
 
 /**
  * Shows a message while the application has no window, and resolves once it is closed. It needs nothing of the rest:
- * whatever that is, it may be what has failed.
+ * whatever that is, it may be what has failed. `until` closes it.
  */
-export async function showMessage(title: string, text: string): Promise<void> {
+export async function showMessage(title: string, text: string, until?: AbortSignal): Promise<void> {
   const helper = new Helper();
+  const closed = helper.request('showMessage', { title, text });
   try {
-    await helper.request('showMessage', { title, text });
+    await (until ? Promise.race([closed, once(until, 'abort')]) : closed);
   } catch {
     // On Linux the program that shows dialogs may be missing.
-    await showInBrowser(title, text);
+    if (!until?.aborted) await showInBrowser(title, text, until);
   } finally {
     await helper.close();
   }
 }
 
-async function showInBrowser(title: string, text: string): Promise<void> {
+async function showInBrowser(title: string, text: string, signal?: AbortSignal): Promise<void> {
   const [heading, body] = [title, text].map((each) =>
     each.replace(/[&<]/g, (letter) => `&#${letter.charCodeAt(0)};`),
   );
@@ -35,7 +36,10 @@ async function showInBrowser(title: string, text: string): Promise<void> {
   const place = [`--app=${address}`, `--user-data-dir=${profile}`, '--window-size=560,360'];
   try {
     await once(
-      spawn(findBrowser(), [...place, ...quietArguments, ...sandboxArguments], { stdio: 'ignore' }),
+      spawn(findBrowser(), [...place, ...quietArguments, ...sandboxArguments], {
+        stdio: 'ignore',
+        signal,
+      }),
       'exit',
     );
   } finally {

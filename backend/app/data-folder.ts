@@ -1,6 +1,7 @@
 import { setServiceMode } from '../core/service-mode.ts';
 import { isHandedOver, windowProfileOf } from '../service/profile/profiles.ts';
 import { acquireInstanceLock, type InstanceLock, waitForInstanceLock } from './one-instance.ts';
+import { withStartNotice } from './start-notice.ts';
 
 const HOLD_MS = 20_000;
 
@@ -28,7 +29,7 @@ export async function openDataFolder(server: string, show: () => string): Promis
       const end = Date.now() + HOLD_MS;
       return waitForInstanceLock(server, () => (Date.now() < end ? 'now' : 'never'));
     };
-    if (await isServedByService(server, hold)) {
+    if (await withStartNotice(isServedByService(server, hold))) {
       setServiceMode({ runsAs: 'client', serverFolder: server });
       return only;
     }

@@ -8,13 +8,13 @@ import { getLang } from '../core/installation.ts';
 export async function showStartFailure(error: unknown): Promise<void> {
   if (!hasScreen()) return;
   const { code, message } = error as NodeJS.ErrnoException;
-  const { title, full, browser, fault } = texts[language()];
+  const { title, full, browser, fault } = texts[startLanguage()];
   const known = { ENOSPC: full, [NO_BROWSER]: browser }[code ?? ''];
   await showMessage(title, known ?? `${fault}\n\n${message}`);
 }
 
 /** The settings may be what can't be read. */
-function language(): Language {
+export function startLanguage(): Language {
   try {
     return getLang() ?? 'fr';
   } catch {

@@ -66,6 +66,15 @@ describe.runIf(process.platform === 'linux')('the desktop of a Linux machine', (
     );
   });
 
+  it('takes a message away once it is out of date', async () => {
+    programs.put('zenity', 'setTimeout(() => {}, 5000);');
+    const over = new AbortController();
+    const shown = showMessage('Vuzo', 'Vuzo démarre', over.signal);
+    await vi.waitFor(() => expect(programs.calls('zenity')).toHaveLength(1), { timeout: 60_000 });
+    over.abort();
+    await shown;
+  });
+
   it('opens addresses of the web, of mail and of telephones only', async () => {
     programs.put('xdg-open');
     await native.shell.openAddress('mailto:a@example.lu?subject="Rendez-vous"');

@@ -3,7 +3,7 @@ import { applyPathChanges } from '../hand-over/path-changes.ts';
 import { changeHandOver, type HandOverFailure, readHandOver } from '../hand-over/record.ts';
 import { takeBackFromWindows } from '../profile/person.ts';
 import { controlService } from '../status/control.ts';
-import { readServiceStatus } from '../status/status.ts';
+import { readServiceStatus, type ServiceState } from '../status/status.ts';
 
 /** How long the service may take to serve after a hand-over, before the application takes the practice back. */
 const SERVICE_MS = 45_000;
@@ -22,13 +22,39 @@ export async function isServedByService(server: string, hold: HoldServer): Promi
   // Windows may go on listing a service that it has removed.
   const isLeaving = phase === 'removed' || (phase === 'returning' && (await isServiceGone(server)));
   if (isLeaving) return !(await takeBack(server, hold, null));
-  if (phase !== 'staged') return true;
-  for (const end = Date.now() + SERVICE_MS; Date.now() < end; await wait(50))
-    if (readHandOver(server).phase === 'complete') return true;
+  if (phase !== 'staged' || (await comesToServe(server))) return true;
   console.error('[vuzo] the service does not serve: the application takes the practice back');
   await Promise.race([controlService('stop'), wait(STOP_MS, null, { ref: false })]);
   return !(await takeBack(server, hold, { step: 'start', errorCode: 'service_silent' }));
 }
+
+/** Waits for the service, unless Windows says that it has ended: until then, the user sees no window. */
+async function comesToServe(server: string): Promise<boolean> {
+  const waiting = { isOver: false };
+  void isServiceDown(waiting).then((isDown) => {
+    waiting.isOver ||= isDown;
+  });
+  for (const end = Date.now() + SERVICE_MS; !waiting.isOver && Date.now() < end; await wait(50)) {
+    if (readHandOver(server).phase !== 'complete') continue;
+    waiting.isOver = true;
+    return true;
+  }
+  waiting.isOver = true;
+  return false;
+}
+
+/** One reading isn't enough: it may fall between the computer's start and the service's. */
+async function isServiceDown(waiting: { readonly isOver: boolean }): Promise<boolean> {
+  for (let readings = 0; !waiting.isOver; await wait(1000)) {
+    const { state } = await readServiceStatus('serviceClient');
+    readings = state && downStates.includes(state) ? readings + 1 : 0;
+    if (readings === 5) return true;
+  }
+  return false;
+}
+
+/** In these, the service doesn't come up by itself. */
+const downStates: ServiceState[] = ['off', 'stopped', 'logonFailed', 'startFailed', 'updateInterrupted'];
 
 /** Its removal may still be under way: the companion goes on when the window's process is killed. */
 async function isServiceGone(server: string): Promise<boolean> {
