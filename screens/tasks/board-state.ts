@@ -1,5 +1,5 @@
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { useAnswer } from '../data/operations.ts';
+import { type AnswerOf, fetchAnswer, queryClient, useAnswer } from '../data/operations.ts';
 import { useHasPage } from '../shell/context.ts';
 
 export const BOARD = '/tasks';
@@ -22,6 +22,17 @@ export const useIsBoardOn = (): boolean => useBoardSettings()?.enabled === true;
 /** The patient's tasks, also the finished ones, while the practice works with the board. */
 export const usePatientTasks = (patientId: number) =>
   useAnswer('list-patient-tasks', { patientId, includeDone: true }, { enabled: useIsBoardOn() });
+
+/** Reads them ahead of the record's page. The rail has asked already whether there is a board. */
+export const readPatientTasksAhead = (patientId: number, doctor: string | undefined): void => {
+  const board = queryClient.getQueryData<AnswerOf<'get-task-settings'>>([
+    'get-task-settings',
+    {},
+    doctor ?? null,
+  ]);
+  if (board?.settings.enabled)
+    void fetchAnswer('list-patient-tasks', { patientId, includeDone: true }, doctor).catch(() => {});
+};
 
 /** The category of tasks in a patient's history. */
 export const TASKS = 'Tasks';

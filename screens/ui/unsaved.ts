@@ -58,14 +58,19 @@ interface Leaving {
   showWindow(): void;
 }
 type LeaveGuard = (leaving: Leaving) => Promise<boolean>;
-const guards = new Set<LeaveGuard>();
+/** Each guard, and whether it has anything to do before a change of page. */
+const guards = new Map<LeaveGuard, () => boolean>();
 
-/** Runs before every way off the page, and can save or ask. The user stays if it resolves to false. */
-export function useLeaveGuard(guard: LeaveGuard): void {
+/**
+ * Runs before every way off the page, and can save or ask. The user stays if it resolves to false. While `isNeeded` says
+ * no, a change of page needn't wait for it.
+ */
+export function useLeaveGuard(guard: LeaveGuard, isNeeded = () => true): void {
   const latest = useEffectEvent(guard);
+  const latestNeed = useEffectEvent(isNeeded);
   useEffect(() => {
     const registered: LeaveGuard = (leaving) => latest(leaving);
-    guards.add(registered);
+    guards.set(registered, () => latestNeed());
     return () => void guards.delete(registered);
   }, []);
 }
@@ -75,7 +80,7 @@ let checking: Promise<boolean> | null = null;
 /** Runs the guards once, however many ways off the page are tried meanwhile. */
 function runGuards(leaving: Leaving): Promise<boolean> {
   checking ??= (async () => {
-    for (const guard of [...guards]) if (!(await guard(leaving))) return false;
+    for (const guard of [...guards.keys()]) if (!(await guard(leaving))) return false;
     return true;
   })().finally(() => {
     checking = null;
@@ -111,7 +116,9 @@ export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boole
 
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
-  const blocker = useBlocker(() => !isCleared && unsaved.size + guards.size > 0);
+  const blocker = useBlocker(
+    () => !isCleared && (unsaved.size > 0 || [...guards.values()].some((isNeeded) => isNeeded())),
+  );
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => (mayLeave ? blocker.proceed?.() : blocker.reset?.()));
   const isBlocked = blocker.state === 'blocked';

@@ -57,7 +57,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
   useEffect(() => first.settle(search.isCurrent, listed.length), [search.isCurrent, listed.join()]);
 
   const open = async (patient: FoundPatient, options?: { inNewTab: boolean }) => {
-    setBringing(true);
+    setBringing(patient.from !== undefined);
     try {
       onFound(await resolve(patient), options);
       if (typed) void request('add-patient-search', { search: typed }).catch(console.error);

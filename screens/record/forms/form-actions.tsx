@@ -1,7 +1,7 @@
 import { ActionIcon, Button, Kbd, Menu, Tooltip } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { IconFilePlus } from '@tabler/icons-react';
-import { type ReactNode, use, useState } from 'react';
+import { memo, type ReactNode, use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { notifyError } from '../../data/notifications.ts';
@@ -14,7 +14,7 @@ import classes from './forms.module.css';
 import { useOpenForm } from './use-forms.ts';
 
 /** The history's actions, as icons or in the menu, as the doctor has arranged them. */
-export function FormActions({ patientId }: { patientId: number }) {
+export const FormActions = memo(function FormActions({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const actions = useExtensions(historyActions).filter(({ opens, run }) => opens || run);
   const config = useRecordSettings().data?.historyActions;
@@ -130,4 +130,4 @@ export function FormActions({ patientId }: { patientId: number }) {
       {dialog}
     </div>
   );
-}
+});

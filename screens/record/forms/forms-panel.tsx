@@ -1,6 +1,6 @@
 import { ActionIcon, CloseButton, Tooltip } from '@mantine/core';
 import { IconAppWindow, IconLayoutSidebarRight } from '@tabler/icons-react';
-import { type PointerEvent, useRef, useState } from 'react';
+import { memo, type PointerEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   clampPanelWidth,
@@ -22,11 +22,21 @@ import type { RecordForm } from './record-form.ts';
 import { usePatientForms } from './use-forms.ts';
 
 /** The patient's open forms, each as a column of the record or as a dialog. */
-export function FormsPanel({ patientId }: { patientId: number }) {
-  return useExtensions(recordForms).map((form) => (
-    <FormIfOpen key={form.displayKey} patientId={patientId} form={form} />
-  ));
-}
+export const FormsPanel = memo(function FormsPanel({ patientId }: { patientId: number }) {
+  const forms = usePatientForms(patientId);
+  const registered = useExtensions(recordForms);
+  const isOpen = (form: RecordForm) => forms.entryOf(form) !== undefined;
+  // Redrawn only when a form opens or closes.
+  useOpenPatientsSlice(() =>
+    registered
+      .filter(isOpen)
+      .map(({ displayKey }) => displayKey)
+      .join(),
+  );
+  return registered
+    .filter(isOpen)
+    .map((form) => <FormIfOpen key={form.displayKey} patientId={patientId} form={form} />);
+});
 
 interface Props {
   patientId: number;

@@ -7,6 +7,8 @@ import { dialogSizes } from '../../ui/dialog.tsx';
 import { useLeaveGuard } from '../../ui/unsaved.ts';
 
 export interface UnsavedConsultation {
+  /** Whether anything was typed that isn't saved yet. Otherwise another page opens at once. */
+  isEdited(): boolean;
   /** Whether the user has written text that isn't saved as a consultation. */
   hasUnsaved(isTabClosing: boolean): boolean;
   /** Calls the listener after each change of the visit. Returns an unsubscribe function. */
@@ -46,7 +48,7 @@ export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
         children: <Question record={record} canDiscard={isClosing} onLeave={() => answer(true)} />,
       });
     });
-  });
+  }, record.isEdited);
 }
 
 const succeeds = (step: () => Promise<unknown>): Promise<boolean> =>

@@ -1,5 +1,4 @@
-import { useElementSize } from '@mantine/hooks';
-import { Fragment, memo } from 'react';
+import { Fragment, memo, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   isHealthParametersItem,
@@ -40,8 +39,8 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
     filled.find(({ column }) => column.items.some((item) => item.component === component));
   const visitColumn = filled.find(({ shown }) => shown.some(isOfVisit))?.column;
   const formsColumn = (holding('historyComposer') ?? holding('historyList') ?? filled[0])?.index;
-  const { ref, width } = useElementSize();
   const panelsWidth = usePanelsWidth(patientId);
+  const { ref, width } = useWidth(panelsWidth > 0);
   const columns =
     width && panelsWidth
       ? columnsBesideForms(
@@ -81,10 +80,7 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
                       data-grows={block.isGrouped && item.unit === '%' ? '' : undefined}
                       data-joined={isJoined || startsGroup ? '' : undefined}
                     >
-                      <SlotContent
-                        slot={block}
-                        props={{ patientId, item, place: { column: columnIndex, index } }}
-                      />
+                      <BlockContent {...{ patientId, item, block, index }} column={columnIndex} />
                     </section>
                   </Fragment>
                 );
@@ -99,6 +95,41 @@ export const Columns = memo(function Columns({ patientId, layout, ...context }: 
       ))}
     </div>
   );
+});
+
+/** Measures an element only while somebody needs its width, which draws the record a second time. */
+function useWidth(isNeeded: boolean) {
+  const ref = useRef<HTMLDivElement>(null);
+  const [width, setWidth] = useState(0);
+  useLayoutEffect(() => {
+    const element = ref.current;
+    if (!element || !isNeeded) return;
+    const measure = () => setWidth(element.offsetWidth);
+    // Before the first paint, so that no column shows up only to leave.
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [isNeeded]);
+  return { ref, width };
+}
+
+interface BlockContentProps {
+  patientId: number;
+  block: RecordBlock;
+  item: LayoutItem;
+  column: number;
+  index: number;
+}
+
+const BlockContent = memo(function BlockContent({
+  patientId,
+  block,
+  item,
+  column,
+  index,
+}: BlockContentProps) {
+  return <SlotContent slot={block} props={{ patientId, item, place: { column, index } }} />;
 });
 
 const isOfVisit = ({ item }: { item: LayoutItem }) => item.component === 'consultationData';

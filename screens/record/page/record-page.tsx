@@ -1,6 +1,6 @@
 import { Divider } from '@mantine/core';
 import { useWindowEvent } from '@mantine/hooks';
-import { useEffect } from 'react';
+import { memo, useEffect } from 'react';
 import { fullName } from '#shared/documents/people.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 import { patientActions, patientFooter } from '../../patients/extension-points.ts';
@@ -32,7 +32,8 @@ export function PatientRecordPage() {
   return <WithOpenPatient>{(patient) => <Page key={patient.id} patient={patient} />}</WithOpenPatient>;
 }
 
-function PatientRecord({ patient }: { patient: Patient }) {
+/** Its page is drawn again whenever another tab becomes the active one. */
+const PatientRecord = memo(function PatientRecord({ patient }: { patient: Patient }) {
   const patientId = patient.id;
   const settings = useRecordSettings();
   const record = useRecordData(patientId, true);
@@ -80,7 +81,7 @@ function PatientRecord({ patient }: { patient: Patient }) {
       </Answered>
     </WorkspacePage>
   );
-}
+});
 
 /** The blocks mount only once the types are known; their history needn't wait for that. */
 function PrefetchHistory({ patientId }: { patientId: number }) {
@@ -96,6 +97,7 @@ function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   const isLeftForLater = useVisitMark(patient.id);
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
+    isEdited: () => visit.isEdited || fixed.unsavedTypeIds.length > 0,
     hasUnsaved: (isTabClosing) => visit.isEdited || (isTabClosing && isLeftForLater()),
     subscribe: visit.subscribe,
     save: () => visit.save(),
