@@ -64,7 +64,11 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
   const entriesOf = (ofOwn: boolean) =>
     options
       .filter(({ isOwn = false }) => isOwn === ofOwn)
-      .map(({ key, label, count = 0 }) => ({ value: key, label: `${label} (${count})` }));
+      .map(({ key, label, count = 0 }) => (
+        <option key={key} value={key}>
+          {`${label} (${count})`}
+        </option>
+      ));
   const ownEntries = entriesOf(true);
   const ownGroup = useIsDietitian()
     ? t('historyColumn.taggedFiles', 'Fichiers par type')
@@ -90,16 +94,15 @@ export function HistoryColumn({ patientId, item: block }: BlockProps) {
           <NativeSelect
             aria-label={t('historyColumn.category', 'Catégorie')}
             value={category}
-            data={[
-              { value: ALL_CATEGORIES, label: all },
-              ...entriesOf(false),
-              ...(ownEntries.length ? [{ group: ownGroup, items: ownEntries }] : []),
-            ]}
             onChange={({ currentTarget: { value } }) => {
               setCategory(value);
               if (value !== ALL_CATEGORIES) setDay(null);
             }}
-          />
+          >
+            <option value={ALL_CATEGORIES}>{all}</option>
+            {entriesOf(false)}
+            {ownEntries.length > 0 && <optgroup label={ownGroup}>{ownEntries}</optgroup>}
+          </NativeSelect>
           <div className={classes.tools} data-toolbar>
             <Slots point={historyTools} props={{ patientId }} />
           </div>

@@ -25,6 +25,8 @@ export function HistoryList({ patientId, items, words, setDay, openDialog }: Pro
     count: items.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => 110,
+    // Otherwise the page is laid out once without any row, only to learn the list's height.
+    initialRect: { width: 0, height: window.innerHeight / 2 },
     getItemKey: useCallback((index: number) => items[index]!.key, [items]),
     // The row with the tab stop stays mounted, or scrolling would drop the focus.
     rangeExtractor: useCallback(

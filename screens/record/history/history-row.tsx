@@ -1,5 +1,5 @@
 import { Anchor } from '@mantine/core';
-import { memo, useState } from 'react';
+import { memo, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
@@ -47,19 +47,11 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
       <div className={classes.head}>
         {Tick && <Tick {...tick} />}
         <time dateTime={day}>{printedDay(day) || '—'}</time>
-        {item.title && (
-          <span className={classes.title}>
-            <Highlighted text={item.title} words={words} />
-          </span>
-        )}
-        {item.origin && (
-          <span className={classes.origin}>
-            <Highlighted text={item.origin.doctorName} words={words} />
-          </span>
-        )}
+        {item.title && <span className={classes.title}>{highlighted(item.title, words)}</span>}
+        {item.origin && <span className={classes.origin}>{highlighted(item.origin.doctorName, words)}</span>}
         {item.marks?.map((mark) => (
           <span key={mark} className={classes.mark}>
-            (<Highlighted text={mark} words={words} />)
+            ({highlighted(mark, words)})
           </span>
         ))}
       </div>
@@ -74,16 +66,12 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
           <p>
             {label && (
               <b>
-                <Highlighted text={label} words={words} />
+                {highlighted(label, words)}
                 {colon()}{' '}
               </b>
             )}
-            <Highlighted text={text} words={words} />
-            {detail && (
-              <small>
-                <Highlighted text={detail} words={words} />
-              </small>
-            )}
+            {highlighted(text, words)}
+            {detail && <small>{highlighted(detail, words)}</small>}
           </p>
         </div>
       ))}
@@ -109,7 +97,7 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
   );
 });
 
-function Highlighted({ text, words }: { text: string; words: readonly string[] }) {
+function highlighted(text: string, words: readonly string[]): ReactNode {
   if (!words.length) return text;
   const ranges = matchRanges(text, words);
   return [
