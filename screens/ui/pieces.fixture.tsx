@@ -7,6 +7,7 @@ import { DataTable } from './data-table.tsx';
 import { DateField } from './date-field.tsx';
 import { Dialog } from './dialog.tsx';
 import { SearchSelect } from './search-select.tsx';
+import { theme } from './theme.ts';
 
 /** A test page with the shared widgets, and answers that are deliberately slow. */
 const names = ['Weber', 'Muller', 'Mulheims', 'Éclair', 'Schmit'];
@@ -95,7 +96,7 @@ function Nested({ depth }: { depth: number }) {
 }
 
 createRoot(document.getElementById('root')!).render(
-  <MantineProvider>
+  <MantineProvider theme={theme}>
     <QueryClientProvider client={new QueryClient()}>
       <Pieces />
     </QueryClientProvider>

@@ -53,6 +53,12 @@ test('somebody is found by typing: at once with Enter, further down with the arr
   await press('Escape', 'Tab');
   expect((await state()).person).toBe('Mulheims 2');
 
+  // Pasted, and known from before: the answer is there with the text.
+  await page.focus('::-p-aria(Patient)');
+  await page.keyboard.sendCharacter('mul');
+  await press('Enter');
+  expect(await state()).toMatchObject({ person: 'Muller 1', opened: '' });
+
   await page.focus('::-p-aria(Patient)');
   await page.keyboard.type('panne');
   await page.waitForSelector('[role=alert]');

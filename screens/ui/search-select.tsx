@@ -111,7 +111,8 @@ export function SearchSelect<Item>({
   };
 
   return (
-    <Combobox store={list} position={position} width={listWidth}>
+    // A list that is only made as it opens would miss the mark on what is found at once, and Enter would send the form.
+    <Combobox store={list} position={position} width={listWidth} keepMounted>
       <Combobox.Target>
         <TextInput
           leftSection={<IconSearch size={16} />}
