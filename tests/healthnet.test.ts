@@ -43,7 +43,12 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
   await see('0 / 6');
   await click('ZD11');
   await see('1 / 6');
+  await page.keyboard.down('Enter');
   await click('Créer le mémoire');
+  await page.waitForSelector('button:focus ::-p-text(Espèces)');
+  // The key is still held: that pays nothing.
+  await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await click('Non payé', '[role=dialog]');
   await see('Mémoire n° 1');
 

@@ -1,9 +1,9 @@
 import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
+import { moveBetweenButtons } from '../../billing/entry/payment/payment-step.tsx';
 import { usePaymentName } from '../../billing/payment-names.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
 
 interface Props {
   /** `label` is the method as memos name it. Null: not paid yet. */
@@ -21,7 +21,7 @@ export function PayButtons({ onPay, withUnpaid, isBusy }: Props) {
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
   if (!methods || !accounts) return null;
   return (
-    <Group justify="center" gap="sm" onKeyDown={moveFocus}>
+    <Group justify="center" gap="sm" onKeyDown={moveBetweenButtons}>
       {paymentChoices(methods, accounts, 'new_classic').map((choice, index) => {
         const label = nameOf(choice.method, choice.label);
         return (

@@ -49,10 +49,15 @@ function Written({ invoiceId, isUndecided, elsewhere, takeWritten, correct, star
                   'Ce devis vient d’être facturé dans une autre fenêtre.',
                 )
               : t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
-            : t(
-                'invoiceClassicStep2.deletedElsewhere',
-                'La préfacture ou le devis de ces actes n’existe plus : un autre poste l’a supprimé.',
-              )}
+            : elsewhere.source?.startsWith('healthnetSession')
+              ? t(
+                  'invoiceClassicStep2.sessionGone',
+                  'Cette séance n’est plus à facturer au patient : un autre poste l’a facturée à la CNS ou supprimée.',
+                )
+              : t(
+                  'invoiceClassicStep2.deletedElsewhere',
+                  'La préfacture ou le devis de ces actes n’existe plus : un autre poste l’a supprimé.',
+                )}
       </Text>
       {invoiceId && <InvoiceLine invoiceId={invoiceId} />}
       {!isUndecided && (
