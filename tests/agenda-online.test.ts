@@ -122,6 +122,14 @@ test('while the online agenda is away, its day and what is being typed stay on s
     'Réunion',
   );
 
+  // A day list that is printed now says how old it is.
+  await first.locator('label::-p-text(7 jours)').click();
+  await first.locator('[data-print-day]').click();
+  await first.waitForSelector('[role=dialog] iframe[srcdoc*="Hors ligne"]');
+  await first.keyboard.press('Escape');
+  await first.waitForSelector('[role=dialog]', { hidden: true });
+  await first.locator('label::-p-text(File)').click();
+
   // His card is found here, but his visits aren't.
   await first.locator('[aria-keyshortcuts="/"]').fill('muller');
   await first.locator('[role=option]').click();

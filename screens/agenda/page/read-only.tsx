@@ -1,5 +1,6 @@
 import { Badge, Button, Group, Stack, Text, Tooltip } from '@mantine/core';
 import { IconCloudOff, IconCloudUp } from '@tabler/icons-react';
+import i18next from 'i18next';
 import { useEffect, useLayoutEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
@@ -51,10 +52,7 @@ export function ReadOnlyChip({ shown }: { shown: readonly CalendarPerson[] }) {
   const isCopy = reason === 'copy';
   const Sign = isCopy ? IconCloudOff : IconCloudUp;
   const transferring = t('calendar.transferring', 'Passage en ligne : lecture seule');
-  const copy = savedAt
-    ? t('calendar.offlineCopy.chip', 'Hors ligne : copie de {{time}}', { time: savedText(savedAt) })
-    : t('calendar.offlineCopy.chipNoTime', 'Hors ligne : copie');
-  const text = isCopy ? copy : transferring;
+  const text = isCopy ? copyText(savedAt) : transferring;
   // Beside the button for the other agendas there is only room for the sign.
   const whose =
     affected.length < doctors.length ? joined(' · ', text, affected.map(doctorName).join(', ')) : null;
@@ -80,6 +78,12 @@ export function ReadOnlyChip({ shown }: { shown: readonly CalendarPerson[] }) {
     </Tooltip>
   );
 }
+
+/** Says of a shown or printed agenda that it is a copy, and how old. */
+export const copyText = (savedAt: string | null): string =>
+  savedAt
+    ? i18next.t('calendar.offlineCopy.chip', 'Hors ligne : copie de {{time}}', { time: savedText(savedAt) })
+    : i18next.t('calendar.offlineCopy.chipNoTime', 'Hors ligne : copie');
 
 /** "09:30" today, and with the date before. */
 function savedText(savedAt: string): string {

@@ -21,6 +21,8 @@ export interface DayList {
   practiceName: string | null | undefined;
   /** The practice's address and telephone, in one line. */
   practiceDetails: string;
+  /** Says how old the list is, if the online agenda didn't answer. */
+  copyNote: string | null;
   options: Options;
 }
 
@@ -44,7 +46,7 @@ export function buildDayAgendaDocument(list: DayList): string {
   <div><p class="kicker">${title}</p><h1>${longDay(day)}</h1></div>
   <div class="practice"><b>${personName}</b><p class="practice-name">${practiceName}</p><p>${practiceDetails}</p></div>
 </header>
-<p class="statistics">${statistics(entries.filter((entry) => !appointmentFacts(entry).isNote))}</p>
+<p class="statistics">${statistics(entries.filter((entry) => !appointmentFacts(entry).isNote))}${list.copyNote && html`<b>${list.copyNote}</b>`}</p>
 ${entries.length ? buildDayAgendaTable(entries, list) : html`<p class="empty">${t('calendar.printDay.empty', 'Aucun rendez-vous')}</p>`}
 <footer>
   <span>${t('calendar.printDay.printedAt', 'Imprimé le')} ${printedAt}</span>

@@ -11,7 +11,8 @@ import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { useAppointments } from '../appointments.ts';
-import { useAgendaView } from '../view-store.ts';
+import { copyText } from '../page/read-only.tsx';
+import { useAgendaView, useViewSlice } from '../view-store.ts';
 import { buildDayAgendaDocument } from './day-agenda-document.ts';
 import classes from './print.module.css';
 import { type DayAgendaPrintOptions, usePrintOptions } from './print-options.ts';
@@ -51,6 +52,7 @@ export function DayAgendaPrintModal({ person, day }: { person: CalendarPerson; d
   const appointments = useAppointments(person, { first: day, last: day });
   const doctor = useAnswer('get-doctor', {}, { doctor: person.doctorCode });
   const entries = appointments.data?.filter(({ appointmentStatus }) => appointmentStatus !== 'cancelled');
+  const state = useViewSlice(({ readOnly }) => readOnly[person.doctorCode]);
   const practiceDetails = doctor.data
     ? joined(' · ', ...practiceLines(doctor.data), doctor.data.telephone)
     : '';
@@ -59,6 +61,7 @@ export function DayAgendaPrintModal({ person, day }: { person: CalendarPerson; d
       ? buildDayAgendaDocument({
           ...{ day, entries, practiceDetails, options },
           ...{ personName: person.name, practiceName: person.practiceName },
+          copyNote: state?.reason === 'copy' ? copyText(state.savedAt) : null,
         })
       : undefined;
   const fileName = sanitizeFileNamePart(
