@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
@@ -96,3 +96,14 @@ it.each(['', '{"keys": ["', 'null', '{"keys": {}}'])(
     expect(readFileSync(join(folder, 'one', aside), 'utf8')).toBe(content);
   },
 );
+
+it('starts although no new key can be stored, and seals nothing until one is', async () => {
+  const disk = join(folder, 'one', 'keys.json.new');
+  // It can't be written, as on a full disk.
+  mkdirSync(disk, { recursive: true });
+  const secure = await open(none);
+  expect(() => secure.encrypt('secret')).toThrow();
+  rmSync(disk, { recursive: true });
+  const sealed = secure.encrypt('secret');
+  expect((await open(none)).decrypt(sealed)).toBe('secret');
+});

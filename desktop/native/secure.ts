@@ -42,13 +42,25 @@ export async function openSecureStorage(options: {
   };
 
   await Promise.race([useKeyring().catch(() => {}), wait(patience, null, { ref: false })]);
-  if (ring.length + file.keys.length === 0) keep({ ...file, keys: [newKey()] });
+  /** What a key seals is lost if no file holds it. */
+  const ensureKey = () => {
+    if (ring.length + file.keys.length === 0) keep({ ...file, keys: [newKey()] });
+  };
+  try {
+    ensureKey();
+  } catch (error) {
+    // Such as on a full disk. The practice can be served without sealing anything new.
+    console.error('[vuzo] no key for secrets could be stored:', error);
+  }
 
   return {
     get kind() {
       return ring.length > 0 ? 'keyring' : 'file';
     },
-    encrypt: (text) => seal(text, [...ring, ...file.keys][0]!),
+    encrypt(text) {
+      ensureKey();
+      return seal(text, [...ring, ...file.keys][0]!);
+    },
     decrypt(sealed) {
       const { name, open } = unseal(sealed);
       const key = [...ring, ...file.keys].find((one) => nameOf(one) === name);
