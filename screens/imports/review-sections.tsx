@@ -46,6 +46,13 @@ export function ReviewSections({ review, onChange }: Props) {
         {!Object.keys(survey.counts).length && (
           <Text>{t('imports.nothing', 'Ces choix ne laissent rien à importer.')}</Text>
         )}
+        {people.leave > 0 && (
+          <Text>
+            {t('imports.withLeftOut', 'Les patients laissés de côté y sont encore comptés : {{total}}.', {
+              total: formatNumber(people.leave),
+            })}
+          </Text>
+        )}
         {survey.known > 0 && (
           <Text>{`${t('imports.known', 'Éléments déjà importés avant')} : ${formatNumber(survey.known)}`}</Text>
         )}
