@@ -7,6 +7,7 @@ import { PaymentStep } from '../../billing/entry/payment/payment-step.tsx';
 import { StepTitle } from '../../billing/entry/step-title.tsx';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { type InvoiceOptions, openHealthNetModal } from '../modals.ts';
 import { type Billed, WhatToBill } from './what-to-bill.tsx';
@@ -20,7 +21,8 @@ interface Props extends InvoiceOptions {
 export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClose, ...options }: Props) {
   const { t } = useTranslation();
   const [patientId, setPatientId] = useState(given);
-  const patient = usePatient(patientId ?? null).data;
+  const card = usePatient(patientId ?? null);
+  const patient = card.data;
   const today = useToday();
   const [billed, setBilled] = useState<Billed>({
     courseId: options.ordonnanceId,
@@ -58,6 +60,7 @@ export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClos
           />
         </>
       )}
+      {invoiced && !state && <Answered by={card}>{() => null}</Answered>}
       {state && (
         <PaymentStep
           state={state}

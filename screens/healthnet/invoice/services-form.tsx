@@ -3,6 +3,7 @@ import { IconMinus, IconPencil, IconPlus, IconTrash } from '@tabler/icons-react'
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { printedDay } from '#shared/dates.ts';
 import { actAmountAtDate } from '#shared/healthnet/amounts.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import { lineOfService, type PrivateService } from '#shared/healthnet/invoice-lines.ts';
@@ -130,6 +131,15 @@ export function ServicesForm(props: Props) {
                   />
                 ))}
               </Stack>
+              {lines.some(({ sources }) => sources) && (
+                <Text>
+                  {t(
+                    'healthNet.invoice.settlesSession',
+                    'La séance du {{date}} sera payée par le patient seul, et non facturée à la CNS.',
+                    { date: printedDay(day) },
+                  )}
+                </Text>
+              )}
               <div>{add}</div>
             </Form>
           )}

@@ -36,12 +36,13 @@ export function WhatToBill({ patientId, options, billed, onChange, onInvoice, on
   const { t } = useTranslation();
   const today = useToday();
   const patient = useAnswer('get-healthnet-patient', { patientId });
-  const config = useAnswer('get-healthnet-config', {}).data?.config;
+  const configured = useAnswer('get-healthnet-config', {});
   const { isPrivate, day, onMemoCreated } = options;
   return (
     <Answered by={patient}>
       {(data) => {
-        if (!config) return null;
+        if (!configured.data) return <Answered by={configured}>{() => null}</Answered>;
+        const { config } = configured.data;
         const courses = data.ordonnances.filter(
           (course) =>
             !isPrivate &&
