@@ -5,6 +5,7 @@ import { Database } from '#backend/core/database.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
+import { inDatabase } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 
 const jean = {
@@ -320,4 +321,16 @@ test('a colleague’s card opens in the colleague’s account', async () => {
   await page.locator('tfoot td:last-child button').click();
   await page.waitForSelector('nav ::-p-text(Thill)');
   await page.waitForSelector('[data-patient-header] ::-p-text(Kieffer)');
+});
+
+test('pinned patients who can’t be read are no empty list', async () => {
+  const change = (write: Parameters<typeof inDatabase<unknown>>[2]) =>
+    inDatabase(application.data, '90000001', write);
+  change((db) => db.run`ALTER TABLE pinned_patients RENAME TO out_of_reach`);
+  const page = await application.openPage('/patients/patient-search');
+  await page.waitForSelector('[role=alert] button ::-p-text(Réessayer)');
+  change((db) => db.run`ALTER TABLE out_of_reach RENAME TO pinned_patients`);
+  await page.locator('[role=alert] button ::-p-text(Réessayer)').click();
+  await page.waitForSelector('[role=alert]', { hidden: true });
+  await page.waitForSelector('input[placeholder^="Nom, matricule"]:focus');
 });

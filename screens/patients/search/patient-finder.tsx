@@ -42,6 +42,10 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
 
   const searches = useAnswer('get-patient-searches', {});
   const failed = searches.isLoadingError ? [...lists.failed, searches] : lists.failed;
+  const retry = () => {
+    for (const { refetch } of failed) void refetch();
+    list.focusTarget();
+  };
   const request = useRequest();
   const doctor = use(WindowDoctor);
   // They used to be kept in the browser's profile, readable for everybody at this computer.
@@ -93,7 +97,7 @@ export function PatientFinder({ initial = '', onFound, onCreate, onEscape }: Pro
       </Combobox.EventsTarget>
       {!typed && failed[0]?.error && (
         <Box mt="sm">
-          <Failed error={failed[0].error} retry={() => failed.forEach(({ refetch }) => void refetch())} />
+          <Failed error={failed[0].error} retry={retry} />
         </Box>
       )}
       <Combobox.Options
