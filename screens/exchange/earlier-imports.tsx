@@ -4,15 +4,17 @@ import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useRestartOffer } from '../imports/restart-offer.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Section } from '../ui/section.tsx';
+import { Failed } from '../ui/states.tsx';
 import { timeInWords } from './words.ts';
 
 /** The last imports, and the way back to the data from before each. */
 export function EarlierImports() {
   const { t } = useTranslation();
-  const { data: imports = [] } = useAnswer('list-earlier-imports', {});
+  const earlier = useAnswer('list-earlier-imports', {});
   const offerRestart = useRestartOffer();
   const goBack = useAction('go-back-before-import', { onSuccess: offerRestart });
-  if (!imports.length) return null;
+  if (earlier.isLoadingError) return <Failed error={earlier.error} retry={earlier.refetch} />;
+  if (!earlier.data?.length) return null;
   async function ask(each: AnswerOf<'list-earlier-imports'>[0]) {
     const question = {
       title: t('dataExchange.goBackTitle', 'Revenir aux données d’avant cet import ?'),
@@ -30,7 +32,7 @@ export function EarlierImports() {
     <Section wide title={t('dataExchange.earlier', 'Derniers imports')}>
       <Table>
         <Table.Tbody>
-          {imports.map((each) => (
+          {earlier.data.map((each) => (
             <Table.Tr key={each.id}>
               <Table.Td>{timeInWords(each.createdAt)}</Table.Td>
               <Table.Td style={{ overflowWrap: 'anywhere' }}>{each.fileName}</Table.Td>
