@@ -63,13 +63,13 @@ test('a dialog asks before typed text is lost, and closes at once when there is 
   await sees('Code ajouté.');
   await dialogs(0);
 
-  // Refused, because the code is taken: the text stays and can be sent again.
+  // The code is taken, so the form isn't sent: the text stays, and goes with another code.
   await open();
   await fill('Code', 'DOM1');
   await fill('Libellé', 'Deuxième visite');
   await fill('Prix €', '80');
   await press('Enter');
-  await sees('Cela n’a pas fonctionné');
+  await sees('Le code DOM1 existe déjà.');
   await press('Escape');
   await sees(question);
   await click('Continuer la saisie');
