@@ -130,8 +130,8 @@ test.skipIf(missingTools.length)('a practice updates by keyboard, and reads what
   await updated.waitForSelector('nav ::-p-text(0.2.0)');
 });
 
-/** Puts a new version in place, as if its trial had missed what is wrong with it, and starts the program. */
-async function startAfterInstalling(files: Zippable, patienceMs = 60_000): Promise<string> {
+/** Puts a faulty version in place, as if its trial had missed the fault. The former one starts, and says so. */
+async function startAfterInstalling(files: Zippable, patienceMs = 60_000): Promise<void> {
   const next = install(packageOf('0.2.0', { 'first-start-ms': Buffer.from(String(patienceMs)), ...files }));
   renameSync(join(next, 'versions', '0.2.0'), join(installed, 'versions', '0.2.0'));
   uninstall(next);
@@ -142,16 +142,15 @@ async function startAfterInstalling(files: Zippable, patienceMs = 60_000): Promi
   const address = await addressIn(started.stdout);
   const page = await newPage(address);
   await page.waitForSelector('main ::-p-text(Dr Anna Weber)');
-  const text = await page.$eval('main', (main) => main.textContent);
+  await page.waitForSelector('main ::-p-text(n’a pas pu être installée)');
   await page.close();
-  return text;
 }
 
 test.each<[string, Zippable, number?]>([
   ['exits', { node: program('exit 1') }],
   ['hangs', { node: program('exec sleep 1000') }, 1000],
 ])('a new version that %s gives way to the one before', async (_, files, patienceMs) => {
-  expect(await startAfterInstalling(files, patienceMs)).toContain('n’a pas pu être installée');
+  await startAfterInstalling(files, patienceMs);
   expect(current()).toBe('0.1.0');
   expect(readdirSync(join(installed, 'versions'))).toEqual(['0.1.0']);
 });
@@ -169,9 +168,9 @@ test('a second start during the first one after an update changes nothing', asyn
 
 test('a new version that can’t migrate a database gives way to the one before', async () => {
   const db = new Database(join(data, 'multi-corvan-tide', '90000001', 'db.db'));
-  // Its last step now runs a second time, and fails.
-  db.run`DELETE FROM migrations WHERE id = (SELECT max(id) FROM migrations)`;
+  db.script(`DELETE FROM migrations WHERE id = (SELECT max(id) FROM migrations);
+    CREATE TRIGGER full BEFORE INSERT ON migrations BEGIN SELECT raise(FAIL, 'no more steps'); END`);
   db.close();
-  expect(await startAfterInstalling({})).toContain('n’a pas pu être installée');
+  await startAfterInstalling({});
   expect(current()).toBe('0.1.0');
 });
