@@ -1158,6 +1158,13 @@ CREATE TABLE dpa (
   agreement_rendered_text TEXT
 );
 
+CREATE TABLE draft_marks (
+  id INTEGER PRIMARY KEY,
+  draft TEXT NOT NULL,
+  mark TEXT NOT NULL
+);
+CREATE UNIQUE INDEX idx_draft_marks ON draft_marks (draft, mark);
+
 CREATE TABLE email_accounts (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   email TEXT NOT NULL,

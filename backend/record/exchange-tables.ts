@@ -46,5 +46,5 @@ export const exchangedRecord: Extension[] = [
     ownedBy: 'history_id',
   }),
   exchangeTables.add({ table: 'patient_memos', category: 'memos' }),
-  ...leaveOut('practice', 'auto_savings', 'patient_layout_history'),
+  ...leaveOut('practice', 'auto_savings', 'draft_marks', 'patient_layout_history'),
 ];

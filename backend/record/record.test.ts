@@ -2,10 +2,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { blockOf } from '#shared/prescriptions/prescription.ts';
 import { chronicLineTexts, type MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
-import { insert, sql } from '../core/database.ts';
+import { Database, insert, sql } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { installHooks, onHook } from '../core/hooks.ts';
 import { startTestServer } from '../server/testing.ts';
+import { mergeIntoDraft } from './consultations/drafts.ts';
 import { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
 import { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
 import { saveFixedDataWithConflicts } from './fixed-data/fixed-data.ts';
@@ -52,7 +53,7 @@ test('a visit stores only its texts, takes its drafts along, and announces its p
 });
 
 test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {
-  const { ask, patientId } = withPatient();
+  const { ask, patientId, doctor, db } = withPatient();
   const draft = { patientId, consultation_data_type_id: 2, text: 'Toux\nFièvre', base: '', attempt: 'one' };
   const save = (text: string) =>
     ask('insert-consultation-data', { patientId, data: { 2: text }, drafts: { 2: text } });
@@ -60,6 +61,9 @@ test('two people who save one draft at once store it once, and a late repetition
   expect(await save('Toux\nFièvre')).toMatchObject({ changes: 1 });
   expect(await save('Toux\nFièvre')).toBeNull();
   expect(await ask('update-auto-saving', draft)).toBe('');
+  const restarted = { doctor, db: new Database(db.file) };
+  expect(mergeIntoDraft(restarted, patientId, 'consultation_data_type_id', 2, draft)).toBe('');
+  restarted.db.close();
   // The next visit may say the same.
   expect(await ask('update-auto-saving', { ...draft, attempt: 'two' })).toBe('Toux\nFièvre');
   expect(await save('Toux\nFièvre')).toMatchObject({ changes: 1 });

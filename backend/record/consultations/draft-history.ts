@@ -1,19 +1,15 @@
 import type { Database } from '../../core/database.ts';
 
 const KEPT_VERSIONS = 50;
-const KEPT_ATTEMPTS = 50;
-const KEPT_LINES = 200;
 const KEPT_DRAFTS = 200;
 
 /**
- * What happened to a draft lately. Windows type on versions that others have changed or saved meanwhile; with these
- * steps, a merge doesn't bring back what is gone. In memory only: after a restart, merges are a little less exact.
+ * The latest versions of a draft. Windows type on versions that others have changed or saved meanwhile; with these steps,
+ * a merge doesn't bring back what is gone. In memory only: after a restart, merges are a little less exact.
  */
 class DraftHistory {
   /** `isRest`: what was left after a visit or prescription had taken its part. */
   #versions: { text: string; isRest?: boolean }[] = [{ text: '' }];
-  #attempts: string[] = [];
-  #filed: string[] = [];
 
   add(text: string): void {
     if (text !== this.#versions.at(-1)?.text)
@@ -32,19 +28,10 @@ class DraftHistory {
     return texts.slice(1).map((after, index) => ({ before: texts[index]!, after }));
   }
 
-  noteAttempt(attempt: string): void {
-    this.#attempts = [...this.#attempts, attempt].slice(-KEPT_ATTEMPTS);
-  }
-
-  hasMerged = (attempt: string): boolean => this.#attempts.includes(attempt);
-
-  /** Notes lines, or items of a list, that went into a visit or prescription. */
-  noteFiled(lines: readonly string[]): void {
-    this.#filed = [...this.#filed, ...lines].slice(-KEPT_LINES);
+  /** The last version is what a visit or prescription has left. */
+  noteRest(): void {
     this.#versions = this.#versions.with(-1, { ...this.#versions.at(-1)!, isRest: true });
   }
-
-  wasFiled = (line: string): boolean => this.#filed.includes(line);
 }
 
 const ofDatabases = new WeakMap<Database, Map<string, DraftHistory>>();

@@ -10,6 +10,7 @@ import { announce } from '../../core/events.ts';
 import { requirePatient } from '../patient-store.ts';
 import { getBmiFormula } from '../settings.ts';
 import { draftHistory } from './draft-history.ts';
+import { draftMarks } from './draft-marks.ts';
 import { filedLines, noteFiled } from './filed-drafts.ts';
 
 /* Drafts are written while the user types, so they announce no change: no screen should refetch for them. */
@@ -66,14 +67,14 @@ export function mergeIntoDraft(
       WHERE patient_id = ${patientId} AND ${sql.named(key)} = ${typeId}`;
     // Where nobody else drafts, a field of fixed data still holds its text.
     const theirs = stored ?? (key === 'fixed_data_type_id' ? base : '');
-    const history = draftHistory(db, patientId, key, typeId);
-    if (attempt && history.hasMerged(attempt)) return theirs;
+    const marks = draftMarks(db, patientId, key, typeId);
+    if (attempt && marks.has(attempt)) return theirs;
     const formula = getBmiFormula(db);
-    const merged = history
+    const merged = draftHistory(db, patientId, key, typeId)
       .changesSince(base, theirs)
       .reduce((mine, { before, after }) => mergeDraft(before, after, mine, formula), text);
     writeDraft(db, patientId, key, typeId, merged);
-    if (attempt) afterCommit(() => history.noteAttempt(attempt));
+    if (attempt) marks.add(attempt);
     // A prescription that was printed must leave the other windows' composers too.
     if (key === 'prescription_type_id' && stored && !merged) announce('record', doctor, { patientId });
     return merged;

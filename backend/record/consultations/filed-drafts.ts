@@ -2,6 +2,7 @@ import { isObject, parseJson } from '#shared/json.ts';
 import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { draftHistory } from './draft-history.ts';
+import { draftMarks, markOfText } from './draft-marks.ts';
 import type { DraftKey } from './drafts.ts';
 
 /* Drafts are shared: what one window saves as a visit, another one may still show, and save once more. */
@@ -14,7 +15,9 @@ export function noteFiled(
   typeId: number,
   text: string,
 ): void {
-  afterCommit(() => draftHistory(db, patientId, key, typeId).noteFiled(linesOf(text)));
+  const marks = draftMarks(db, patientId, key, typeId);
+  for (const line of linesOf(text)) marks.add(markOfText(line));
+  afterCommit(() => draftHistory(db, patientId, key, typeId).noteRest());
 }
 
 /** Returns the lines, or items of a list, that went into a visit or prescription and have left the draft. */
@@ -25,8 +28,8 @@ export function filedLines(
   typeId: number,
   text: string,
 ): string[] {
-  const history = draftHistory(db, patientId, key, typeId);
-  const filed = linesOf(text).filter(history.wasFiled);
+  const marks = draftMarks(db, patientId, key, typeId);
+  const filed = linesOf(text).filter((line) => marks.has(markOfText(line)));
   if (!filed.length) return [];
   const stored = db.value<string | null>`SELECT text FROM auto_savings
     WHERE patient_id = ${patientId} AND ${sql.named(key)} = ${typeId}`;
