@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -8,14 +9,16 @@ test('a drive that hangs is asked once and holds nobody up, and its backup says 
   const [good, hanging] = [tmpdir(), '/media/hanging'];
   vi.stubEnv('IS_TEST', '1').stubEnv('E2E_REMOVABLE_DRIVES', JSON.stringify([good, hanging, '/media/gone']));
   vi.useFakeTimers();
-  const real = fs.stat;
   const asked = vi
     .spyOn(fs, 'stat')
-    .mockImplementation((path) => (path === hanging ? new Promise(() => {}) : real(path)) as never);
+    // The others answer at once: the clock, which isn't real, doesn't wait for a disk.
+    .mockImplementation(async (path) => (path === hanging ? new Promise(() => {}) : statSync(path)) as never);
+  const opened = vi.spyOn(fs, 'access').mockResolvedValue();
   syncBuiltinESMExports();
   onTestFinished(() => {
     vi.useRealTimers();
     asked.mockRestore();
+    opened.mockRestore();
     syncBuiltinESMExports();
   });
   const lists = Promise.all([listBackupDrives(null), listSystemDrives(), listBackupDrives(null)]);
