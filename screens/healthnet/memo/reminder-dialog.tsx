@@ -1,9 +1,12 @@
-import { Text } from '@mantine/core';
+import { Stack, Text } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
+import { fullName } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
+import { usePatient } from '../../patients/current-patient.ts';
+import { numberOf } from '../../patients/search/patient-line.tsx';
 import { InvoiceEmailButton } from '../invoice/invoice-email-button.tsx';
 import type { HealthNetModals } from '../modals.ts';
 import { invoiceMarks, type ReminderLevel, reminderPapers, reminderTitles } from '../reminder-levels.ts';
@@ -23,7 +26,7 @@ function MemoReminder({ patientId, memoId, level, onClose }: Props<{ memoId: num
   const mark = useAction('mark-healthnet-dunning', { onSuccess: onClose });
   return (
     <Reminder
-      level={level}
+      {...{ patientId, level }}
       name={t('healthNet.memo.number', 'Mémoire n° {{number}}', { number: memo?.number ?? '' })}
       by={useAnswer('get-printed-healthnet-memo', { id: memoId, paper: reminderPapers[level] })}
       sentOn={memo && { 1: memo.rappel1At, 2: memo.rappel2At, 3: memo.tribunalAt }[level]}
@@ -42,6 +45,7 @@ function InvoiceReminder({ invoiceId, level, onClose }: Props<{ invoiceId: numbe
   const number = row ? numberOf(row) : '';
   return (
     <Reminder
+      patientId={row?.patient_id}
       level={level}
       name={t('invoiceHistory.invoiceNumber', 'Facture {{number}}', { number })}
       by={useAnswer('get-printed-invoice', { id: invoiceId, paper: reminderPapers[level] })}
@@ -56,6 +60,7 @@ function InvoiceReminder({ invoiceId, level, onClose }: Props<{ invoiceId: numbe
 }
 
 interface ReminderProps {
+  patientId: number | undefined;
   level: ReminderLevel;
   /** The document that isn't paid. */
   name: string;
@@ -66,7 +71,7 @@ interface ReminderProps {
   onClose(): void;
 }
 
-function Reminder({ level, name, by, sentOn, onMark, email, onClose }: ReminderProps) {
+function Reminder({ patientId, level, name, by, sentOn, onMark, email, onClose }: ReminderProps) {
   const { t } = useTranslation();
   // The letter has left by now. If that can't be noted, the action says so, and the dialog stays open.
   const markSent = () => (sentOn ? onClose() : onMark());
@@ -76,16 +81,36 @@ function Reminder({ level, name, by, sentOn, onMark, email, onClose }: ReminderP
       title={`${t(key, french)} · ${name}`}
       by={by}
       head={
-        sentOn && (
-          <Text mb="md">
-            {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', { date: printedDay(sentOn) })}
-          </Text>
-        )
+        <Stack gap={0} mb="md">
+          {patientId && <Recipient patientId={patientId} />}
+          {sentOn && (
+            <Text>
+              {t('healthNet.reminder.sentOn', 'Déjà envoyé le {{date}}', { date: printedDay(sentOn) })}
+            </Text>
+          )}
+        </Stack>
       }
       onPrinted={markSent}
       onClose={onClose}
     >
       {level < 3 && email(level === 1 ? 'rappel1' : 'rappel2', markSent)}
     </SheetDialog>
+  );
+}
+
+/** Warns before a letter is printed that couldn't be delivered. */
+function Recipient({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const patient = usePatient(patientId).data;
+  if (!patient) return null;
+  const hasAddress = patient.address && patient.house_number && patient.postal_code;
+  return (
+    <>
+      <Text fw={600}>{fullName(patient)}</Text>
+      <Text>{numberOf(patient)}</Text>
+      {!hasAddress && (
+        <Text c="var(--mantine-color-error)">{t('healthNet.invoices.noAddress', 'Adresse incomplète')}</Text>
+      )}
+    </>
   );
 }
