@@ -193,14 +193,18 @@ const details: Record<string, string> = {
   READONLY: 'RECOVERY CANTLOCK ROLLBACK DBMOVED CANTINIT DIRECTORY',
 };
 
-/** Converts a row's values in place: bytes to a `Buffer`, whole numbers to `number`. */
+/**
+ * Copies a row into an ordinary object, with bytes as a `Buffer` and whole numbers as `number`. The driver's own objects
+ * have no prototype, and take three times as long to become JSON.
+ */
 function plain(row: Record<string, unknown>): Record<string, unknown> {
+  const copy: Record<string, unknown> = {};
   for (const column in row) {
     const value = row[column];
-    if (typeof value === 'bigint') row[column] = Number(value);
-    else if (typeof value === 'object') row[column] = asBuffer(value);
+    copy[column] =
+      typeof value === 'bigint' ? Number(value) : typeof value === 'object' ? asBuffer(value) : value;
   }
-  return row;
+  return copy;
 }
 
 const asBuffer = (value: unknown) =>
