@@ -58,6 +58,9 @@ class OpenModals extends Observable<State> {
 
   /** What opens from a dialog is about the same doctor's patients. */
   open<Each extends Kind>(kind: Each, props: HealthNetModals[Each], doctor = this.state.doctor): void {
+    const top = this.state.modals.at(-1);
+    // The second click of a double click, before the dialog has covered the button.
+    if (top?.kind === kind && JSON.stringify(top.props) === JSON.stringify(props)) return;
     const modal = { key: ++this.#lastKey, kind, props } as HealthNetModal;
     this.update({ modals: [...this.state.modals, modal], doctor });
   }
