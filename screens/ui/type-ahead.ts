@@ -1,4 +1,4 @@
-const MAX_WAIT_MS = 3_000;
+const MAX_WAIT_MS = 10_000;
 
 /**
  * Call it when a shortcut leads to another page. What is typed before that page has the focus goes into its first
