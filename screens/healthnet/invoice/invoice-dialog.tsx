@@ -44,6 +44,8 @@ export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClos
           onBack={!lines && !!invoiced && (() => setInvoiced(undefined))}
         />
       }
+      // The form that asks about the chosen services is gone at the payment.
+      isChanged={!lines && !!invoiced}
       onClose={isLocked ? undefined : onClose}
     >
       {!patientId && <ChoosePatient onChoose={setPatientId} />}
