@@ -111,8 +111,7 @@ export function SearchSelect<Item>({
   };
 
   return (
-    // A list that is only made as it opens would miss the mark on what is found at once, and Enter would send the form.
-    <Combobox store={list} position={position} width={listWidth} keepMounted>
+    <Combobox store={list} position={position} width={listWidth}>
       <Combobox.Target>
         <TextInput
           leftSection={<IconSearch size={16} />}

@@ -91,8 +91,6 @@ export const theme = createTheme({
     Badge: { defaultProps: { color: 'gray', variant: 'light', radius: 'sm', tt: 'none', fw: 500 } },
     Button: Button.extend({ defaultProps: { size: 'sm' } }),
     Card: { defaultProps: { withBorder: true, padding: 'lg' } },
-    // A closed list would keep all its options in the page, and lay them out with each page that opens.
-    Combobox: { defaultProps: { keepMounted: false } },
     // So that a file can be chosen again after it was corrected.
     FileButton: {
       defaultProps: {
