@@ -29,12 +29,15 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   await expect(ask('discard-import')).rejects.toMatchObject(busy);
   await reviewing;
 
-  const hasWritten = reached('import-run', ({ part }) => !!part);
-  const running = ask('run-import');
-  await hasWritten;
-  cancelWork('import-run', null);
-  await expect(running).rejects.toThrow();
+  // At once: the run could write everybody before anything awaited goes on.
   const count = () => db.value<number>`SELECT count(*) FROM patients`!;
+  const isCancelled = reached(
+    'import-run',
+    () => count() > 0,
+    () => cancelWork('import-run', null),
+  );
+  await expect(ask('run-import')).rejects.toThrow();
+  await isCancelled;
   expect(count()).toBeLessThan(people.length);
   await expect(ask('run-import')).rejects.toMatchObject(busy);
   const [run] = await ask('list-import-runs');
@@ -87,12 +90,13 @@ test('an export’s tables are read with a filter for each column, and nothing w
 });
 
 /** Resolves at the very moment when a work has got so far: it may be over soon after. */
-const reached = (key: string, isThere: (work: WorkState) => boolean) =>
+const reached = (key: string, isThere: (work: WorkState) => boolean, act = () => {}) =>
   new Promise<void>((resolve) => {
     const stop = onChange(() => {
       const work = workState(key, null);
       if (!work || !isThere(work)) return;
       stop();
+      act();
       resolve();
     });
   });
