@@ -23,6 +23,7 @@ export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
 export { knownPatient } from './invoices/known-patient.ts';
 export {
+  type Correction,
   givenSources,
   lineSourceKinds,
   refuseGoneSources,

@@ -12,6 +12,7 @@ import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { listOtherPayers } from '../payers/payers.ts';
 import { refuseInvoice, withHistory } from './change-history.ts';
+import { correctSources } from './line-sources.ts';
 import { writeClassicInvoice } from './write-classic.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
@@ -31,7 +32,8 @@ export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[],
 }
 
 /** Who pays, what was paid and the accident stay as they are; only what is still owed follows the new total. */
-function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
+function replaceLines(call: Here, id: number, edited: CnsCodeLine[]) {
+  const { db, doctor } = call;
   const lines = billable(edited);
   const change = db.transaction(() => {
     const invoice = db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}` ?? refuse('invoice_not_found');
@@ -39,14 +41,15 @@ function replaceLines({ db, doctor }: Here, id: number, edited: CnsCodeLine[]) {
     runHooks('invoices-changing', db, { invoiceIds: [id] });
     const { patientAmount, cnsAmount, totalAmount } = sharesAfter(db, invoice, totalOf(lines));
     const data = writeClassicData(lines, readInvoiceData(invoice.data)?.accident);
-    const [oldCodes, newCodes] = [invoice.data, data].map(
-      (text) => readInvoiceData(text)?.lines.map(summary) ?? [],
-    );
+    const before = linesOf(invoice.data);
+    const after = linesOf(data);
+    const [oldCodes, newCodes] = [before, after].map((each) => each.map(summary));
     db.run`
       UPDATE invoices SET data = ${data}, total_amount = ${totalAmount},
         patient_amount = ${patientAmount}, cns_amount = ${cnsAmount}, updated_at = datetime('now'),
         ${withHistory('codes', sql`json(${JSON.stringify(oldCodes)})`, sql`json(${JSON.stringify(newCodes)})`)}
       WHERE id = ${id}`;
+    correctSources(call, { invoiceId: id, patientId: invoice.patient_id, before, after });
     return {
       invoiceId: id,
       oldCodes,
@@ -67,6 +70,8 @@ function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
   if (!(total >= 0 && total <= LARGEST_AMOUNT)) refuse('invalid_input', { field: 'tarif' });
   return lines;
 }
+
+const linesOf = (data: string | null) => readInvoiceData(data)?.lines ?? [];
 
 const summary = ({ code, desc, tarif, number, dateOfService }: CnsCodeLine) => ({
   code,

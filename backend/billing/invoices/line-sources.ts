@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { type LineSource, nameOf, sourcesOf } from '#shared/billing/line-sources.ts';
 import { extensionPoint } from '#shared/extension-point.ts';
@@ -16,7 +17,17 @@ export const lineSourceKinds = extensionPoint<{
   /** For what may be billed several times: the newest invoice made from it, or 0. */
   latestInvoice?(db: Database, source: GivenSource): number;
   settle(here: Here, source: GivenSource, invoiceId: number): void;
+  /** Frees what the corrected lines no longer bill. Returns the ids of that, and of what they bill now. */
+  correct?(here: Here, correction: Correction): { freed: number[]; billed: number[] };
 }>();
+
+/** The act lines of an invoice before and after somebody corrected them. */
+export interface Correction {
+  invoiceId: number;
+  patientId: number;
+  before: readonly CnsCodeLine[];
+  after: readonly CnsCodeLine[];
+}
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 /** Other programs, and payments stored by earlier versions, know only the id. */
@@ -93,6 +104,22 @@ export function settleSources(
     here.db.run`
       INSERT OR IGNORE INTO invoice_sources (invoice_id, kind, source_id, created_at)
       VALUES (${invoiceId}, ${source.kind}, ${source.id}, ${source.created_at})`;
+  }
+}
+
+/** Settles what a corrected invoice was made from, in its own transaction. */
+export function correctSources(here: Here, correction: Correction): void {
+  const { invoiceId, patientId } = correction;
+  for (const { kind, correct } of extensionsOf(lineSourceKinds)) {
+    const { freed, billed } = correct?.(here, correction) ?? { freed: [], billed: [] };
+    here.db.run`
+      DELETE FROM invoice_sources WHERE invoice_id = ${invoiceId} AND kind = ${kind} AND source_id IN ${sql.list(freed)}`;
+    settleSources(
+      here,
+      patientId,
+      billed.map((id) => ({ kind, id })),
+      invoiceId,
+    );
   }
 }
 

@@ -1,3 +1,4 @@
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { AAA_PAYER_ID, classicShares } from '#shared/billing/payments.ts';
 import type { Cents } from '#shared/money.ts';
 import { moveBilledVisitOn } from '../../agenda/agenda.ts';
@@ -11,8 +12,16 @@ import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
 import { knownPatient } from './known-patient.ts';
-import { givenSources, type NamedSources, refuseGoneSources, settleSources } from './line-sources.ts';
+import {
+  correctSources,
+  givenSources,
+  type NamedSources,
+  refuseGoneSources,
+  settleSources,
+} from './line-sources.ts';
 import { type InvoiceWriteRequest, writeInvoiceOnce } from './write-once.ts';
+
+type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
 
 export interface ClassicInvoice extends InvoiceWriteRequest, NamedSources {
   /** Written by `writeClassicData`. */
@@ -36,7 +45,7 @@ export interface Settlement {
 
 /** Writes a classic invoice once per request key. A later attempt under the key changes lines and settlement. */
 export function writeClassicInvoice(
-  call: Pick<Call, 'db' | 'doctor' | 'user'>,
+  call: Here,
   invoice: ClassicInvoice,
   settlement: Settlement = {},
 ): { invoiceId: number } {
@@ -59,7 +68,7 @@ export function writeClassicInvoice(
     (id) => {
       const sources = givenSources(db, invoice);
       refuseGoneSources(db, patientId, sources, id);
-      const isRewritten = rewriteInvoice(db, id, terms);
+      const isRewritten = rewriteInvoice(call, id, patientId, terms);
       settleSources(call, patientId, sources, id);
       return isRewritten;
     },
@@ -146,14 +155,15 @@ function insertInvoice(db: Database, invoice: ClassicInvoice, terms: Terms): num
 }
 
 /** An invoice that has gone its way since, by the history or the CNS, isn't settled a second time from here. */
-function rewriteInvoice(db: Database, id: number, terms: Terms): boolean {
-  const isAsBefore = db.value<number>`
-    SELECT data = ${terms.data} AND total_amount = ${terms.totalAmount} AND patient_amount = ${terms.patientAmount}
+function rewriteInvoice(call: Here, id: number, patientId: number, terms: Terms): boolean {
+  const { db } = call;
+  const written = db.get<{ data: string; isAsBefore: number }>`
+    SELECT data, data = ${terms.data} AND total_amount = ${terms.totalAmount} AND patient_amount = ${terms.patientAmount}
       AND cns_amount = ${terms.cnsAmount} AND (paid_by_patient_at IS NOT NULL) = ${terms.paid}
       AND payment_method IS ${terms.paymentMethod} AND bank_account_id IS ${terms.bankAccountId}
-      AND other_payer_id IS ${terms.otherPayerId}
+      AND other_payer_id IS ${terms.otherPayerId} AS isAsBefore
     FROM invoices WHERE id = ${id}`;
-  if (isAsBefore) return false;
+  if (written?.isAsBefore) return false;
   runHooks('invoices-changing', db, { invoiceIds: [id] });
   const { changes } = db.run`
     UPDATE invoices SET data = ${terms.data}, total_amount = ${terms.totalAmount},
@@ -163,5 +173,8 @@ function rewriteInvoice(db: Database, id: number, terms: Terms): boolean {
       other_payer_id = ${terms.otherPayerId}, updated_at = datetime('now')
     WHERE id = ${id} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL AND mail_at IS NULL
       AND paid_by_cns_at IS NULL AND paid_by_patient_at_2 IS NULL AND econnector_response IS NULL`;
-  return changes > 0 || refuse('invoice_moved_on', { invoiceId: id });
+  if (!changes) refuse('invoice_moved_on', { invoiceId: id });
+  const [before = [], after = []] = [written?.data, terms.data].map((data) => readInvoiceData(data)?.lines);
+  correctSources(call, { invoiceId: id, patientId, before, after });
+  return true;
 }

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { blankCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { invoiceOf } from '../../billing/testing.ts';
 import { authorisedCourse, dietitianPractice } from '../testing.ts';
@@ -160,4 +162,39 @@ test('a session on a classic invoice is billed nowhere else, until the invoice i
   // The first answer got lost.
   await restore();
   await expect(bill()).rejects.toMatchObject({ code: 'healthnet:memoSessions' });
+});
+
+test('a session whose act is taken off an invoice can be billed to the CNS again', async () => {
+  const { ask, ordonnanceId, sessionIds } = await heldCourse();
+  const line = (code: string, dateOfService: string, tarif = '50,00') => {
+    return { ...blankCodeLine('1'), code, dateOfService, tarif };
+  };
+  const held = [line('ZD11', daysAgo(8)), line('ZD12', daysAgo(5)), line('ZD13', daysAgo(2))] as const;
+  const [first, second, third] = held;
+  const invoice = {
+    ...{ patient_id: 1, data: writeClassicData(held), totalAmount: totalOf(held), requestKey: 'key' },
+    sources: sessionIds.map((id) => ({ kind: 'healthnetSession', id })),
+  };
+  const { invoiceId } = await ask('add-facture-classique', invoice);
+  const onInvoice = async () => {
+    const { ordonnances } = await ask('get-healthnet-patient', { patientId: 1 });
+    return ordonnances[0]!.sessions.map(({ privateInvoiceId }) => privateInvoiceId === invoiceId);
+  };
+  expect(await onInvoice()).toEqual([true, true, true]);
+  // The user went back from a payment whose answer got lost.
+  const fewer = { data: writeClassicData([first, second]), totalAmount: 10000, sources: [] };
+  await ask('add-facture-classique', { ...invoice, ...fewer, requestAttempt: 2 });
+  expect(await onInvoice()).toEqual([true, true, false]);
+
+  const correct = async (...codes: (typeof first)[]) => {
+    await ask('update-invoice-codes', { invoiceId, codes });
+    return onInvoice();
+  };
+  expect(await correct(line('ZD11', daysAgo(7)), { ...second, tarif: '40,00' })).toEqual([true, true, false]);
+  expect(await correct(first, line('C1', daysAgo(5)), third)).toEqual([true, true, true]);
+  expect(await correct(first, third)).toEqual([true, false, true]);
+  await ask('create-healthnet-memo', { ordonnanceId, sessionIds: [sessionIds[1]!], mode: 'TP' });
+  await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  await ask('remove-deleted-at-from-invoices', { ids: [invoiceId] });
+  expect(await onInvoice()).toEqual([true, false, true]);
 });

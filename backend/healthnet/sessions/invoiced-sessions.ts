@@ -1,4 +1,5 @@
-import { refuseGoneSources, settleSources } from '../../billing/billing.ts';
+import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { type Correction, refuseGoneSources, settleSources } from '../../billing/billing.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { Hooks } from '../../core/hooks.ts';
@@ -25,6 +26,38 @@ export const sessionSource = {
       UPDATE cns_sessions SET private_invoice_id = ${invoiceId}, updated_at = datetime('now')
       WHERE id = ${id} RETURNING patient_id`;
     announce('healthnet', doctor, { patientId: patientId! });
+  },
+  /** A session whose act was taken off can be billed to the CNS again. One whose act was added can't any more. */
+  correct({ db, doctor }: DoctorData, { invoiceId, patientId, before, after }: Correction) {
+    const sessions = db.all<{ id: number; acte: string; date: string; isHere: number }>`
+      SELECT id, acte, session_date AS date, private_invoice_id IS ${invoiceId} AS isHere
+      FROM cns_sessions WHERE patient_id = ${patientId} AND deleted_at IS NULL`;
+    type Session = (typeof sessions)[number];
+    const isActOf = ({ code, dateOfService }: CnsCodeLine, { acte, date }: Session) =>
+      code === acte && dateOfService === date;
+    const isOn = (lines: readonly CnsCodeLine[], session: Session) =>
+      lines.some((line) => isActOf(line, session));
+
+    const added = after.filter(
+      (line) => !before.some((old) => old.code === line.code && old.dateOfService === line.dateOfService),
+    );
+    const billed = sessions.filter((session) => !session.isHere && isOn(added, session));
+    const others = added.filter((line) => !billed.some((session) => isActOf(line, session)));
+    // The code or the day of a session's line may have been put right. It still bills the session.
+    const isLike = (lines: readonly CnsCodeLine[], { acte, date }: Session) =>
+      lines.some(({ code, dateOfService }) => code === acte || dateOfService === date);
+    const isFreed = (session: Session) =>
+      isOn(before, session)
+        ? !isOn(after, session) && !isLike(others, session)
+        : isLike(before, session) && !isLike(after, session);
+    const freed = sessions.filter((session) => session.isHere && isFreed(session));
+    if (freed.length) {
+      db.run`
+        UPDATE cns_sessions SET private_invoice_id = NULL, updated_at = datetime('now')
+        WHERE id IN ${sql.list(freed.map(({ id }) => id))}`;
+      announce('healthnet', doctor, { patientId });
+    }
+    return { freed: freed.map(({ id }) => id), billed: billed.map(({ id }) => id) };
   },
 };
 
