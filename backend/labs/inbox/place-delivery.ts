@@ -47,7 +47,8 @@ export function placeDelivery(
   const { scope } = posted;
   const found = findRegiboxReceipt(db, posted);
   if (found && !(placing.silent && found.gone)) {
-    if (!scope.provisional && !found.isSettled) recordRegiboxReceipt(db, posted, found.rootId, found.gone);
+    if (!scope.provisional && !found.isSettled)
+      recordRegiboxReceipt(db, posted, found.rootId, found.gone ? found : undefined);
     if (!found.gone) markSeen(db, posted, found.rootId);
     return { id: found.rootId, changed: false };
   }

@@ -41,17 +41,18 @@ const personOf = (db: Database, person: string | null, patientId: number | null)
     ? person
     : (db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ?? null);
 
+/** `gone`: somebody has deleted this result, which was for that person. */
 export function recordRegiboxReceipt(
   db: Database,
   { receipt, scope }: Delivery,
   rootId: number,
-  gone = 0,
+  gone?: Pick<Recipient, 'person'>,
 ): void {
   const { origin, stem, pdf, xml, pdfSize, xmlSize } = receipt;
   db.run`INSERT OR REPLACE INTO regibox_receipts
-      (origin, stem, pdf, xml, root_id, provisional_base, pdf_size, xml_size, gone)
+      (origin, stem, pdf, xml, root_id, provisional_base, pdf_size, xml_size, gone, person)
     VALUES (${origin}, ${stem}, ${pdf}, ${xml}, ${rootId}, ${scope.provisional ? scope.base : null},
-      ${pdfSize}, ${xmlSize}, ${gone})`;
+      ${pdfSize}, ${xmlSize}, ${gone ? 1 : 0}, ${gone?.person})`;
 }
 
 export function finishReceipt(db: Database, delivery: Delivery, rootId: number): void {

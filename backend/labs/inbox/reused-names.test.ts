@@ -172,8 +172,8 @@ const cases: Record<string, [run: (inbox: Inbox) => void, stored: string[]]> = {
     ({ post, half, remove }) => {
       const sheet = half('A', 'pdf');
       remove(post(sheet, undefined, { name: 'a', matricule: matricules.A })!);
-      post(sheet, undefined, { name: 'b', matricule: matricules.B });
       post(sheet, undefined, { name: 'a', matricule: matricules.A, folder: 'D:\\copy' });
+      post(sheet, undefined, { name: 'b', matricule: matricules.B });
     },
     ['B: A'],
   ],
