@@ -73,9 +73,9 @@ export function refuseGoneSources(
   for (const source of sources) {
     const kind = kindOf(source);
     if (kind?.isOpen(db, source, patientId)) {
-      const known = correctedId ? undefined : source.latestInvoiceId;
-      const latest = known === undefined ? 0 : (kind.latestInvoice?.(db, source) ?? 0);
-      if (latest > (known ?? 0)) refuse('source_gone', { source: nameOf(source), invoiceId: latest });
+      const { latestInvoiceId: known = Infinity } = source;
+      const invoiceId = kind.latestInvoice?.(db, source) ?? 0;
+      if (invoiceId > known && !correctedId) refuse('source_gone', { source: nameOf(source), invoiceId });
       continue;
     }
     const invoiceIds = db.all<{ id: number }>`

@@ -30,27 +30,24 @@ export async function isServedByService(server: string, hold: HoldServer): Promi
 
 /** Waits for the service, unless Windows says that it has ended: until then, the user sees no window. */
 async function comesToServe(server: string): Promise<boolean> {
-  const waiting = { isOver: false };
-  void isServiceDown(waiting).then((isDown) => {
-    waiting.isOver ||= isDown;
-  });
-  for (const end = Date.now() + SERVICE_MS; !waiting.isOver && Date.now() < end; await wait(50)) {
-    if (readHandOver(server).phase !== 'complete') continue;
-    waiting.isOver = true;
-    return true;
-  }
-  waiting.isOver = true;
+  const over = new AbortController();
+  const serves = untilItServes(server, over.signal);
+  const isDown = untilItIsDown(over.signal).then(() => false);
+  return Promise.race([serves, isDown]).finally(() => over.abort());
+}
+
+async function untilItServes(server: string, over: AbortSignal): Promise<boolean> {
+  for (const end = Date.now() + SERVICE_MS; !over.aborted && Date.now() < end; await wait(50))
+    if (readHandOver(server).phase === 'complete') return true;
   return false;
 }
 
 /** One reading isn't enough: it may fall between the computer's start and the service's. */
-async function isServiceDown(waiting: { readonly isOver: boolean }): Promise<boolean> {
-  for (let readings = 0; !waiting.isOver; await wait(1000)) {
+async function untilItIsDown(over: AbortSignal): Promise<void> {
+  for (let readings = 0; !over.aborted && readings < 5; await wait(1000)) {
     const { state } = await readServiceStatus('serviceClient');
     readings = state && downStates.includes(state) ? readings + 1 : 0;
-    if (readings === 5) return true;
   }
-  return false;
 }
 
 /** In these, the service doesn't come up by itself. */
