@@ -1,5 +1,5 @@
 import { createReadStream, existsSync, mkdirSync } from 'node:fs';
-import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from '../../core/files.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -8,7 +8,14 @@ import type { Payload } from '../payload.ts';
 import type { BackupSpace, RemoteBackupEntry } from './space.ts';
 
 const TOP = 'vuzo-backups';
-const namesIn = (folder: string) => (existsSync(folder) ? readdir(folder) : []);
+
+/** Restores read here in the back end's own process, which mustn't stop while a drive hangs. */
+const isThere = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
+const namesIn = async (folder: string) => ((await isThere(folder)) ? readdir(folder) : []);
 
 /** A hash: the key itself also opens the remote space, and drives get lost. */
 const spaceName = (secretPublicKey: string) => sha256Hex(secretPublicKey).slice(0, 16);
@@ -16,11 +23,7 @@ const spaceName = (secretPublicKey: string) => sha256Hex(secretPublicKey).slice(
 /** Returns the root that holds a key's backups, if it is this folder, or the one above a chosen "vuzo-backups". */
 export async function findBackupRoot(folder: string, secretPublicKey: string): Promise<string | null> {
   const root = basename(folder) === TOP ? dirname(folder) : folder;
-  const isThere = stat(join(root, TOP, spaceName(secretPublicKey))).then(
-    () => true,
-    () => false,
-  );
-  return (await isThere) ? root : null;
+  return (await isThere(join(root, TOP, spaceName(secretPublicKey)))) ? root : null;
 }
 
 /** A space in the backups folder or on a drive: "ROOT/vuzo-backups/SPACE/{databases,documents}". */
@@ -33,7 +36,7 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
   let cleaned: Promise<void> | undefined;
 
   /** Without this, a drive that was pulled or swapped would read as one that lacks the file. */
-  const requireRoot = () => existsSync(top) || refuse('backup_drive_missing');
+  const requireRoot = async () => (await isThere(top)) || refuse('backup_drive_missing');
 
   async function prepare(): Promise<void> {
     if (!existsSync(root)) refuse('backup_drive_missing');
@@ -52,14 +55,14 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
       await rename(partial, path);
     } catch (error) {
       await rm(partial, { force: true }).catch(() => {});
-      requireRoot();
+      await requireRoot();
       throw error;
     }
   }
 
   async function get(path: string) {
-    requireRoot();
-    return existsSync(path) ? createReadStream(path, { highWaterMark: 2 ** 20 }) : null;
+    await requireRoot();
+    return (await isThere(path)) ? createReadStream(path, { highWaterMark: 2 ** 20 }) : null;
   }
 
   return {
@@ -93,7 +96,7 @@ export function folderSpace(root: string, secretPublicKey: string): BackupSpace 
     getBackup: (id) => get(join(databases, id)),
     removeBackup: (id) => rm(join(databases, id), { force: true }),
     async listDocuments() {
-      if (!existsSync(root)) refuse('backup_drive_missing');
+      if (!(await isThere(root))) refuse('backup_drive_missing');
       const folders = (await namesIn(documents)).filter((name) => /^[\da-f]{2}$/.test(name));
       const sizes = new Map<string, number>();
       for (const folder of folders)
