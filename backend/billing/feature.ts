@@ -7,6 +7,7 @@ import { accountsOperations } from './accounts/accounts-operations.ts';
 import { bankOperations } from './bank/bank-operations.ts';
 import { startPublishedIndexes, takeOverPublishedIndexes } from './codes/cns-indexes.ts';
 import { labAnalysesInUse } from './codes/nomenclature.ts';
+import { removePhysiciansCodes } from './codes/own-codes.ts';
 import { customInvoiceOperations } from './custom/custom-invoice-operations.ts';
 import { seedDemo } from './demo/demo.ts';
 import { estimateOperations } from './estimates/estimate-operations.ts';
@@ -54,6 +55,7 @@ export const billing = defineFeature({
     }),
     ...exchangedInvoices,
   ],
+  hooks: [removePhysiciansCodes],
   start: startPublishedIndexes,
   changes: ['invoices', 'codes', 'payers', 'customInvoices'],
 });

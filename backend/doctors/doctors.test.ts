@@ -50,6 +50,14 @@ test('a doctor is added once, with his own chat token, and his name follows what
   expect(getDoctorRow(db)).toMatchObject({ name: 'Anna', health_id: '1234567' });
 });
 
+test.each([
+  [{ specialty: 21 }, '3.12,3.06a,3.06b,CP8'],
+  [{ specialty_text: 'Diététique' }, null],
+])('a new doctor has the codes of his profession: %j', (speciality, codes) => {
+  createDoctor(doctor, { ...anna, ...speciality });
+  expect(databaseOf(doctor).value`SELECT group_concat(code ORDER BY id) FROM cns_codes`).toBe(codes);
+});
+
 test('a removed doctor leaves the list without his keys, and finds his data when he is added again', () => {
   createDoctor(doctor, anna, { keys: { privateKey: 'key', cert: 'cert' } });
   const db = databaseOf(doctor);

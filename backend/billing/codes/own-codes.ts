@@ -1,7 +1,10 @@
 import type { OwnCode } from '#shared/billing/codes/code-tables.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { onHook } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
+import { getDoctorRow } from '../../doctors/doctors.ts';
 
 export interface OwnCodeRow extends OwnCode {
   id: number;
@@ -40,6 +43,15 @@ export function deleteOwnCode({ db, doctor }: DoctorData, code: string): void {
   db.run`DELETE FROM cns_codes WHERE code = ${code}`;
   announce('codes', doctor);
 }
+
+/** Every new database has these: reports that only physicians write, and the first class of a hospital. */
+const physiciansCodes = ['3.12', '3.06a', '3.06b', 'CP8'];
+
+export const removePhysiciansCodes = onHook('doctor-created', (db) => {
+  if (!isDietitianDoctor(getDoctorRow(db)!)) return;
+  // The database may be an earlier one of his, with codes that he has made his own.
+  db.run`DELETE FROM cns_codes WHERE code IN ${sql.list(physiciansCodes)} AND changed_at IS added_at`;
+});
 
 /** A named list of codes; `readTemplateCodes` reads its `codes`. */
 export interface CodeTemplate {

@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
-import { addOwnCode, deleteOwnCode, listOwnCodes, saveCodeTemplate } from '../codes/own-codes.ts';
+import { addOwnCode, saveCodeTemplate } from '../codes/own-codes.ts';
 import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/bank-accounts.ts';
 import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';
 import { addOtherPayer } from '../payers/payers.ts';
@@ -47,9 +47,8 @@ function openAccounts(here: DoctorData, [forCns, forPatients]: [string, string])
   here.db.run`UPDATE doctors SET bank_details = ${printed} WHERE id = ${currentDoctorId(here.db)}`;
 }
 
-/** What a dietitian's patients pay themselves, in place of the reports that physicians write. */
+/** What a dietitian's patients pay themselves. */
 function priceServices(here: DoctorData): void {
-  for (const { code } of listOwnCodes(here.db)) deleteOwnCode(here, code);
   const services = {
     PRIVE: ['Consultation sans ordonnance', '65,00'],
     MENU: ['Plan alimentaire de quatre semaines', '45,00'],
