@@ -146,5 +146,7 @@ export const healthnet = defineFeature({
 /** A dietitian's new invoice is a dialog of its own. */
 function useOpenInvoice() {
   const openModal = useHealthNetModal();
-  return useIsHealthNetDoctor() ? (patientId?: number) => openModal('invoice', { patientId }) : undefined;
+  return useIsHealthNetDoctor()
+    ? (patientId?: number, day?: string) => openModal('invoice', { patientId, day })
+    : undefined;
 }

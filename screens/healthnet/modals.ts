@@ -13,9 +13,9 @@ export interface InvoiceOptions {
   ordonnanceId?: number;
   /** Lines that stay as they are, such as refused sessions. Only their payment is asked. */
   lines?: readonly CnsCodeLine[];
-  /** Only services that the CNS doesn't know. */
+  /** Only services that the CNS doesn't know, of the given day. */
   isPrivate?: boolean;
-  /** The day of the services. Otherwise the user chooses it. */
+  /** The day of the services, today by default. */
   day?: string;
   /** The newest invoice that the caller knew. A later one of the patient bills the same visit. */
   latestInvoiceId?: number;

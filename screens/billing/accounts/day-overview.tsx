@@ -166,8 +166,11 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
                       onList={() => setListed(row.patient)}
                       onInvoice={() =>
                         openDialog
-                          ? openDialog(row.patient.id)
-                          : openPaymentModal({ flow: 'invoice', state: { patientId: row.patient.id } })
+                          ? openDialog(row.patient.id, day)
+                          : openPaymentModal({
+                              flow: 'invoice',
+                              state: { patientId: row.patient.id, visitDay: day },
+                            })
                       }
                     />
                   ))}

@@ -1,6 +1,7 @@
 import { extensionPoint, useExtensions } from '../../shell/extensions.tsx';
 
-type OpenInvoice = (patientId?: number) => void;
+/** The day is that of the visit, today if none is given. */
+type OpenInvoice = (patientId?: number, day?: string) => void;
 
 /** How an invoice begins for doctors who bill in another way. For all others the hook returns nothing. */
 export const newInvoiceDialogs = extensionPoint<{ useOpen(): OpenInvoice | undefined }>();

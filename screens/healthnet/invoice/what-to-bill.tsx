@@ -37,7 +37,7 @@ export function WhatToBill({ patientId, options, billed, onChange, onInvoice, on
   const today = useToday();
   const patient = useAnswer('get-healthnet-patient', { patientId });
   const configured = useAnswer('get-healthnet-config', {});
-  const { isPrivate, day, onMemoCreated } = options;
+  const { isPrivate, onMemoCreated } = options;
   return (
     <Answered by={patient}>
       {(data) => {
@@ -78,7 +78,7 @@ export function WhatToBill({ patientId, options, billed, onChange, onInvoice, on
                 courses={data.ordonnances}
                 withActs={!isPrivate}
                 day={billed.day}
-                onDay={day ? undefined : (chosen) => onChange({ ...billed, day: chosen })}
+                onDay={isPrivate ? undefined : (chosen) => onChange({ ...billed, day: chosen })}
                 chosen={billed.services}
                 onChoose={(services) => onChange({ ...billed, services })}
               />

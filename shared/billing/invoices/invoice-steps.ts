@@ -23,7 +23,7 @@ export interface InvoiceStepState {
   calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };
   /** From the queue: the newest of all invoices that its user knew. A later one of the patient bills the same visit. */
   latestInvoiceId?: number;
-  /** From the queue: the day of the visit, which may be billed later. */
+  /** The day of the visit, which may be billed later. */
   visitDay?: string;
   v2?: boolean;
   econnector?: boolean;
