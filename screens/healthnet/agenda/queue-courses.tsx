@@ -1,4 +1,4 @@
-import { Button, Group, Stack } from '@mantine/core';
+import { Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { QueueVisit, Visit } from '../../agenda/visit-points.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -40,10 +40,16 @@ function PrivateInvoiceButton({ patientId, day }: Visit) {
   const { latestInvoiceId } = summary;
   const options = { patientId, latestInvoiceId, isPrivate: true, day: day < today ? day : today };
   return (
-    <div>
+    <Group gap="sm">
       <Button size="compact-sm" variant="light" onClick={() => openModal('invoice', options)}>
         {t('healthNet.sessions.privateInvoice', 'Facturer au patient')}
       </Button>
-    </div>
+      <Text size="sm" c="dimmed">
+        {t(
+          'healthNet.course.ownActs',
+          'Pour vos propres actes, hors CNS. Tout autre acte se saisit ci-dessous.',
+        )}
+      </Text>
+    </Group>
   );
 }
