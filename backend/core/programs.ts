@@ -4,23 +4,30 @@ import { join } from 'node:path';
 export interface Outcome {
   /** The exit code, or null if the program didn't start or was ended. */
   code: number | null;
+  isMissing: boolean;
   isTimedOut: boolean;
   stdout: string;
   stderr: string;
 }
 
 /** Runs a program without a shell, and never rejects: a failed run may have done part of its work. */
-export const runProgram = (program: string, args: string[], timeout: number): Promise<Outcome> =>
+export const runProgram = (
+  program: string,
+  args: readonly string[],
+  timeout: number,
+  env: Record<string, string> = {},
+): Promise<Outcome> =>
   new Promise((resolve) => {
     execFile(
       program,
       args,
-      { timeout, maxBuffer: 64 * 2 ** 20, windowsHide: true },
+      { timeout, env: { ...process.env, ...env }, maxBuffer: 64 * 2 ** 20, windowsHide: true },
       (error, stdout, stderr) => {
         const isTimedOut = error?.killed === true;
         const problem = isTimedOut ? `timed out after ${timeout} ms` : (error?.message ?? '');
         resolve({
           code: error ? (typeof error.code === 'number' ? error.code : null) : 0,
+          isMissing: error?.code === 'ENOENT',
           isTimedOut,
           stdout,
           stderr: stderr || problem,

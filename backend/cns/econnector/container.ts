@@ -1,8 +1,8 @@
-import { execFile } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { release } from 'node:os';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
+import { runProgram } from '../../core/programs.ts';
 import { refuse } from '../../core/refusal.ts';
 import { sha256Hex } from '../../core/sha256.ts';
 import { getMachineInformation } from '../../workstation/workstation.ts';
@@ -137,36 +137,20 @@ async function mustRun(
   env = {},
   failure: 'wsl_failed' | 'docker_failed' | 'econnector_command_failed' = 'econnector_command_failed',
 ): Promise<void> {
-  const { ok, exitCode, isTimedOut, output } = await run(program, options, env, 25 * 60);
+  const { ok, code, isTimedOut, output } = await run(program, options, env, 25 * 60);
   if (ok) return;
-  console.error(`[econnector] ${program} ${options[0]} ended with ${exitCode}:`, output);
+  console.error(`[econnector] ${program} ${options[0]} ended with ${code}:`, output);
   if (isTimedOut) refuse('load_silent');
   // Windows gives its own codes as the program's, or writes them into its message.
-  const codes = `${(exitCode >>> 0).toString(16)} ${output.toLowerCase()}`;
+  const codes = `${((code ?? 0) >>> 0).toString(16)} ${output.toLowerCase()}`;
   if (/^4c7 |800704c7/.test(codes)) refuse('uac_declined');
   if (codes.includes('80370102') || (await getMachineInformation()).virtualization === 'switched off')
     refuse('virtualization_disabled');
   refuse(failure, { reason: output.slice(-300) });
 }
 
-function run(program: string, options: readonly string[], env = {}, seconds = 20) {
-  const how = { env: { ...process.env, ...env }, timeout: seconds * 1000, windowsHide: true };
-  return new Promise<{
-    ok: boolean;
-    isMissing: boolean;
-    isTimedOut: boolean;
-    exitCode: number;
-    output: string;
-  }>((resolve) =>
-    execFile(program, options, how, (error, stdout, stderr) =>
-      resolve({
-        ok: !error,
-        isMissing: error?.code === 'ENOENT',
-        isTimedOut: error?.killed === true,
-        exitCode: Number(error?.code) || 0,
-        // WSL writes UTF-16.
-        output: (stdout + stderr).replaceAll('\0', '').trim(),
-      }),
-    ),
-  );
+async function run(program: string, options: readonly string[], env = {}, seconds = 20) {
+  const { stdout, stderr, ...outcome } = await runProgram(program, options, seconds * 1000, env);
+  // WSL writes UTF-16.
+  return { ...outcome, ok: outcome.code === 0, output: (stdout + stderr).replaceAll('\0', '').trim() };
 }
