@@ -227,13 +227,13 @@ export const importOperations = {
     },
   }),
 
-  /** For an import of only some of the patients. */
+  /** For an import of only some of the patients: one of them, or all that a search finds. */
   'choose-import-people': operation('computer', {
     needs,
-    input: { q: text(''), isTaken: flag },
-    async run({ q, isTaken }, call) {
+    input: { id: rowId.optional(), q: shortText.default(''), isTaken: flag },
+    async run({ isTaken, ...whom }, call) {
       requireNoRun();
-      choosePeople(await openReview(call), q, isTaken);
+      choosePeople(await openReview(call), whom, isTaken);
       announce('imports', null);
     },
   }),

@@ -18,7 +18,7 @@ export function ChoosePeopleDialog({
 }) {
   const { t } = useTranslation();
   const { people, typed, field } = usePeopleSearch('all');
-  const choose = useAction('answer-import-person');
+  const choose = useAction('choose-import-people');
   const chooseAll = useAction('choose-import-people');
   return (
     <Dialog size="wide" title={t('imports.choosePeople', 'Choisir les patients')} onClose={onClose}>
@@ -60,9 +60,7 @@ export function ChoosePeopleDialog({
                     label={name}
                     disabled={!canCome}
                     checked={choice !== 'leave'}
-                    onChange={(event) =>
-                      choose.mutate({ id, choice: event.currentTarget.checked ? null : 'leave' })
-                    }
+                    onChange={(event) => choose.mutate({ id, isTaken: event.currentTarget.checked })}
                   />
                 </Table.Td>
                 <Table.Td>{printedDay(birthDate)}</Table.Td>

@@ -4,8 +4,8 @@ import { Database, sql } from '../../core/database.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { insertImportedPatient } from '../../patients/patients.ts';
 import type { SourcePerson } from '../source.ts';
-import { answerPerson } from './answers.ts';
-import { readPersonPlans, startPlan, storePersonPlans } from './plan-store.ts';
+import { answerPerson, choosePeople } from './answers.ts';
+import { type PersonPlan, readPersonPlans, startPlan, storePersonPlans } from './plan-store.ts';
 import { wholeExport } from './request.ts';
 
 test('a number that is typed for somebody counts at all doctors where he becomes a new patient', () => {
@@ -41,4 +41,37 @@ test('a number that is typed for somebody counts at all doctors where he becomes
   answerPerson(db, 3, 'new');
   expect(numbers()).toEqual([number, number, number, asNew.matricule]);
   expect(() => answerPerson(db, 4, `number:${number}`)).toThrow('patient_number_taken');
+});
+
+test('choosing one card of a person takes all of them, and what was answered about her', () => {
+  testPractice();
+  const db = new Database(':memory:');
+  startPlan(db, wholeExport([], {}), []);
+  const add = (reference: string, surname: string, proposal: PersonPlan['proposal']) =>
+    storePersonPlans(db, DoctorCode.from('30000003'), [
+      {
+        person: { reference, card: { surname, name: 'Léa' } } as SourcePerson,
+        asNew: { surname, matricule: '1985071400000' },
+        proposal,
+        candidates: [],
+        isRenumbered: false,
+      },
+    ]);
+  add('1', 'Weber', { kind: 'new', card: {} });
+  add('2', 'Thill', { kind: 'join', reference: '1' });
+  add('3', 'Ries', null);
+  answerPerson(db, 3, 'number:1985071412345');
+  const decisions = () => readPersonPlans(db, sql`1`, 10).map(({ proposal, answer }) => answer ?? proposal);
+
+  choosePeople(db, { q: '' }, false);
+  expect(decisions()).toMatchObject(Array(3).fill({ kind: 'leave' }));
+  choosePeople(db, { q: 'thill' }, true);
+  expect(decisions()).toMatchObject([{ kind: 'new' }, { kind: 'join' }, { kind: 'leave' }]);
+  choosePeople(db, { id: 1 }, false);
+  choosePeople(db, { id: 3 }, true);
+  expect(decisions()).toMatchObject([
+    { kind: 'leave' },
+    { kind: 'leave' },
+    { kind: 'new', card: { matricule: '1985071412345' } },
+  ]);
 });

@@ -6,7 +6,7 @@ import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, findNearDuplicatePatients, type PatientCard } from '../../patients/patients.ts';
 import { attachTo } from './plan-people.ts';
-import { type Decision, readPersonPlans, readPlanRequest, type StoredPlan } from './plan-store.ts';
+import { type Decision, readPersonPlans, readPlanRequest, type StoredPlan, skipped } from './plan-store.ts';
 
 /**
  * Keeps what the user decided about a person: "new", "number:1985071412345" for a new patient with that number, "leave",
@@ -29,19 +29,26 @@ export function answerPerson(db: Database, id: number, choice: string | null): v
 /** The same for everybody about whom the question is still open. */
 export function answerOpenQuestions(db: Database, choice: 'new' | 'leave'): void {
   db.transaction(() => {
-    const open = readPersonPlans(db, sql`proposal IS NULL AND answer IS NULL`, Number.MAX_SAFE_INTEGER);
+    const open = readPersonPlans(db, sql`kind IS NULL`, Number.MAX_SAFE_INTEGER);
     for (const plan of open) keep(db, plan, choice);
   });
 }
 
-/** Takes everybody whom a search finds, or leaves them out. What the review knows of each of them stays. */
-export function choosePeople(db: Database, q: string, isTaken: boolean): void {
-  const skipped: Decision = { kind: 'leave', because: 'skipped' };
-  if (isTaken)
-    db.run`UPDATE plan_people SET answer = NULL WHERE answer ->> 'kind' = 'leave' AND ${foundBy(q)}`;
-  else
-    db.run`UPDATE plan_people SET answer = ${JSON.stringify(skipped)}
-      WHERE kind IS NOT 'leave' AND ${foundBy(q)}`;
+/**
+ * Takes somebody, or everybody whom a search finds, or leaves them out. Of somebody with several cards in the export, all
+ * go together. What was answered about him stays.
+ */
+export function choosePeople(
+  db: Database,
+  { id, q = '' }: { id?: number; q?: string },
+  isTaken: boolean,
+): void {
+  const leadingCard = sql`coalesce(coalesce(answer, proposal) ->> 'reference', reference)`;
+  const found = id === undefined ? foundBy(q) : sql`id = ${id}`;
+  const theirs = sql`${leadingCard} IN (SELECT ${leadingCard} FROM plan_people WHERE ${found})`;
+  db.run`UPDATE plan_people SET is_skipped = ${isTaken ? 0 : 1},
+    answer = iif(${isTaken} AND answer ->> 'kind' = 'leave', NULL, answer)
+    WHERE (kind IS 'leave') = ${isTaken} AND ${theirs}`;
 }
 
 /** Each word may stand in the name, the birth date or the number. */
@@ -52,7 +59,7 @@ export function foundBy(q: string): Sql {
 
 function keep(db: Database, plan: StoredPlan, choice: string | null): void {
   const decision = choice && decisionOf(db, plan, choice);
-  db.run`UPDATE plan_people SET answer = ${decision && JSON.stringify(decision)} WHERE id = ${plan.id}`;
+  db.run`UPDATE plan_people SET answer = ${decision && JSON.stringify(decision)}, is_skipped = 0 WHERE id = ${plan.id}`;
 }
 
 function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
@@ -60,13 +67,12 @@ function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
   const typed = typedNumber(choice);
   if (typed && !isNumberFree(db, plan, typed)) refuse('patient_number_taken');
   if (typed) return { kind: 'new', card: withNumber(plan, typed) };
-  const candidates = [...plan.candidates, ...lookalikesOf(plan)];
   if (choice === 'new') {
     const known = numberTypedElsewhere(db, plan);
     return { kind: 'new', card: known && isNumberFree(db, plan, known) ? withNumber(plan, known) : asNew };
   }
-  if (choice === 'leave') return { kind: 'leave', because: 'skipped' };
-  for (const candidate of candidates) {
+  if (choice === 'leave') return skipped;
+  for (const candidate of [...plan.candidates, ...lookalikesOf(plan)]) {
     if ('reference' in candidate) {
       if (choice === `card:${candidate.reference}`) return { kind: 'join', reference: candidate.reference };
     } else if (choice === `patient:${candidate.patientId}` && !candidate.isRemoved) {

@@ -12,6 +12,7 @@ import { choicesOf, type ImportRequest } from './request.ts';
 import type { Survey } from './survey.ts';
 
 export type Decision = PlannedPerson['decision'];
+export const skipped: Decision = { kind: 'leave', because: 'skipped' };
 
 /** Somebody who is, or may be, the person: a patient here, or another card of the export. */
 export type Candidate = { patientId: number; isRemoved: boolean } | { reference: string };
@@ -32,8 +33,9 @@ export function startPlan(db: Database, request: ImportRequest, newDoctors: read
   db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
     CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
     CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, is_renumbered INTEGER,
-      kind TEXT AS (coalesce(answer, proposal) ->> 'kind') STORED,
-      changes TEXT AS (coalesce(answer, proposal) ->> 'changes') STORED,
+      is_skipped INTEGER DEFAULT 0,
+      kind TEXT AS (iif(is_skipped, 'leave', coalesce(answer, proposal) ->> 'kind')) STORED,
+      changes TEXT AS (iif(is_skipped, NULL, coalesce(answer, proposal) ->> 'changes')) STORED,
       written_number TEXT AS (person ->> 'writtenNumber') STORED,
       name TEXT, folded TEXT, person TEXT, as_new TEXT, proposal TEXT, candidates TEXT, answer TEXT,
       UNIQUE (reference, doctor));
@@ -82,6 +84,8 @@ interface PlanRow {
   proposal: string | null;
   candidates: string;
   is_renumbered: 0 | 1;
+  /** The user has left him out. Who he is stays known. */
+  is_skipped: 0 | 1;
   answer: string | null;
 }
 
@@ -102,7 +106,7 @@ export function readPersonPlans(db: Database, where: Sql, most: number): StoredP
     proposal: row.proposal && JSON.parse(row.proposal),
     candidates: JSON.parse(row.candidates),
     isRenumbered: row.is_renumbered === 1,
-    answer: row.answer && JSON.parse(row.answer),
+    answer: row.is_skipped ? skipped : row.answer && JSON.parse(row.answer),
   }));
 }
 

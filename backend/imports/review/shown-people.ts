@@ -10,7 +10,7 @@ import { type Candidate, type Decision, readPersonPlans, type StoredPlan } from 
 
 const groups = {
   questions: sql`proposal IS NULL`,
-  open: sql`proposal IS NULL AND answer IS NULL`,
+  open: sql`kind IS NULL`,
   renumbered: sql`is_renumbered = 1`,
   withoutNumber: sql`written_number <> '' AND kind IN ('new', 'leave')`,
   changed: sql`changes <> '{}'`,
