@@ -115,9 +115,10 @@ test('when the server is killed, the workstation says so, keeps what was typed a
   await server.kill();
   await page.keyboard.sendCharacter(', fatigue');
   await isLost(page);
+  await page.keyboard.type(' le soir');
   await page.reload();
   await server.start();
-  await says(page, 'Toux grasse depuis hier, fatigue');
+  await says(page, 'Toux grasse depuis hier, fatigue le soir');
   await page.waitForSelector('::-p-text(Brouillon conservé)');
-  await says(await openRecord(server), 'Toux grasse depuis hier, fatigue');
+  await says(await openRecord(server), 'Toux grasse depuis hier, fatigue le soir');
 });

@@ -20,9 +20,11 @@ export function keepTypingUnderDialog(): () => void {
   if (!isTextField(field)) return () => {};
   // An impatient Enter must not send a form later on.
   const isText = ({ key }: KeyboardEvent) => key !== 'Enter' || field instanceof HTMLTextAreaElement;
-  const { replay, stop } = bufferKeys(
+  const { replay, replayAtOnce, stop, signal } = bufferKeys(
     (event) => !(event.target instanceof HTMLButtonElement) && isText(event),
   );
+  // A page that is reloaded or closed under the dialog saves what its fields hold.
+  window.addEventListener('beforeunload', () => replayAtOnce(field), { signal });
   return () =>
     void setTimeout(() => {
       field.focus({ preventScroll: true });
@@ -59,8 +61,15 @@ function bufferKeys(isBuffered: (event: KeyboardEvent) => boolean) {
     }
     stop();
   };
+  /** Types the keys into a field behind the dialog, which gets the focus back. */
+  const replayAtOnce = (field: HTMLElement) => {
+    const focused = document.activeElement;
+    field.focus({ preventScroll: true });
+    while (keys.length && document.activeElement === field && replayKey(keys.shift()!));
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true });
+  };
   window.addEventListener('keydown', onKeyDown, { capture: true, signal });
-  return { replay, stop, signal };
+  return { replay, replayAtOnce, stop, signal };
 }
 
 function isTyping({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
