@@ -2,7 +2,6 @@ import { useState } from 'react';
 import type { UpdateDownloadState } from '#shared/updates/state.ts';
 import { notifyError } from '../data/notifications.ts';
 import { makeRequest, useAction, useAnswer } from '../data/operations.ts';
-import { useInstallation } from '../shell/context.ts';
 
 const idle: UpdateDownloadState = { status: 'idle' };
 
@@ -13,8 +12,7 @@ const idle: UpdateDownloadState = { status: 'idle' };
  */
 export function useUpdate({ isDoctorListOpen = false } = {}) {
   const { data: ofComputer = idle } = useAnswer('get-update-state', {});
-  const { isServiceClient } = useInstallation();
-  const { data: awaited } = useAnswer('get-awaited-version', {}, { enabled: isServiceClient });
+  const { data: awaited } = useAnswer('get-awaited-version', {});
   const known: UpdateDownloadState = awaited ? { status: 'ready', version: awaited } : ofComputer;
   const version =
     known.status === 'failed' ? known.failure.version : known.status !== 'idle' && known.version;
