@@ -91,8 +91,7 @@ async function watchConnection<Answer>(
   }
 }
 
-const openAccount = () =>
-  queryClient.getQueryData<AnswerOf<'get-installation'>>(['get-installation', {}, null])?.doctor;
+const openAccount = () => knownAnswer('get-installation', {})?.doctor;
 
 /**
  * The doctor whose account the window has open. Answers are cached per doctor, and a late save can't land with
@@ -176,6 +175,13 @@ export const fetchAnswer = <Of extends Name>(
   input: InputOf<Of>,
   doctor?: string,
 ): Promise<AnswerOf<Of>> => queryClient.fetchQuery(question(name, input, doctor));
+
+/** The same without asking: undefined if nobody has asked yet. */
+export const knownAnswer = <Of extends Name>(
+  name: Of,
+  input: InputOf<Of>,
+  doctor?: string,
+): AnswerOf<Of> | undefined => queryClient.getQueryData(question(name, input, doctor).queryKey);
 
 const question = <Of extends Name>(name: Of, input: InputOf<Of>, doctor: string | undefined) => ({
   queryKey: [name, input, doctor ?? null],

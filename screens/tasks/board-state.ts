@@ -1,5 +1,5 @@
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { type AnswerOf, fetchAnswer, queryClient, useAnswer } from '../data/operations.ts';
+import { fetchAnswer, knownAnswer, useAnswer } from '../data/operations.ts';
 import { useHasPage } from '../shell/context.ts';
 
 export const BOARD = '/tasks';
@@ -25,12 +25,7 @@ export const usePatientTasks = (patientId: number) =>
 
 /** Reads them ahead of the record's page. The rail has asked already whether there is a board. */
 export const readPatientTasksAhead = (patientId: number, doctor: string | undefined): void => {
-  const board = queryClient.getQueryData<AnswerOf<'get-task-settings'>>([
-    'get-task-settings',
-    {},
-    doctor ?? null,
-  ]);
-  if (board?.settings.enabled)
+  if (knownAnswer('get-task-settings', {}, doctor)?.settings.enabled)
     void fetchAnswer('list-patient-tasks', { patientId, includeDone: true }, doctor).catch(() => {});
 };
 
