@@ -188,7 +188,11 @@ function OfOneDoctor({ of, isUndone }: { of: OfDoctor; isUndone: boolean }) {
   const { doctor, counts, known, people, missing, renumbered, notes } = of;
   const isEmpty = !people.new && !people.added && !known && !Object.keys(counts).length;
   const failed = missing.filter(({ hasFailed }) => hasFailed);
-  const left = missing.filter(({ hasFailed }) => !hasFailed);
+  // Those whom the user left out himself come last: they may be thousands.
+  const isWanted = ({ because }: OfDoctor['missing'][0]) => because === 'skipped';
+  const left = missing
+    .filter(({ hasFailed }) => !hasFailed)
+    .sort((one, other) => Number(isWanted(one)) - Number(isWanted(other)));
   const label = (because: string) => {
     const name = noteNames[because];
     return name ? t(name.key, name.french) : (refusalText(because) ?? because);

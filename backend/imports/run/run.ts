@@ -133,7 +133,7 @@ const countPlan = (plan: ImportPlan, doctor: DoctorCode, { signal }: RunTools) =
       const count = { people: 0, invoices: 0, patientIds: [] as number[] };
       for (const { person, decision } of plan.people(doctor)) {
         count.people++;
-        count.invoices += person.counts.invoices;
+        if (decision.kind !== 'leave') count.invoices += person.counts.invoices;
         if (decision.kind === 'attach') count.patientIds.push(decision.patientId);
         yield;
       }
