@@ -76,14 +76,17 @@ test('the review names what stays behind because its doctor wasn’t chosen', ()
   } as unknown as ImportSource;
   const leftOutOf = (choices: Partial<ImportChoices>) => {
     const staged = { db: new Database(':memory:'), found: { path: '', form: '', missing: [] } };
-    return surveyExport(staged, source, [{ ...everything, ...choices }], () => {}).leftOut.counts;
+    return surveyExport(staged, source, [{ ...everything, ...choices }], () => {}).leftOut;
   };
-  expect(leftOutOf({})).toEqual({});
-  expect(leftOutOf({ ownerIds: ['a'] })).toEqual({ 'written-by-others': 2, 'patient-of-nobody': 1 });
-  expect(leftOutOf({ ownerIds: ['a'], practice: [['a']] })).toEqual({
+  expect(leftOutOf({}).counts).toEqual({});
+  expect(leftOutOf({ ownerIds: ['a'] }).counts).toEqual({ 'written-by-others': 2, 'patient-of-nobody': 1 });
+  expect(leftOutOf({ ownerIds: ['a'], practice: [['a']] }).counts).toEqual({
     'written-by-others': 2,
     'patient-of-others': 2,
   });
+  // Thousands of records are one line for each patient.
+  people[0]!.written.b = 3000;
+  expect(leftOutOf({ ownerIds: ['a'] }).records).toMatchObject([{ count: 3000 }, {}]);
 });
 
 test('of a difficult practice nobody becomes somebody else, and each new patient gets a number of his own', async () => {

@@ -41,15 +41,6 @@ interface Listed<Because extends string> {
 /** How many of each reason are listed by name. */
 const MOST_LISTED = 2000;
 
-function list<Because extends string>(
-  { counts, records }: Listed<Because>,
-  { card }: SourcePerson,
-  { because, what, count }: { because: Because; what: string; count?: number },
-): void {
-  if (raise(counts, because, count) <= MOST_LISTED)
-    records.push({ name: fullName(card), because, what, ...(count && { count }) });
-}
-
 /** Converts every record once without writing it: what can't come over is known before the run. */
 export function surveyExport(
   staged: Staged,
@@ -64,7 +55,17 @@ export function surveyExport(
   const seen = new Set<string>();
   const taken = new Map<string, Taken>();
   const accounts = new Set<string>();
+  const listed: Partial<Record<string, number>> = {};
   let people = 0;
+  function list<Because extends string>(
+    { counts, records }: Listed<Because>,
+    { card }: SourcePerson,
+    { because, what, count }: { because: Because; what: string; count?: number },
+  ): void {
+    raise(counts, because, count);
+    if (raise(listed, because) <= MOST_LISTED)
+      records.push({ name: fullName(card), because, what, ...(count && { count }) });
+  }
   staged.db.script(`DROP TABLE IF EXISTS own_people; DROP TABLE IF EXISTS own_references;
     CREATE TABLE own_people (id INTEGER PRIMARY KEY, doctor INTEGER, person TEXT);
     CREATE TABLE own_references (person INTEGER, reference TEXT); BEGIN`);
