@@ -1,7 +1,7 @@
 import { ActionIcon, Text, UnstyledButton } from '@mantine/core';
 import { Calendar } from '@mantine/dates';
 import { IconPin, IconPinFilled } from '@tabler/icons-react';
-import { memo, type Ref, use, useDeferredValue } from 'react';
+import { memo, type Ref, use, useDeferredValue, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
@@ -84,6 +84,8 @@ const SmallMonth = memo(function SmallMonth({ day }: { day: string }) {
   const agenda = useAgendaView();
   const isWeek = useViewSlice(({ panel, view }) => panel === 'schedule' && view === 'week');
   const month = useViewSlice(({ browsedMonth }) => browsedMonth);
+  // Neither the next visit to the page nor the next morning begins in another month.
+  useEffect(() => () => agenda.set({ browsedMonth: null }), [agenda, day]);
   const isShown = (each: string) => (isWeek ? mondayOf(each) === mondayOf(day) : each === day);
   return (
     <Calendar
