@@ -20,7 +20,7 @@ import { pathStringsAt, rewriteAtPlaces } from '../core/path-places.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { doctorsOnHostOf, isAtThisComputer } from './discovery.ts';
-import { endProof, provenServer } from './proven-server.ts';
+import { endProof, provenServer, reachRestarting } from './proven-server.ts';
 import { EXECUTOR_HEADER, type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';
 import {
   AT_SERVER_HEADER,
@@ -32,6 +32,8 @@ import {
 } from './window-channel.ts';
 
 export interface Asking {
+  /** The window whose user makes the call, if any. */
+  window?: string | null;
   doctor: DoctorCode | null;
   password: string | null;
   executor?: string;
@@ -54,9 +56,11 @@ async function forward(
 ): Promise<unknown> {
   const { doctor } = asking;
   const isForComputer = isServiceClient() && (!doctor || operation.route.includes(' computer/'));
-  const { token, ...server } = await (isForComputer
-    ? provenWindowChannel()
-    : provenServer(doctor ?? refuse('no_doctor')));
+  const serverName = isForComputer ? WINDOW_CHANNEL : (doctor ?? refuse('no_doctor'));
+  const reach = () => (isForComputer ? provenWindowChannel() : provenServer(doctor!));
+  // Answers are refetched once the server is back, and background work tries again by itself.
+  const isSaving = asking.window && !operation.reads && !operation.route.startsWith('GET ');
+  const { token, ...server } = await (isSaving ? reachRestarting(serverName, reach) : reach());
   const { method, path, body } = requestOf(operation, await withServicePaths(operation, input));
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   const content = upload ? withInput(upload, body ?? '{}', headers) : body;
@@ -84,7 +88,7 @@ async function forward(
     // The upload was too large or broke off: the server is not to blame.
     if (error instanceof Refusal) throw error;
     const timedOut = error.name === 'AbortError';
-    if (!timedOut) endProof(isForComputer ? WINDOW_CHANNEL : doctor!);
+    if (!timedOut) endProof(serverName);
     console.error(`[client] ${operation.route} was not answered:`, error.message);
     throw new Refusal('server_unreachable', { timedOut });
   });

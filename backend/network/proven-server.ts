@@ -1,7 +1,8 @@
 import { Agent } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDoctorClientToken } from '../core/installation.ts';
-import { refuse } from '../core/refusal.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
 import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
 
 /**
@@ -71,6 +72,52 @@ export function provenServerAt(
 export function endProof(name: string): void {
   const proof = proofs.get(name);
   if (proof) proof.isOver = true;
+  lostAt.set(name, performance.now());
+}
+
+/** How long a change waits for a server that has just gone. */
+const RESTART_MS = 10_000;
+/** When each server's last connection was lost. */
+const lostAt = new Map<string, number>();
+const restarts = new Map<string, Promise<void>>();
+
+/**
+ * Reaches a server that may be restarting, as after an update. Nothing was sent yet, so the change isn't lost and can't
+ * be stored twice. All changes wait together, and go on in their order.
+ */
+export async function reachRestarting(
+  name: string,
+  reach: () => Promise<ProvenServer>,
+): Promise<ProvenServer> {
+  if (!restarts.has(name)) {
+    try {
+      return await reach();
+    } catch (error) {
+      if (!mayBeRestarting(name, error)) throw error;
+      if (!restarts.has(name))
+        restarts.set(
+          name,
+          untilBack(name, reach).finally(() => restarts.delete(name)),
+        );
+    }
+  }
+  await restarts.get(name);
+  return reach();
+}
+
+const mayBeRestarting = (name: string, error: unknown): boolean =>
+  error instanceof Refusal &&
+  error.code === 'server_unreachable' &&
+  performance.now() - (lostAt.get(name) ?? -Infinity) < RESTART_MS;
+
+async function untilBack(name: string, reach: () => Promise<ProvenServer>): Promise<void> {
+  const isAway = () =>
+    reach().then(
+      () => false,
+      (error) => mayBeRestarting(name, error),
+    );
+  do await wait(200);
+  while (await isAway());
 }
 
 async function prove(

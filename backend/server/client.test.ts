@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -150,6 +151,26 @@ test('a machine that takes over the server’s address is told neither token nor
   await close();
   await listen(port, 's3cret');
   expect(await ask()).toBe('data');
+});
+
+test('changes wait for a server that restarts, and arrive once and in their order', async () => {
+  const change = operation('PUT colour', { needs: 'user', input: { colour: z.string() }, run: () => null });
+  const save = (colour: string) =>
+    askPracticeServer(change, { colour }, { window: 'w', doctor, password: null });
+  await save('red');
+  const { port } = server.address() as AddressInfo;
+  await close();
+  told.length = 0;
+  const saves = [save('green'), save('blue')];
+  expect(await ask()).toBe('server_unreachable');
+  saves.push(save('yellow'));
+  await listen(port, 's3cret');
+  expect(await Promise.all(saves)).toEqual(['data', 'data', 'data']);
+  expect(told.flatMap((request) => /\{"colour":"(\w+)/.exec(request)?.[1] ?? [])).toEqual([
+    'green',
+    'blue',
+    'yellow',
+  ]);
 });
 
 test('a client leaves the parsing to the server, and shows its own long work', async () => {
