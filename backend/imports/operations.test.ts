@@ -67,6 +67,11 @@ test('an export’s tables are read with a filter for each column, and nothing w
     })),
   });
   await ask('load-import', { path: folder });
+  const mistyped = { ...requestFor(doctor), documentsFolder: `${folder}/nowhere` };
+  await expect(ask('review-import', { request: mistyped })).rejects.toMatchObject({
+    code: 'import_unreadable',
+    detail: { file: mistyped.documentsFolder },
+  });
   await ask('review-import', { request: requestFor(doctor) });
   const page = { table: 'patient', offset: 0, count: 10, filters: { Nom: 'ries', Prenom: 'P' } };
   const withoutPatients = await userWithout('patients.profile');

@@ -36,7 +36,9 @@ export const surveyStagedExport = (
   doctors: readonly ImportChoices[],
   { signal, report }: { signal?: AbortSignal; report(people: number): void },
 ): Promise<Survey> =>
-  readerProcess(signal).survey(stagingFile(), doctors, { report: (_, people) => report(people) });
+  readerProcess(signal)
+    .survey(stagingFile(), doctors, { report: (_, people) => report(people) })
+    .catch((error) => refuseUnreadable(error, doctors[0]?.documentsFolder ?? stagedExport().found.path));
 
 let isInUse = false;
 
