@@ -25,9 +25,10 @@ beforeAll(async () => {
         lines: Object.entries(acts).map(([code, count]) => ({ code, requested: count, authorized: count })),
       };
       const plan = Object.entries(acts).map(([code, count]) => ({ code, count }));
-      db.run`
-        INSERT INTO cns_ordonnances (patient_id, source, ordonnance_date, type_ordonnance, actes, status, reply)
-        VALUES (1, 'titre', ${prescribed}, 'TI', ${JSON.stringify(plan)}, 'ok', ${JSON.stringify(title)})`;
+      for (const patient of [1, 2])
+        db.run`
+          INSERT INTO cns_ordonnances (patient_id, source, ordonnance_date, type_ordonnance, actes, status, reply)
+          VALUES (${patient}, 'titre', ${prescribed}, 'TI', ${JSON.stringify(plan)}, 'ok', ${JSON.stringify(title)})`;
       addAgendaPatient(db, 11, 'Muller', 'Élise', 1);
       addAppointment(db, { id: 21, person: 1, patient: 11, day: today, minute: 0, length: 15 });
     });
@@ -70,7 +71,7 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
   });
 });
 
-test('another service is billed to the patient by keyboard alone', async () => {
+test('another service is billed to the patient by keyboard alone, while a session is recorded elsewhere', async () => {
   await page.goto(new URL('/calendar', page.url()).href);
   await see('1 / 6');
   await page.keyboard.press('F2');
@@ -79,6 +80,12 @@ test('another service is billed to the patient by keyboard alone', async () => {
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=dialog] input[type=checkbox]:focus');
   await page.keyboard.press('Space');
+  const other = await application.openPage('/patients/patient-search');
+  await other.waitForSelector('main input:focus');
+  await other.keyboard.type('thi\n');
+  await other.locator('main button ::-p-text(ZD11)').click();
+  await page.bringToFront();
+  await page.waitForSelector('[role=dialog] ::-p-text(Ordonnance du)');
   await page.keyboard.press('Enter');
   await page.waitForSelector('button:focus ::-p-text(Espèces)');
   await page.keyboard.press('Enter');

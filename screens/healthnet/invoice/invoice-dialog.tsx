@@ -44,8 +44,7 @@ export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClos
           onBack={!lines && !!invoiced && (() => setInvoiced(undefined))}
         />
       }
-      // The form that asks about the chosen services is gone at the payment.
-      isChanged={!lines && !!invoiced}
+      isChanged={Object.keys(billed.services).length > 0}
       onClose={isLocked ? undefined : onClose}
     >
       {!patientId && <ChoosePatient onChoose={setPatientId} />}

@@ -92,7 +92,8 @@ export function ServicesForm(props: Props) {
             <Form
               submit={t('invoiceStep1.toPayment', 'Passer au paiement')}
               isComplete={lines.length > 0 && lines.every(({ tarif }) => cents(tarif) > 0)}
-              isChanged={lines.length > 0}
+              // The dialog asks, also at the payment.
+              guard={false}
               beside={
                 <Text fz="lg" fw={600} me="sm">
                   {shownAmount(totalOf(lines))} €
