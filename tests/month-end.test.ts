@@ -3,11 +3,12 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { localDay, printedDay } from '#shared/dates.ts';
+import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
+const yesterday = addDays(localDay(), -1);
 const printer = testPrinter();
 let application: Application;
 let page: Page;
@@ -23,6 +24,7 @@ beforeAll(async () => {
       FROM (VALUES (1, 5000, 0, NULL), (2, 3000, 0, NULL), (2, 0, 7000, 2))`;
     db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
       VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"}]', 9000)`;
+    db.run`INSERT INTO consultation_data (patient_id, created_at, data) VALUES (3, ${`${yesterday} 10:00:00`}, '{"1":"Toux"}')`;
     db.close();
   });
   page = await application.openPage('/invoices/history');
@@ -87,4 +89,19 @@ test('an estimate is put right and printed, and its acts go on to an invoice', a
   expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*95,00.*Couronne en céramique/);
   await click('Facturer');
   await page.waitForSelector('input[value=DC1]');
+});
+
+test('a visit of another day that is billed from the day’s overview gets the date of that day', async () => {
+  await go('/misc/invoice-tracking');
+  await page.locator('[aria-label="Jour précédent"]').click();
+  await page.locator('main [aria-label="Nouvelle facture"]').click();
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('C1\n');
+  await page.waitForSelector('[role=dialog] [data-row="1"]');
+  await click('Passer au paiement', '[role=dialog] button');
+  await click('Non payé', '[role=dialog] button');
+  await page.waitForSelector('[role=dialog] iframe');
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  expect(db.value`SELECT data ->> '$[0].dateOfService' FROM invoices WHERE patient_id = 3`).toBe(yesterday);
+  db.close();
 });
