@@ -16,7 +16,7 @@ test.each([
   ['', 'a', 'b', null, 'a b'],
   ['a b', 'a X', 'a Y', null, 'a X Y'],
   ['a b', 'a', 'a B', null, 'a B'],
-  ['a b', 'Z', 'a B', null, 'Z a B'],
+  ['a b', 'Z', 'a B', null, 'Z B'],
   ['toux', 'toux-grasse', 'toux-grasse-et-fièvre', null, 'toux-grasse-et-fièvre'],
 ])('%j, changed to %j and to %j, becomes %j', (start, theirs, mine, merged, drafts = merged!) => {
   const versions = [start, theirs, mine].map((words) => words.replaceAll(' ', '\n')) as [

@@ -152,12 +152,26 @@ export function mergeTexts(start: string, theirs: string, mine: string): string 
 }
 
 /** The same for a text that nobody is asked about: where both changed a line, both versions stay. */
-export function mergeDrafts(start: string, theirs: string, mine: string): string {
-  return mergeLines(start, theirs, mine, (left, right) => {
+export function mergeDrafts(startText: string, theirText: string, myText: string): string {
+  return mergeLines(startText, theirText, myText, (theirs, mine, _, start) => {
+    const left = withoutRemoved(start, theirs, mine);
+    const right = withoutRemoved(start, mine, theirs);
     // What somebody typed on from the other's version holds it already.
     if (right.includes(left)) return right;
     return left.includes(right) ? left : mergeFixedDataTexts(left, right);
   })!;
+}
+
+/** One person's version without the lines that only the other one has changed or removed. */
+function withoutRemoved(startText: string, text: string, otherText: string): string {
+  const [start, lines] = [linesOf(startText), linesOf(text)];
+  const kept = new Set(
+    alignLines(start, linesOf(otherText)).map(({ before, after }) => after !== null && before),
+  );
+  const removed = alignLines(start, lines).map(
+    ({ before, after }) => before !== null && !kept.has(before) && after,
+  );
+  return lines.filter((_, index) => !removed.includes(index)).join('\n');
 }
 
 /** Some neighbouring lines of the starting text, from `start` up to `end`, and what one person put there. */
@@ -168,7 +182,7 @@ interface Hunk {
 }
 
 /** Decides about lines that both changed. Null makes the whole text a conflict. */
-type Settle = (theirs: string, mine: string, isInsertion: boolean) => string | null;
+type Settle = (theirs: string, mine: string, isInsertion: boolean, start: string) => string | null;
 
 function mergeLines(startText: string, theirText: string, myText: string, settle: Settle): string | null {
   const start = linesOf(startText);
@@ -194,8 +208,8 @@ function mergeLines(startText: string, theirText: string, myText: string, settle
     const [theirs, mine] = taken.map((hunks) => hunks.length > 0 && applied(start, place, hunks));
     if (!theirs || !mine) merged.push(...(theirs || mine || []));
     else {
-      const isInsertion = place.start === place.end;
-      const settled = together(theirs, mine, isInsertion) ?? settleLines(theirs, mine, isInsertion, settle);
+      const before = start.slice(place.start, place.end);
+      const settled = together(theirs, mine, !before.length) ?? settleLines(before, theirs, mine, settle);
       if (!settled) return null;
       merged.push(...settled);
     }
@@ -265,11 +279,11 @@ function together(
 }
 
 function settleLines(
+  start: readonly string[],
   theirs: readonly string[],
   mine: readonly string[],
-  isInsertion: boolean,
   settle: Settle,
 ): string[] | null {
-  const settled = settle(theirs.join('\n'), mine.join('\n'), isInsertion);
+  const settled = settle(theirs.join('\n'), mine.join('\n'), !start.length, start.join('\n'));
   return settled === null ? null : linesOf(settled);
 }

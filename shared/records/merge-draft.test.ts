@@ -9,12 +9,33 @@ const lines = (...names: string[]) =>
 test.each([
   ['texts', 'toux', 'toux\nfièvre', 'toux grasse', 'toux grasse\nfièvre'],
   ['texts typed at once', '', 'toux', 'fièvre', 'toux\nfièvre'],
+  [
+    'a text of which the other one changed my neighbouring line',
+    'toux\nrepos',
+    'eau',
+    'fièvre\nrepos',
+    'eau\nfièvre',
+  ],
   ['measures', '{"tai":"172"}', '{"tai":"172","pou":"60"}', '{"tai":"175"}', '{"pou":"60","tai":"175"}'],
   ['one measure taken twice', '', '{"poi":"70"}', '{"poi":"71"}', '{"poi":"70 / 71"}'],
   ['a measure that is typed on', '{"poi":"7"}', '{"poi":"70 / 7"}', '{"poi":"71"}', '{"poi":"70 / 71"}'],
   ['medicines', lines('A', 'B'), lines('A', 'B', 'C'), lines('B', 'D'), lines('B', 'C', 'D')],
   ['a medicine changed by both', lines('A'), lines('A1'), lines('A2'), lines('A1', 'A2')],
   ['medicines that were printed', lines('A', 'B'), lines(), lines('A', 'B', 'C'), lines('C')],
+  [
+    'a medicine that was printed while I was typing it',
+    lines('A', 'B_'),
+    lines('A'),
+    lines('A', 'B_'),
+    lines('A'),
+  ],
+  [
+    'a medicine that was printed, and the one that I am typing',
+    lines('A', 'B_'),
+    lines('A'),
+    lines('B_'),
+    '',
+  ],
 ])('%s', (_, start, theirs, mine, merged) => {
   expect(mergeDraft(start, theirs, mine)).toBe(merged);
 });

@@ -38,7 +38,7 @@ type Item = unknown;
 function mergeLists([start = [], theirs = [], mine = []]: Item[][]): string {
   const isIn = (items: readonly Item[], item: Item) =>
     items.some((each) => isSame(withoutMark(each), withoutMark(item)));
-  const added = mine.filter((item) => !isIn(start, item) || isTyped(item));
+  const added = mine.filter((item) => !isIn(start, item) || (isTyped(item) && isIn(theirs, item)));
   const kept = theirs.filter((item) => !isIn(added, item) && (isIn(mine, item) || !isIn(start, item)));
   const merged = [...kept, ...added];
   return merged.length
