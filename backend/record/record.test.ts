@@ -69,6 +69,32 @@ test('two people who save one draft at once store it once, and a late repetition
   expect(await save('Toux\nFièvre')).toMatchObject({ changes: 1 });
 });
 
+test('what is typed on after a lost answer goes into the stored visit, except what became a visit of its own', async () => {
+  const { ask, patientId } = withPatient();
+  const write = (text: string, base: string) =>
+    ask('update-auto-saving', { patientId, consultation_data_type_id: 2, text, base });
+  const save = (text: string) =>
+    ask('insert-consultation-data', { patientId, data: { 2: text }, drafts: { 2: text } });
+  const visits = async () =>
+    (await ask('get-consultation-data-by-patient-id', { patientId })).map(({ data }) => JSON.parse(data)[2]);
+  await write('Toux\nFièvre', '');
+  const { lastInsertRowid: id } = (await save('Toux\nFièvre'))!;
+  const saveOn = (text: string) => ask('add-drafts-to-consultation-data', { id, drafts: { 2: text } });
+  await write('Toux\nFièvre 39', '');
+  await saveOn('Toux\nFièvre 39');
+  await write('Repos', '');
+  await saveOn('Repos');
+  expect(await visits()).toEqual(['Toux\nFièvre 39\nRepos']);
+  expect(await ask('get-auto-savings-by-patient-id', { patientId })).toEqual([]);
+
+  await write('Contrôle', '');
+  await save('Contrôle');
+  await saveOn('Contrôle');
+  expect(await visits()).toEqual(['Contrôle', 'Toux\nFièvre 39\nRepos']);
+  await ask('delete-consultation-data', { id });
+  expect(await saveOn('Vaccin')).toEqual({ changes: 0 });
+});
+
 test('a draft that is typed on keeps what somebody else typed, and a saved visit takes only its own', async () => {
   const { ask, patientId, doctor } = withPatient();
   const changes: unknown[] = [];

@@ -16,6 +16,7 @@ import {
   updateConsultationDataTypes,
 } from './consultations.ts';
 import {
+  addDraftsToVisit,
   draftKeys,
   draftText,
   listDrafts,
@@ -36,13 +37,11 @@ import {
 const needs = 'patients.profile';
 
 const visit = { data: z.record(z.string(), z.unknown()).optional(), createdAt: localTime.nullish() };
-const drafts = {
-  /**
-   * The drafts that the visit was written from, by type. They go in the same transaction, so that a crash can't bring a
-   * saved visit back. What somebody else has typed since stays.
-   */
-  drafts: z.record(z.string(), z.string()).optional(),
-};
+/**
+ * The drafts that a visit is written from, by type. They go in the same transaction, so that a crash can't bring a saved
+ * visit back. What somebody else has typed since stays.
+ */
+const drafts = z.record(z.string(), z.string());
 const template = { consultation_data_type_id: field.rowId, name: field.filled, text: field.text('') };
 const typeId = field.whole.nullish();
 
@@ -74,7 +73,7 @@ export const consultationOperations = {
       accidentNr: optionalText,
       accidentDate: localTime.or(z.literal('')).nullish(),
       cnsOrdonnanceId: field.rowId.nullish().catch(null),
-      ...drafts,
+      drafts: drafts.optional(),
     },
     run: (input, call) =>
       call.once(() => {
@@ -89,14 +88,14 @@ export const consultationOperations = {
   /** `changes` is 0 if the consultation was deleted meanwhile. */
   'update-consultation-data': operation('PUT consultation-data/:id', {
     needs,
-    input: { id: field.rowId, ...visit, ...editInput, ...drafts },
-    run: ({ id, drafts, ...changes }, call) =>
-      call.db.transaction(() => {
-        const result = updateConsultationData(call, id, changes);
-        const patientId = call.db.value<number>`SELECT patient_id FROM consultation_data WHERE id = ${id}`;
-        if (patientId && drafts) takeVisitDrafts(call.db, patientId, changes.data, drafts);
-        return result;
-      }),
+    input: { id: field.rowId, ...visit, ...editInput },
+    run: ({ id, ...changes }, call) => updateConsultationData(call, id, changes),
+  }),
+  /** For what was typed on after a visit was stored whose answer got lost. `changes` is 0 if it was deleted meanwhile. */
+  'add-drafts-to-consultation-data': operation('POST consultation-data/:id/drafts', {
+    needs,
+    input: { id: field.rowId, drafts },
+    run: ({ id, drafts }, call) => addDraftsToVisit(call, id, drafts),
   }),
   'delete-consultation-data': operation('DELETE consultation-data/:id', {
     needs,

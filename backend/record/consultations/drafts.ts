@@ -1,6 +1,7 @@
 import {
   type Draft,
   normalizeConsultationData,
+  parseConsultationData,
   prescriptionDraftTypes,
 } from '#shared/records/consultations.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
@@ -9,6 +10,7 @@ import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { requirePatient } from '../patient-store.ts';
 import { getBmiFormula } from '../settings.ts';
+import { updateConsultationData } from './consultations.ts';
 import { draftHistory } from './draft-history.ts';
 import { draftMarks } from './draft-marks.ts';
 import { filedLines, noteFiled } from './filed-drafts.ts';
@@ -125,6 +127,30 @@ export function takeVisitDrafts(
   }
   for (const [typeId, text] of Object.entries(known))
     noteFiled(db, patientId, 'consultation_data_type_id', Number(typeId), text);
+}
+
+/** Drafts that another window has saved as a visit of their own meanwhile stay there. */
+export function addDraftsToVisit(
+  here: DoctorData,
+  id: number,
+  drafts: Readonly<Record<string, string>>,
+): { changes: number } {
+  const { db } = here;
+  return db.transaction(() => {
+    const visit = db.get<{ patientId: number; data: string }>`SELECT patient_id AS patientId, data
+      FROM consultation_data WHERE id = ${id} AND deleted_at IS NULL`;
+    if (!visit) return { changes: 0 };
+    const stored = parseConsultationData(visit.data);
+    const added = withoutSavedTexts(db, visit.patientId, drafts, drafts);
+    const texts = Object.entries(added).map(([typeId, text]) => [
+      typeId,
+      mergeDraft('', stored[Number(typeId)] ?? '', String(text), getBmiFormula(db)),
+    ]);
+    const data = Object.fromEntries(texts);
+    const result = updateConsultationData(here, id, { data, base: { data: stored } });
+    takeVisitDrafts(db, visit.patientId, data, drafts);
+    return result;
+  });
 }
 
 /** Leaves out what another window has saved from the same drafts since. */

@@ -42,8 +42,7 @@ export class RecordStore {
           ...{ patientId, text, base, attempt },
           consultation_data_type_id: typeId,
         }),
-      addConsultation: (data) =>
-        visits.add({ patientId, data, drafts: data, cnsOrdonnanceId: this.visitCourseId }),
+      addConsultation: (texts) => visits.add(texts, this.visitCourseId),
     });
     visits.watch(this.visit);
     this.fixed = new FixedTexts({
