@@ -11,6 +11,8 @@ export const top = join(import.meta.dirname, '..');
  * and this call never returns. Call `needBrowser` after the build, which produces the code that finds one.
  */
 export async function setUp() {
+  // All programs started from here inherit it; see package/start.sh.
+  process.env.MALLOC_ARENA_MAX ??= '2';
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     stop(`Vuzo needs Node.js 20.19 or later; this is ${process.versions.node}.`);

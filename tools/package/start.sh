@@ -12,4 +12,6 @@ if [ -n "$earlier" ]; then
   version=$earlier
 fi
 folder=$here/versions/$version
+# Linux would keep the memory of threads that have ended: 70 MB after a day's work.
+export MALLOC_ARENA_MAX="${MALLOC_ARENA_MAX:-2}"
 exec "$folder/node" --env-file="$folder/services.env" "$folder/dist/backend/main.mjs" "$@"
