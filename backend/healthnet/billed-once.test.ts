@@ -1,10 +1,11 @@
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { blankCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { memoState } from '#shared/healthnet/memo-state.ts';
 import { randomFrom } from '#shared/testing-random.ts';
-import { invoiceOf } from '../billing/testing.ts';
 import { Refusal } from '../core/refusal.ts';
 import { authorisedCourse } from './testing.ts';
 import { allowManyFiles, exchangePractice } from './testing-exchange.ts';
@@ -65,10 +66,23 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
         await ask('create-healthnet-memo', { ordonnanceId: id, sessionIds, mode: random(7) ? 'TP' : 'PD' });
       },
       invoice: async () => {
-        const { id, patient_id: patientId } = session();
-        const sources = [{ kind: 'healthnetSession', id }];
-        const invoice = { ...invoiceOf(['50,00']), patientId, sources, requestKey: `${invoiceIds.length}` };
+        const { patient_id: patientId } = session();
+        const held = db.all<{ id: number; acte: string; session_date: string }>`
+          SELECT * FROM cns_sessions WHERE patient_id = ${patientId} AND deleted_at IS NULL AND private_invoice_id IS NULL`;
+        const chosen = [...new Set([one(held), ...some(held).slice(0, 2)])];
+        const lines = chosen.map(({ acte, session_date }) => lineOf(acte, session_date));
+        const invoice = {
+          ...{ patient_id: patientId, data: writeClassicData(lines), totalAmount: totalOf(lines) },
+          ...{ sources: chosen.map(({ id }) => ({ kind: 'healthnetSession', id })) },
+          requestKey: `${invoiceIds.length}`,
+        };
         invoiceIds.push((await ask('add-facture-classique', invoice)).invoiceId);
+      },
+      correctInvoice: async () => {
+        const invoiceId = one(invoiceIds);
+        const before = db.value<string>`SELECT data FROM invoices WHERE id = ${invoiceId}`!;
+        const codes = some(readInvoiceData(before)!.lines);
+        await ask('update-invoice-codes', { invoiceId, codes, before });
       },
       deleteInvoice: () => ask('mark-invoices-as-deleted', { ids: [one(invoiceIds)] }),
       restoreInvoices: () => ask('remove-deleted-at-from-invoices', { ids: some(invoiceIds) }),
@@ -159,6 +173,11 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
   },
   60_000 + STEPS * 1000,
 );
+
+const lineOf = (code: string, dateOfService: string) => ({
+  ...blankCodeLine('1'),
+  ...{ code, dateOfService, tarif: '50,00' },
+});
 
 const daysAgo = (days: number) => addDays(localDay(), -days);
 
