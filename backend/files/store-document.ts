@@ -41,6 +41,7 @@ type Filing = Pick<NewDocument<unknown>, 'patient' | 'notify'>;
 
 /** A document whose bytes are on disk, and whose rows belong to the caller's transaction. */
 export interface PreparedDocument<Result = number> {
+  parts: readonly StoredPart[];
   /** Returns the root row's id, or what `place` returned. */
   insert(found?: Filing): Result;
   /** To be called after the transaction, whatever became of it: bytes that no row names are removed. */
@@ -86,6 +87,7 @@ export async function prepareDocument<Result = number>(
   }
   const insertRows = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);
   return {
+    parts,
     insert: (found) =>
       document.place ? document.place(parts, insertRows, found) : (insertRows(found) as Result),
     settle,

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { decode as decodeBmp } from 'bmp-ts';
 import sharp, { type Raw } from 'sharp';
 import { decodeText } from '#shared/text.ts';
+import { type PdfText, readPdfText } from '../../core/pdf-text.ts';
 import { serveProcess } from '../../core/process.ts';
 import { readEmbeddedPictures } from './embedded-pictures.ts';
 import { PICTURE_SIDE } from './file-answer.ts';
@@ -24,12 +25,8 @@ export interface PdfRequest {
   mostPictures: number;
 }
 
-export interface PdfContent {
-  /** Null if the document can't be opened. */
-  pageCount: number | null;
-  isProtected: boolean;
-  /** The pages that were read. */
-  pages: { page: number; text: string | null }[];
+/** A document that can't be opened has no text, and may still have pictures. */
+export interface PdfContent extends PdfText {
   pictures: (Picture & { page: number })[];
   /** The pages that were tried, and have no picture that can be given. */
   withoutPicture: number[];
@@ -38,7 +35,7 @@ export interface PdfContent {
 export const readerTasks = serveProcess({
   async pdf(path: string, request: PdfRequest): Promise<PdfContent> {
     const bytes = await readFile(path);
-    const text = await readPages(bytes, request);
+    const text = await readPdfText(bytes, { mostPages: request.mostTextPages, skip: request.skip });
     if (text.isProtected) return { ...text, pictures: [], withoutPicture: [] };
     const wanted = pagesToShow(text, request);
     const pictures: PdfContent['pictures'] = [];
@@ -73,29 +70,7 @@ export const readerTasks = serveProcess({
 
 const lineElements = 'p div br li tr td th h1 h2 h3 h4 h5 h6 blockquote pre section article'.split(' ');
 
-type Pages = Pick<PdfContent, 'pageCount' | 'isProtected' | 'pages'>;
-
-/** A document that can't be opened has no text, and may still have pictures. */
-async function readPages(bytes: Buffer, { mostTextPages, skip = [] }: PdfRequest): Promise<Pages> {
-  const { getDocument, PasswordException } = await import('pdfjs-dist/legacy/build/pdf.mjs');
-  try {
-    const pdf = await getDocument({ data: new Uint8Array(bytes), verbosity: 0 }).promise;
-    const pages: PdfContent['pages'] = [];
-    for (let number = 1; number <= pdf.numPages && pages.length < mostTextPages; number++) {
-      if (skip.includes(number)) continue;
-      const page = await pdf.getPage(number);
-      const { items } = await page.getTextContent();
-      const text = items.map((item) => ('str' in item ? item.str + (item.hasEOL ? '\n' : '') : '')).join('');
-      pages.push({ page: number, text: text.trim() || null });
-      page.cleanup();
-    }
-    return { pageCount: pdf.numPages, isProtected: false, pages };
-  } catch (error) {
-    return { pageCount: null, isProtected: error instanceof PasswordException, pages: [] };
-  }
-}
-
-function pagesToShow({ pageCount, pages }: Pages, { pictures, mostPictures }: PdfRequest): number[] {
+function pagesToShow({ pageCount, pages }: PdfText, { pictures, mostPictures }: PdfRequest): number[] {
   if (typeof pictures === 'object') return [...pictures];
   const withText = pages.filter(({ text }) => text);
   if (pictures === 'without text' && withText.length)

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { type Ask, askAs } from '../../app/testing.ts';
 import { filesRootOfDoctor, readDocument, storeDocument } from '../../files/files.ts';
@@ -116,6 +117,35 @@ test('never guesses a patient', async () => {
   ];
   for (const [files, fields] of cases) await post(files, fields);
   expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));
+});
+
+test('a PDF that is printed for somebody else isn’t filed with the XML that came later under its name', async () => {
+  const [anna, jos] = ['19900202123', '19621107543'].map(withCheckDigits) as [string, string];
+  here.db.run`UPDATE patients SET name = 'Jos', matricule = ${jos} WHERE id = 2`;
+  here.db
+    .run`INSERT INTO patients (surname, matricule, title, name, address) VALUES ('Weber', ${anna}, '', 'Anna', '')`;
+  const { xml } = resultFiles({ ...ANNA, matricule: anna, name: 'Anna' });
+  const printed = (surname: string, matricule = '') => resultFiles({ surname, matricule }).pdf;
+  const apart = [null, 5];
+  const cases: [pdf: Buffer, owners: (number | null)[]][] = [
+    [printed('THILL', jos.replace(/^(....)(....)(...)/, '$1 $2 $3 ')), apart],
+    [printed('Jos THILL 07.11.1962'), apart],
+    [printed('Dr Jos THILL, Anna WEBER', jos), [5]],
+    [printed('Culture'), [5]],
+    [Buffer.from('%PDF-1.4 cut off'), [5]],
+  ];
+  for (const [index, [pdf, owners]] of cases.entries()) {
+    const names = { fileName: `${index}.pdf`, xmlFileName: `${index}.xml` };
+    const at = { pdfModifiedAt: '2026-03-05T09:00:00', xmlModifiedAt: '2026-03-05T14:00:00' };
+    await post({ pdf }, { ...names, ...at });
+    await post(
+      { pdf, xml: Buffer.from(`${xml.toString('latin1')}<!-- ${index} -->`, 'latin1') },
+      { ...names, ...at },
+    );
+    const roots = here.db.all<{ patient_id: number | null }>`SELECT patient_id FROM files
+      WHERE parent_id IS NULL AND name LIKE ${`${index}.%`} ORDER BY id`;
+    expect([index, roots.map(({ patient_id }) => patient_id)]).toEqual([index, owners]);
+  }
 });
 
 test('a final result replaces the partial one and keeps what users chose, but never the reverse', async () => {

@@ -8,18 +8,20 @@ import type { RegiboxReceipt } from './receipts.ts';
  * old half is stored already: leaves it out, so that neither half is filed by what the other says.
  */
 export function withoutOldHalf(db: Database, delivery: Delivery): Delivery {
-  const { document, xml, scope } = delivery;
+  const { document, xml } = delivery;
   if (!document || !xml || delivery.isPatientFixed) return delivery;
-  if (isOldXml(db, delivery, document, xml))
-    return {
-      ...delivery,
-      xml: undefined,
-      metadata: metadataOf(undefined),
-      labKey: scope.origin,
-      patientId: null,
-    };
+  if (isOldXml(db, delivery, document, xml)) return documentOf(delivery);
   return isOldDocument(db, delivery, document, xml) ? { ...delivery, document: undefined } : delivery;
 }
+
+/** The document without what the XML says. */
+export const documentOf = (delivery: Delivery): Delivery => ({
+  ...delivery,
+  xml: undefined,
+  metadata: metadataOf(undefined),
+  labKey: delivery.scope.origin,
+  patientId: null,
+});
 
 /** The XML came with another document, or long before this one. */
 function isOldXml(db: Database, { receipt }: Delivery, document: DeliveryPart, xml: DeliveryPart): boolean {

@@ -1,13 +1,15 @@
 import type { Readable } from 'node:stream';
-import { localMoment } from '#shared/dates.ts';
+import { localMoment, parseMoment } from '#shared/dates.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { insertPrepared, prepareDocument, type StoredPart } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
 import { type Delivery, type DeliveryPart, type Metadata, metadataOf } from './delivery.ts';
+import { documentOf } from './old-half.ts';
 import { completeOlderRows } from './older-rows.ts';
 import { type Placing, placeDelivery } from './place-delivery.ts';
+import { isPrintedForAnother } from './printed-patient.ts';
 import { importScope, type RegiboxScope, stemOf } from './scope.ts';
 
 interface PostedPart<Bytes> {
@@ -50,20 +52,37 @@ export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) 
     metadata.reference,
   );
 
-  return prepareDocument(data, {
+  let isForAnother = false;
+  const prepared = await prepareDocument(data, {
     source: 'regibox',
     parts: [parts[0]!, ...parts.slice(1)],
-    place: (stored, _, found) =>
-      placePosted(data, { ...posted, patientId: found?.patient ?? posted.patientId }, metadata, stored),
+    place: (stored, _, found) => {
+      const patientId = found?.patient ?? posted.patientId;
+      return placePosted(data, { ...posted, patientId }, metadata, stored, isForAnother);
+    },
   });
+  if (posted.scope && document?.type === 'pdf' && xml && wereWrittenApart(document, xml))
+    isForAnother = await isPrintedForAnother(data.db, prepared.parts[0]!.path, metadata);
+  return prepared;
 }
 
-/** Finds the patient and writes the rows. `stored` holds the document, then the XML. */
+/** A laboratory writes both halves of a result at once, or completes it later. Only the latter can be a mistake. */
+const wereWrittenApart = (...parts: PostedPart<unknown>[]): boolean => {
+  const [one, other] = parts.map(({ modifiedAt }) => parseMoment(modifiedAt)?.getTime() ?? Number.NaN);
+  return Math.abs(one! - other!) > MINUTE_MS;
+};
+const MINUTE_MS = 60_000;
+
+/**
+ * Finds the patient and writes the rows. `stored` holds the document, then the XML. If the document is `isForAnother`
+ * than the XML's patient, each of them becomes a result of its own.
+ */
 export function placePosted(
   data: DoctorData,
   posted: PostedDelivery,
   metadata: Metadata,
   stored: readonly StoredPart[],
+  isForAnother = false,
 ) {
   const { document, xml } = posted;
   const patientId = posted.patientId ?? findPatient(data.db, metadata, posted);
@@ -87,9 +106,19 @@ export function placePosted(
       xmlSize: xmlPart?.size ?? null,
     },
   };
-  const { id, changed } = placeDelivery(data, delivery, posted);
+  const { id, changed } = isForAnother
+    ? placeApart(data, delivery, posted)
+    : placeDelivery(data, delivery, posted);
   const uuid = data.db.value<string>`SELECT lower(hex(uuid)) FROM files WHERE id = ${id}` || null;
   return { id, uuid, receipt: delivery.receipt, changed };
+}
+
+/** Stores the document, which waits for somebody to file it, and then the XML as a result without one. */
+function placeApart(data: DoctorData, delivery: Delivery, posted: Placing) {
+  const receipt = { ...delivery.receipt, xml: '', xmlSize: null };
+  const contentType = posted.folderType ?? posted.contentType;
+  placeDelivery(data, { ...documentOf(delivery), receipt }, { ...posted, contentType });
+  return placeDelivery(data, { ...delivery, document: undefined }, posted);
 }
 
 const dated = (

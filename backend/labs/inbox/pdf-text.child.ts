@@ -1,0 +1,11 @@
+import { readFile } from 'node:fs/promises';
+import { readPdfText } from '../../core/pdf-text.ts';
+import { serveProcess } from '../../core/process.ts';
+
+export const tasks = serveProcess({
+  /** Whom a result is for stands on its first page, or under a covering letter. */
+  async firstPages(path: string): Promise<string> {
+    const { pages } = await readPdfText(await readFile(path), { mostPages: 3 });
+    return pages.map(({ text }) => text ?? '').join('\n');
+  },
+});
