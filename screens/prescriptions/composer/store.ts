@@ -133,12 +133,12 @@ export class Composer extends Observable<ComposerState> {
   }
 
   /**
-   * For a print step: notes what is written now, and returns what stores a prescription made of the given tabs. The
-   * back end deletes their drafts in the same transaction. What was typed since, here or elsewhere, stays.
+   * For a print step: notes what is written now, and returns what stores a prescription made of the given tabs, its own
+   * first. The back end deletes their drafts in the same transaction. What was typed since, here or elsewhere, stays.
    */
   issuer(): (from: readonly Tab[]) => StorePrescription {
     const written = draftsOf(this.state);
-    const key = this.#keys[this.state.tab];
+    const keys = { ...this.#keys };
     return (from) => async (storedId, name, input, update) => {
       if (storedId) {
         await update(storedId);
@@ -154,7 +154,10 @@ export class Composer extends Observable<ComposerState> {
         await this.drafts.writeNow();
         const body = { ...input, drafts };
         const send = (key: string) => makeRequest(name, body, this.doctor, key);
-        const { id } = await key.create<AnswerOf<typeof name>>(body, send, (stored) => update(stored.id));
+        const [tab = 'text'] = from;
+        const { id } = await keys[tab].create<AnswerOf<typeof name>>(body, send, (stored) =>
+          update(stored.id),
+        );
         const typed = draftsOf(this.state);
         for (const type of types) this.#take(type, mergeDraft(drafts[type] ?? '', typed[type] ?? '', ''));
         this.drafts.schedule();
