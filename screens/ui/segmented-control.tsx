@@ -2,7 +2,7 @@ import { Box, type BoxProps, SegmentedControl as FromLibrary } from '@mantine/co
 import { type ReactNode, useId } from 'react';
 import own from './segmented-control.module.css';
 
-type Choice<Value> = Value | { value: Value; label: ReactNode; disabled?: boolean };
+type Choice<Value> = Value | { value: Value; label: ReactNode };
 
 interface Props<Value> extends BoxProps {
   data: readonly Choice<Value>[];
@@ -34,7 +34,6 @@ export function SegmentedControl<Value extends string | number>(props: Props<Val
       {data.map((item) => {
         const choice = typeof item === 'object' ? item : { value: item, label: item };
         const isActive = choice.value === value;
-        const isDisabled = disabled || choice.disabled;
         return (
           <div key={choice.value} className={classes.control} data-active={isActive || undefined}>
             <input
@@ -45,13 +44,13 @@ export function SegmentedControl<Value extends string | number>(props: Props<Val
               id={`${id}-${choice.value}`}
               value={choice.value}
               checked={isActive}
-              disabled={isDisabled}
+              disabled={disabled}
               onChange={() => !readOnly && onChange?.(choice.value)}
             />
             <label
               className={classes.label}
-              data-active={(isActive && !isDisabled) || undefined}
-              data-disabled={isDisabled || undefined}
+              data-active={(isActive && !disabled) || undefined}
+              data-disabled={disabled || undefined}
               data-read-only={readOnly || undefined}
               htmlFor={`${id}-${choice.value}`}
             >

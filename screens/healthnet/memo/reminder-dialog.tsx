@@ -6,7 +6,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { numberOf } from '../../patients/search/patient-line.tsx';
+import { numberOf as matriculeOf } from '../../patients/search/patient-line.tsx';
 import { InvoiceEmailButton } from '../invoice/invoice-email-button.tsx';
 import type { HealthNetModals } from '../modals.ts';
 import { invoiceMarks, type ReminderLevel, reminderPapers, reminderTitles } from '../reminder-levels.ts';
@@ -107,7 +107,7 @@ function Recipient({ patientId }: { patientId: number }) {
   return (
     <>
       <Text fw={600}>{fullName(patient)}</Text>
-      <Text>{numberOf(patient)}</Text>
+      <Text>{matriculeOf(patient)}</Text>
       {!hasAddress && (
         <Text c="var(--mantine-color-error)">{t('healthNet.invoices.noAddress', 'Adresse incomplète')}</Text>
       )}
