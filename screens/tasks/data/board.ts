@@ -2,7 +2,7 @@ import { use, useMemo } from 'react';
 import type { TaskPerson, TaskRecord } from '#shared/tasks/task.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, useAnswer, useAnswers, WindowDoctor } from '../../data/operations.ts';
-import { useInstallation } from '../../shell/context.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { usePracticeDoctors } from '../practice-doctors.ts';
 import { changeShownTasks } from './change-tasks.ts';
 import { useOpenTasks } from './open-tasks.ts';
@@ -20,7 +20,7 @@ export const keyOf = ({ doctorCode, uuid }: Pick<TaskRecord, 'doctorCode' | 'uui
  */
 export function useBoard({ isPractice = false, withTasks = true }) {
   const own = use(WindowDoctor);
-  const { doctors: known } = useInstallation();
+  const nameOf = useDoctorName();
   const practice = usePracticeDoctors();
   const codes = useMemo(() => (isPractice ? practice : own ? [own] : []), [isPractice, practice, own]);
   const contexts = useAnswers(
@@ -58,14 +58,7 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     isLoading: open.doctors.some(({ isPending }) => isPending),
     /** The doctors whose tasks can't be shown, and why. */
     missing: open.doctors.flatMap(({ doctor, error, refetch }) =>
-      error && !(isPractice && isStranger(error))
-        ? {
-            doctor,
-            name: known.find((each) => each.codePrestataire === doctor)?.name ?? doctor,
-            error,
-            refetch,
-          }
-        : [],
+      error && !(isPractice && isStranger(error)) ? { doctor, name: nameOf(doctor), error, refetch } : [],
     ),
     doctorOf: (code: string) => colleagues.find(({ doctorCode }) => doctorCode === code),
     isMine: (task: TaskRecord) =>
