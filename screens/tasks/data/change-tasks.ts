@@ -8,7 +8,7 @@ import {
   type TaskChangeInput,
   taskChange,
 } from '#shared/tasks/task-changes.ts';
-import { type AnswerOf, makeRequest } from '../../data/operations.ts';
+import { makeRequest } from '../../data/operations.ts';
 import { ownChanges } from './own-changes.ts';
 
 export interface ChangeOutcome {
@@ -39,41 +39,38 @@ export async function changeShownTasks(
     }),
   );
   const outcome: ChangeOutcome = { done: [], failed: [] };
+  const store = async (part: readonly TaskRecord[]) => {
+    const { errors, changeNo } = await send(part, input);
+    const done = part.filter(({ uuid }) => !errors.has(uuid));
+    const refused = part.filter(({ uuid }) => errors.has(uuid));
+    ownChanges.refused(id, refused);
+    if (changeNo !== null) ownChanges.stored(id, done, changeNo);
+    outcome.done.push(...done);
+    outcome.failed.push(...refused.map((task) => ({ task, error: errors.get(task.uuid) })));
+  };
+  // Most changes of one task can't be made in bulk: each task has its own title.
+  const size = bulkTaskChange.safeParse(input).success ? MOST_TASKS_AT_ONCE : 1;
   await Promise.all(
-    [...groupBy(tasks, ({ doctorCode }) => doctorCode)].map(async ([doctor, own]) => {
-      try {
-        const answer = await send(doctor, own, input);
-        for (const { uuid } of answer.failed) ownChanges.refused(id, doctor, uuid);
-        ownChanges.stored(id, doctor, answer.changeNo);
-        const failures = new Map(answer.failed.map(({ uuid, error }) => [uuid, error]));
-        for (const task of own)
-          if (failures.has(task.uuid)) outcome.failed.push({ task, error: failures.get(task.uuid) });
-          else outcome.done.push(task);
-      } catch (error) {
-        ownChanges.refused(id, doctor);
-        for (const task of own) outcome.failed.push({ task, error });
-      }
+    [...groupBy(tasks, ({ doctorCode }) => doctorCode).values()].map(async (own) => {
+      for (let start = 0; start < own.length; start += size) await store(own.slice(start, start + size));
     }),
   );
   return outcome;
 }
 
-/** Most changes of one task can't be made in bulk: each task has its own title. */
-async function send(
-  doctor: string,
-  tasks: readonly TaskRecord[],
-  change: TaskChangeInput,
-): Promise<Pick<AnswerOf<'change-tasks'>, 'failed' | 'changeNo'>> {
-  const bulk = bulkTaskChange.safeParse(change);
-  if (!bulk.success) {
-    const answers = await Promise.all(
-      tasks.map(({ uuid }) => makeRequest('update-task', { uuid, changes: [change] }, doctor)),
-    );
-    return { failed: [], changeNo: Math.max(...answers.map(({ task }) => task.changeNo)) };
+/** Sends the change for tasks of one doctor. What fails as a whole has failed for each of them. */
+async function send(tasks: readonly TaskRecord[], input: TaskChangeInput) {
+  const doctor = tasks[0]!.doctorCode;
+  const uuids = tasks.map(({ uuid }) => uuid);
+  const bulk = bulkTaskChange.safeParse(input);
+  try {
+    if (!bulk.success) {
+      const { task } = await makeRequest('update-task', { uuid: uuids[0]!, changes: [input] }, doctor);
+      return { errors: new Map<string, unknown>(), changeNo: task.changeNo };
+    }
+    const { failed, changeNo } = await makeRequest('change-tasks', { uuids, change: bulk.data }, doctor);
+    return { errors: new Map<string, unknown>(failed.map(({ uuid, error }) => [uuid, error])), changeNo };
+  } catch (error) {
+    return { errors: new Map(uuids.map((uuid) => [uuid, error])), changeNo: null };
   }
-  const uuids = tasks.slice(0, MOST_TASKS_AT_ONCE).map(({ uuid }) => uuid);
-  const answer = await makeRequest('change-tasks', { uuids, change: bulk.data }, doctor);
-  if (uuids.length === tasks.length) return answer;
-  const rest = await send(doctor, tasks.slice(uuids.length), change);
-  return { failed: [...answer.failed, ...rest.failed], changeNo: rest.changeNo };
 }

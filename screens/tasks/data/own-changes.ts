@@ -38,17 +38,13 @@ class OwnChanges extends Observable<{ changes: readonly OwnChange[] }> {
     return id;
   }
 
-  stored(id: number, doctorCode: string, changeNo: number): void {
-    this.#replace((change) =>
-      change.id === id && change.doctorCode === doctorCode ? { ...change, storedAs: changeNo } : change,
-    );
+  stored(id: number, tasks: readonly TaskRecord[], changeNo: number): void {
+    this.#replaceOf(id, tasks, (change) => ({ ...change, storedAs: changeNo }));
   }
 
-  /** Takes a refused change off again: all of it, or one task's. */
-  refused(id: number, doctorCode: string, uuid?: string): void {
-    this.#replace((change) =>
-      change.id === id && change.doctorCode === doctorCode && (!uuid || change.uuid === uuid) ? null : change,
-    );
+  /** Takes a refused change off these tasks again. */
+  refused(id: number, tasks: readonly TaskRecord[]): void {
+    this.#replaceOf(id, tasks, () => null);
   }
 
   /** A listing has brought everything up to this change number. */
@@ -56,6 +52,11 @@ class OwnChanges extends Observable<{ changes: readonly OwnChange[] }> {
     const isListed = ({ doctorCode: of, storedAs }: OwnChange) =>
       of === doctorCode && storedAs !== null && storedAs <= changeNo;
     if (this.state.changes.some(isListed)) this.#replace((change) => (isListed(change) ? null : change));
+  }
+
+  #replaceOf(id: number, tasks: readonly TaskRecord[], by: (change: OwnChange) => OwnChange | null): void {
+    const keys = new Set(tasks.map(keyOf));
+    this.#replace((change) => (change.id === id && keys.has(keyOf(change)) ? by(change) : change));
   }
 
   #replace(by: (change: OwnChange) => OwnChange | null): void {
