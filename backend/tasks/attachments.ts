@@ -8,7 +8,7 @@ import { rowId, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readDocument, removeFiles, type StoredPart, storeDocument } from '../files/files.ts';
-import { requireTask } from './ai/access.ts';
+import { claimedAt, requireClaim, requireTask } from './ai/access.ts';
 import { authorOf } from './people.ts';
 import { changeTasks, type TaskChanges } from './store/change-tasks.ts';
 import { listAttachments, listComments } from './store/detail.ts';
@@ -34,13 +34,15 @@ export const attachmentOperations = {
         .array(z.object({ name: shortText.min(1), size: whole }))
         .max(20)
         .default([]),
+      claimedAt,
     },
-    async run({ uuid, text, files }, call): Promise<TaskComment> {
+    async run({ uuid, text, files, claimedAt }, call): Promise<TaskComment> {
       requireTask(call, uuid);
       if (!text && !files.length) refuse('comment_empty');
       const write = (parts: readonly StoredPart[]) =>
         call.once(() =>
           change(call, uuid, (changes, task) => {
+            requireClaim(call, task, claimedAt);
             const id = changes.comment(task, text);
             for (const part of parts) changes.attach(task, insertFile(changes, part), id);
             return listComments(call, task.id, listAttachments(call, task.id)).find(

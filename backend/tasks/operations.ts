@@ -9,7 +9,7 @@ import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readTaskSettings } from '../files/files.ts';
 import { hasUsers } from '../users/users.ts';
-import { requireClaim, requireTask } from './ai/access.ts';
+import { claimedAt, requireClaim, requireTask } from './ai/access.ts';
 import { changeTask, type Surroundings } from './changes/apply.ts';
 import { createTask, newTask } from './changes/create.ts';
 import { deleteTask } from './changes/delete.ts';
@@ -163,8 +163,7 @@ export const taskOperations = {
     input: {
       ...byTask,
       changes: z.array(taskChange).min(1).max(50),
-      /** When the AI took the task. It has lost it if that has changed. */
-      claimedAt: z.string().max(40).optional(),
+      claimedAt,
     },
     run({ uuid, changes: asked, claimedAt }, call) {
       const before = requireTask(call, uuid);

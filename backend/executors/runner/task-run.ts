@@ -216,7 +216,7 @@ export class TaskRun {
     // The comment comes first: afterwards the task is no longer the AI's.
     await this.call.ask(
       attachmentOperations['comment-task'],
-      { uuid: this.task.uuid, text },
+      { uuid: this.task.uuid, text, claimedAt: this.#claim!.claimedAt },
       this.task.doctor,
     );
     await this.#change({ kind: 'assignee', assignee: null });

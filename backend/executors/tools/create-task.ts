@@ -131,7 +131,10 @@ async function filePages(
   const { doctor, patientId, title, labels, assignee, place } = wanted;
   const { task } = await call.ask(
     moveOperations['split-scan'],
-    { uuid: own.task.uuid, pages, toDoctor: doctor, toPatientId: patientId, title: title || undefined },
+    {
+      ...{ uuid: own.task.uuid, claimedAt: own.claimedAt, pages, title: title || undefined },
+      ...{ toDoctor: doctor, toPatientId: patientId },
+    },
     own.doctor,
   );
   const changes: TaskChangeInput[] = [

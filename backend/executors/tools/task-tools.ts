@@ -238,9 +238,10 @@ export const taskTools = [
     offered,
     input: { task_id: taskId, text: z.string().describe('The comment.') },
     async run({ task_id, text }, context: ToolContext) {
-      const { doctor, task, taskId } = await requireOwnTask(context, task_id);
+      const { doctor, task, taskId, claimedAt } = await requireOwnTask(context, task_id);
       if (!text.trim()) toolError('text is empty.');
-      await context.call.ask(attachmentOperations['comment-task'], { uuid: task.uuid, text }, doctor);
+      const comment = { uuid: task.uuid, text, claimedAt };
+      await context.call.ask(attachmentOperations['comment-task'], comment, doctor);
       return answerOf({ done: true, task_id: taskId });
     },
   }),

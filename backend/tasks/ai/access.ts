@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { Call } from '../../core/operation.ts';
@@ -27,7 +28,10 @@ export const instructionsOfExecutor = (settings: PracticeTaskSettings, executor:
     .map(({ uuid }) => uuid)
     .filter((instruction) => executorOf(settings, instruction) === executor);
 
-/** An executor's change counts only while it holds the task. */
+/** When the AI took the task. It has lost it if that has changed. */
+export const claimedAt = z.string().max(40).optional();
+
+/** An executor's work counts only while it holds the task. */
 export function requireClaim({ executor }: Pick<Call, 'executor'>, task: TaskRow, claimedAt?: string): void {
   if (!executor || !claimedAt) return;
   const isHeld =

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import { shippedInstructions } from '#shared/tasks/shipped.ts';
 import { type Ask, askAs, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 
 const [post, general] = shippedInstructions.map(({ uuid }) => uuid) as [string, string];
 
@@ -10,6 +11,13 @@ const executor = ({ doctor }: TestDoctor, uuid = MAIN_EXECUTOR): Ask => askAs(do
 async function givenToAi({ ask }: TestDoctor, instruction = general, title = 'Rappeler') {
   const { task } = await ask('create-task', { title, assignee: { ai: instruction } });
   return task.uuid;
+}
+
+async function givenScanToAi(practice: TestDoctor) {
+  const bytes = await pdfFromTextPages([['Courrier']]);
+  const fileId = await storeDocument(practice, { source: 'scan', parts: [{ name: 'scan.pdf', bytes }] });
+  const scan = { source: 'scan' as const, fileId, assignee: { ai: general } };
+  return (await practice.ask('create-task', scan)).task.uuid;
 }
 
 const runsOf = async ({ ask }: TestDoctor, uuid: string) => (await ask('list-ai-runs', { uuid })).runs;
@@ -22,7 +30,8 @@ test('an executor takes the tasks of its own instructions, one at a time', async
   await practice.ask('change-task-settings', {
     op: { kind: 'instruction-update', instructionUuid: post, executorUuid: helper },
   });
-  const [own, others] = [await givenToAi(practice), await givenToAi(practice, post)];
+  const own = await givenScanToAi(practice);
+  const others = await givenToAi(practice, post);
   const main = executor(practice);
   expect((await main('list-waiting-ai-tasks')).tasks.map(({ uuid }) => uuid)).toEqual([own]);
   await expect(main('get-task', { uuid: others })).rejects.toMatchObject({ code: 'permission_denied' });
@@ -40,8 +49,13 @@ test('an executor takes the tasks of its own instructions, one at a time', async
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 16 * 60_000 });
   try {
     await main('claim-task', { uuid: own });
-    const late = { uuid: own, changes: [{ kind: 'done' as const }], claimedAt: task.aiClaimedAt! };
-    await expect(main('update-task', late)).rejects.toMatchObject({ code: 'task_not_claimable' });
+    const claim = { uuid: own, claimedAt: task.aiClaimedAt! };
+    for (const late of [
+      main('update-task', { ...claim, changes: [{ kind: 'done' }] }),
+      main('comment-task', { ...claim, text: 'Fini' }),
+      main('split-scan', { ...claim, pages: [1], toDoctor: practice.doctor }),
+    ])
+      await expect(late).rejects.toMatchObject({ code: 'task_not_claimable' });
     expect((await runsOf(practice, own)).map(({ status }) => status)).toEqual(['running', 'released']);
   } finally {
     vi.useRealTimers();

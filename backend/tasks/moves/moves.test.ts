@@ -91,8 +91,18 @@ test('a result whose exam a colleague has already joins it there', async () => {
   const [uuid, known] = tasks as [string, string];
   await here.ask('comment-task', { uuid, text: 'À voir' });
   const move = { uuid, toDoctor: there.doctor, toPatientId: 1 };
-  for (const { task } of [await here.ask('move-task', move), await here.ask('move-task', move)])
-    expect(task).toMatchObject({ uuid: known, comments: [{ text: 'À voir' }] });
+  const expectMoved = async () =>
+    expect((await here.ask('move-task', move)).task).toMatchObject({
+      ...{ uuid: known, comments: [{ text: 'À voir' }] },
+    });
+  // Also when it is asked again before the removal here has run.
+  here.db.script(`CREATE TRIGGER broken BEFORE DELETE ON tasks BEGIN SELECT RAISE(ABORT, 'broken'); END;`);
+  await expectMoved();
+  await expectMoved();
+  here.db.script('DROP TRIGGER broken');
+  retryOutbox(there);
+  await vi.waitFor(async () => expect(await openTasks(here)).toEqual([]));
+  await expectMoved();
   await vi.waitFor(async () =>
     expect(await openTasks(there)).toMatchObject([{ uuid: known, labSummary: { first: [{ value: '10' }] } }]),
   );

@@ -6,11 +6,11 @@ import { type Call, operation } from '../../core/operation.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
-import { requireTask } from '../ai/access.ts';
+import { claimedAt, requireClaim, requireTask } from '../ai/access.ts';
 import { isNoteEdited } from '../changes/notes.ts';
 import { taskOperations } from '../operations.ts';
 import { authorOf } from '../people.ts';
-import { isMoving } from '../store/moving.ts';
+import { findReceivedTask, isMoving } from '../store/moving.ts';
 import { liveTaskRow } from '../store/rows.ts';
 import { moveTaskToDoctor } from './move-task.ts';
 import { findJoinedTask } from './moved-exams.ts';
@@ -35,7 +35,8 @@ export const moveOperations = {
       const { moved, leavesNote } = await oneByOne.run(uuid, async () => {
         const task = liveTaskRow(call.db, uuid);
         // A repetition after a lost answer: the task has gone there already.
-        const there = liveTaskRow(to.db, findJoinedTask(call.db, uuid, toDoctor) ?? uuid);
+        const joined = findReceivedTask(to.db, call.doctor, uuid) ?? findJoinedTask(call.db, uuid, toDoctor);
+        const there = liveTaskRow(to.db, joined ?? uuid);
         if (there && (!task || isMoving(here(call), task))) return { moved: there.uuid, leavesNote: false };
         return {
           leavesNote: !!task && isNoteEdited(call.db, task),
@@ -55,13 +56,17 @@ export const moveOperations = {
       ...target,
       pages: z.union([z.literal('rest'), z.array(z.number().int().min(1).max(10_000)).min(1).max(10_000)]),
       title: shortText.optional(),
+      claimedAt,
     },
-    async run({ uuid, toDoctor, ...split }, call) {
+    async run({ uuid, toDoctor, claimedAt, ...split }, call) {
       requireTask(call, uuid);
       const to = await receiverOf(call, toDoctor);
       const { language } = call;
       const added = await oneByOne.run(uuid, () =>
-        splitScan(here(call), to, { ...split, uuid, language, author: authorOf(call) }),
+        splitScan(here(call), to, {
+          ...{ ...split, uuid, language, author: authorOf(call) },
+          requireHeld: (task) => requireClaim(call, task, claimedAt),
+        }),
       );
       return {
         task: await call.ask(taskOperations['get-task'], { uuid: added }, toDoctor),

@@ -29,6 +29,8 @@ export interface Split {
   title?: string;
   author: TaskAuthor;
   language: Language;
+  /** Refuses an AI that has lost the task. */
+  requireHeld(task: TaskRow): void;
 }
 
 /**
@@ -36,7 +38,7 @@ export interface Split {
  * the receiver together with the order to mark the pages here. Returns the new task's uuid.
  */
 export async function splitScan(from: DoctorData, to: DoctorData, split: Split): Promise<string> {
-  const { uuid, toPatientId, author, language } = split;
+  const { uuid, toPatientId, author, language, requireHeld } = split;
   const task = splittable(from, uuid);
   if (
     toPatientId !== null &&
@@ -53,6 +55,7 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
       : [...new Set(split.pages)].sort((one, other) => one - other);
   const known = findFiling(from, to, task, pages, toPatientId);
   if (known) return known;
+  requireHeld(task);
   if (!pages.length || pages.at(-1)! > pageCount || pages.some((page) => filed.includes(page)))
     refuse('pages_filed');
 
@@ -76,6 +79,7 @@ export async function splitScan(from: DoctorData, to: DoctorData, split: Split):
     place: (_, insertRow) => {
       // Somebody may have filed the same pages while they were being copied.
       const present = splittable(from, uuid);
+      requireHeld(present);
       if (filedPages(present).some((page) => pages.includes(page))) refuse('pages_filed');
       const fileId = insertRow();
       return changeTasks(to, author, (changes) => {

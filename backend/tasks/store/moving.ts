@@ -1,4 +1,5 @@
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import type { TaskRow } from './rows.ts';
@@ -18,6 +19,11 @@ export const listMoving = ({ db, doctor }: DoctorData): ReadonlySet<string> =>
         WHERE kind IN ('task-moved', 'task-split') AND entry ->> 'from' = ${doctor}`.map(({ uuid }) => uuid),
     ),
   );
+
+/** The task that a colleague has received in place of this one, until the removal here has run. */
+export const findReceivedTask = (to: Database, from: DoctorCode, uuid: string): string | undefined =>
+  to.value`SELECT entry ->> 'into' FROM outbox
+    WHERE kind = 'task-moved' AND entry ->> 'from' = ${from} AND entry ->> 'uuid' = ${uuid} ORDER BY id DESC`;
 
 export function requireSettled(data: DoctorData, task: Pick<TaskRow, 'uuid'>): void {
   if (isMoving(data, task)) refuse('task_moving');
