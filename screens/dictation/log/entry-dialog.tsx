@@ -103,8 +103,8 @@ function appliedText(applied: AiLogEntry['applied']): string | null {
 }
 
 function Facts({ status, model, usage, price: usd, priceExact, priceAs, ms, ...entry }: AiLogEntry) {
-  const { t, i18n } = useTranslation();
-  const { count, price, duration, tokens } = formatsOf(i18n.language);
+  const { t } = useTranslation();
+  const { count, price, duration, tokens } = formatsOf();
   const reported = model.reported && model.reported !== model.used ? ` (${model.reported})` : '';
   const cache =
     usage && (usage.cacheRead || usage.cacheWrite)
@@ -147,8 +147,8 @@ function SpeechSession({ language, end, transcript }: NonNullable<AiLogEntry['se
 }
 
 function Rounds({ rounds }: Pick<AiLogEntry, 'rounds'>) {
-  const { t, i18n } = useTranslation();
-  const { duration, tokens } = formatsOf(i18n.language);
+  const { t } = useTranslation();
+  const { duration, tokens } = formatsOf();
   return (
     <Section title={t('aiDictation.log.detail.rounds', 'Échanges avec le service')}>
       {rounds.map(({ method, path, status, ms, usage, request, response, truncated, failure }, index) => (

@@ -2,14 +2,15 @@ import type { TFunction } from 'i18next';
 import { PROVIDER_LABEL } from '#shared/ai/providers.ts';
 import type { AiLogSummary, AiUsage } from '#shared/ai/usage-log.ts';
 import { parseJson } from '#shared/json.ts';
+import { writeNumber } from '#shared/numbers.ts';
+import { numberLocale } from '../../data/numbers.ts';
 import { text } from '../../data/text.ts';
 
 const LEAST_PRICE = 0.0001;
 
 /** Numbers, prices and durations as the interface language writes them. */
-export function formatsOf(language: string) {
-  const number = (value: number, least = 0, most = 0) =>
-    value.toLocaleString(language, { minimumFractionDigits: least, maximumFractionDigits: most });
+export function formatsOf(locale = numberLocale()) {
+  const number = (value: number, least = 0, most = 0) => writeNumber(value, locale, most, least);
   return {
     count: (value: number) => number(value),
     price(usd: number, isExact: boolean) {

@@ -4,6 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AiLogPage, AiLogSummary } from '#shared/ai/usage-log.ts';
+import { dateInWords } from '../../data/date-words.ts';
 import { useRequest } from '../../data/operations.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
@@ -15,7 +16,7 @@ const PAGE = 50;
 
 /** Every call that dictation made, day by day, with its price. */
 export function DictationLogPage() {
-  const { t, i18n } = useTranslation();
+  const { t } = useTranslation();
   const [page, setPage] = useState<AiLogPage | null>(null);
   const [opened, setOpened] = useState<AiLogSummary | null>(null);
   const request = useRequest();
@@ -49,7 +50,7 @@ export function DictationLogPage() {
           isFetching: load.isPending,
           refetch: () => load.mutate(load.variables ?? { day: null, offset: 0 }),
         }}
-        columns={useColumns(i18n.language)}
+        columns={useColumns()}
         keyOf={({ id }) => id}
         onOpen={(entry) => setOpened(entry)}
         empty={<Empty>{t('aiDictation.log.empty', 'Rien n’a été demandé ce jour-là.')}</Empty>}
@@ -70,9 +71,9 @@ export function DictationLogPage() {
   );
 }
 
-function useColumns(language: string): Column<AiLogSummary>[] {
+function useColumns(): Column<AiLogSummary>[] {
   const { t } = useTranslation();
-  const { price, duration, tokens } = formatsOf(language);
+  const { price, duration, tokens } = formatsOf();
   const time = new Intl.DateTimeFormat('fr', { hour: '2-digit', minute: '2-digit', second: '2-digit' });
   return [
     {
@@ -132,12 +133,12 @@ const words = (title: string, value: (entry: AiLogSummary) => string): Column<Ai
 });
 
 function DayBar({ page, isLoading, open }: { page: AiLogPage; isLoading: boolean; open(day: string): void }) {
-  const { t, i18n } = useTranslation();
-  const { count, price } = formatsOf(i18n.language);
+  const { t } = useTranslation();
+  const { count, price } = formatsOf();
   // The list is newest first.
   const older = page.days.find((day) => day < page.day);
   const newer = page.days.findLast((day) => day > page.day);
-  const shown = new Intl.DateTimeFormat(i18n.language, {
+  const shown = dateInWords(new Date(`${page.day}T12:00:00`), {
     weekday: 'short',
     day: 'numeric',
     month: 'long',
@@ -164,7 +165,7 @@ function DayBar({ page, isLoading, open }: { page: AiLogPage; isLoading: boolean
       <div>
         <Group gap="xs">
           {step(t('aiDictation.log.previousDay', 'Jour précédent'), older, IconChevronLeft)}
-          <Text fw={600}>{shown.format(new Date(`${page.day}T12:00:00`))}</Text>
+          <Text fw={600}>{shown}</Text>
           {step(t('aiDictation.log.nextDay', 'Jour suivant'), newer, IconChevronRight)}
           {isLoading && <Loader size={14} />}
         </Group>

@@ -71,7 +71,7 @@ type Part = AiDictationState & { set: Set };
 function SpeechSection({ settings, keys, set }: Part) {
   const { t, i18n } = useTranslation();
   const request = useRequest();
-  const names = new Intl.DisplayNames([i18n.language], { type: 'language' });
+  const names = new Intl.DisplayNames([i18n.language, 'fr'], { type: 'language' });
   const isOak = settings.smModel === 'oak-1';
   const languages = speechLanguages
     .map(({ code, isMedical }) => ({ value: code, label: names.of(code) ?? code, isMedical }))
