@@ -7,6 +7,7 @@ import { DataTable } from './data-table.tsx';
 import { DateField } from './date-field.tsx';
 import { Dialog } from './dialog.tsx';
 import { SearchSelect } from './search-select.tsx';
+import { Answered } from './states.tsx';
 import { theme } from './theme.ts';
 
 /** A test page with the shared widgets, and answers that are deliberately slow. */
@@ -62,6 +63,7 @@ function Pieces() {
       <button type="submit">Enregistrer</button>
       <output>{JSON.stringify({ person: person?.name, diagnosis: diagnosis?.name, day, opened })}</output>
       <Nested depth={2} />
+      <Answered by={useFound('panne')}>{() => null}</Answered>
       <div style={{ height: 300, display: 'grid' }}>
         <DataTable
           label="Patients"

@@ -126,6 +126,22 @@ test('of two dialogs Escape closes the upper one, and the focus goes back to whe
   expect(await page.$('[role=dialog]')).toBe(null);
 });
 
+test('a failure stays while it is asked again, and a second failure returns the focus to its button', async () => {
+  const retry = await page.waitForSelector('[role=alert] button');
+  await retry!.focus();
+  const asked = retry!.evaluate(
+    (button) =>
+      new Promise<void>((done) => {
+        new MutationObserver(() => button.matches(':enabled') && done()).observe(button, {
+          attributeFilter: ['disabled'],
+        });
+      }),
+  );
+  await press('Enter');
+  await asked;
+  await page.waitForFunction((button) => button === document.activeElement, {}, retry);
+});
+
 test('a field that asks for the focus under a dialog gets it when the dialog closes', async () => {
   const isInDialog = () =>
     page.waitForFunction(() => document.activeElement?.closest('[role=dialog]') !== null);

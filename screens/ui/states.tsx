@@ -1,7 +1,7 @@
 import { Alert, Button, Center, Group, Loader, Text } from '@mantine/core';
 import { IconAlertTriangle, IconRefresh } from '@tabler/icons-react';
 import type { UseQueryResult } from '@tanstack/react-query';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { Refusal } from '../data/bridge.ts';
@@ -28,9 +28,18 @@ export function Answered<Answer>({
   empty?: ReactNode;
   children: (answer: NonNullable<Answer>) => ReactNode;
 }): ReactNode {
-  if (by.data === undefined) {
-    return by.error ? <Failed error={by.error} retry={by.refetch} retrying={by.isFetching} /> : <Loading />;
-  }
+  // A query forgets its error as it is asked again. The failure stays until the answer is there.
+  const [retried, setRetried] = useState<Error | null>(null);
+  useEffect(() => {
+    if (!by.isFetching) setRetried(null);
+  }, [by.isFetching]);
+  const error = by.error ?? retried;
+  const retry = () => {
+    setRetried(error);
+    by.refetch();
+  };
+  if (by.data === undefined)
+    return error ? <Failed error={error} retry={retry} retrying={by.isFetching} /> : <Loading />;
   const isEmptyList = Array.isArray(by.data) && by.data.length === 0;
   if (by.data === null || (isEmptyList && empty !== undefined)) return empty;
   return children(by.data as NonNullable<Answer>);
@@ -57,6 +66,14 @@ export function Failed({
   retrying?: boolean;
 }) {
   const { t } = useTranslation();
+  const button = useRef<HTMLButtonElement>(null);
+  const isPressed = useRef(false);
+  // A loading button is disabled, which drops the focus.
+  useEffect(() => {
+    if (retrying || !isPressed.current) return;
+    isPressed.current = false;
+    if (document.activeElement === document.body) button.current?.focus();
+  }, [retrying]);
   return (
     <Alert color="red" icon={<IconAlertTriangle />} role="alert">
       <Group justify="space-between" wrap="nowrap">
@@ -72,10 +89,14 @@ export function Failed({
           )}
           {retry && (
             <Button
+              ref={button}
               variant="default"
               leftSection={<IconRefresh size={16} />}
               loading={retrying}
-              onClick={() => retry()}
+              onClick={() => {
+                isPressed.current = true;
+                retry();
+              }}
             >
               {t('ui.retry', 'Réessayer')}
             </Button>

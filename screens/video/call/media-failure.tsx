@@ -1,9 +1,10 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ExplainedError } from '../../data/refusals.ts';
 import { Failed } from '../../ui/states.tsx';
 
 /** Says why neither picture nor voice can be sent, by the browser's reason. */
-export function MediaFailure({ error, retry }: { error: unknown; retry(): unknown }) {
+export function MediaFailure({ error, retry }: { error: unknown; retry(): Promise<void> }) {
   const { t } = useTranslation();
   const texts: Record<string, string> = {
     NotFoundError: t(
@@ -22,5 +23,17 @@ export function MediaFailure({ error, retry }: { error: unknown; retry(): unknow
   const text =
     texts[(error as Error).name] ??
     t('videoCall.deviceFailed', 'La caméra et le micro n’ont pas pu être ouverts.');
-  return <Failed error={new ExplainedError(text)} retry={retry} />;
+  const [isRetrying, setRetrying] = useState(false);
+  const tryAgain = () => {
+    setRetrying(true);
+    void retry().finally(() => setRetrying(false));
+  };
+  return (
+    <div ref={focusButton}>
+      <Failed error={new ExplainedError(text)} retry={tryAgain} retrying={isRetrying} />
+    </div>
+  );
 }
+
+/** The window has nothing else to press. */
+const focusButton = (failure: HTMLElement | null) => failure?.querySelector('button')?.focus();

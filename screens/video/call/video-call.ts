@@ -50,7 +50,6 @@ export class VideoCall extends Observable<VideoCallState> {
 
   /** Opens the camera and the microphone, then joins the others. */
   async open(): Promise<void> {
-    this.update({ mediaError: null });
     let stream: MediaStream;
     try {
       stream = await openCamera();
@@ -61,7 +60,7 @@ export class VideoCall extends Observable<VideoCallState> {
     if (this.#isClosed) return stop(stream);
     // The doctor may have muted himself meanwhile.
     this.#applyFlags(stream);
-    this.update({ stream });
+    this.update({ stream, mediaError: null });
     this.#join();
     const relist = async () => this.update({ devices: await listDevices() });
     navigator.mediaDevices.addEventListener('devicechange', relist);
