@@ -47,6 +47,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
         )}
       >
         <div className={classes.tile} data-unavailable>
+          <FileName>{name}</FileName>
           <Text size="xs">{t('calendar.waiting.attachmentUnavailable', 'Indisponible')}</Text>
         </div>
       </Tooltip>
@@ -68,9 +69,7 @@ export function AttachmentTile({ attachment, doctor }: Props) {
         {url && !isPicture && (
           <>
             <IconFile size={24} />
-            <Text size="xs" truncate maw="100%">
-              {name}
-            </Text>
+            <FileName>{name}</FileName>
           </>
         )}
       </UnstyledButton>
@@ -92,6 +91,13 @@ export function AttachmentTile({ attachment, doctor }: Props) {
     </>
   );
 }
+
+/** Files of one hospital or phone often differ only at the end of their names. */
+const FileName = ({ children }: { children: string }) => (
+  <Text size="xs" ta="center" lh={1.2} lineClamp={3} style={{ overflowWrap: 'anywhere' }}>
+    {children}
+  </Text>
+);
 
 const blobOf = (base64: string) =>
   new Blob([Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))]);
