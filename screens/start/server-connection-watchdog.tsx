@@ -86,10 +86,19 @@ function LostServer({ onFound }: { onFound(): void }) {
         </>
       }
     >
-      {t(
-        'connection.server',
-        'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
-      )}
+      {[
+        t(
+          'connection.server',
+          'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
+        ),
+        isServiceClient &&
+          t(
+            'connection.ownService',
+            'Si cela dure, choisissez « Changer de compte » : un bouton y rouvre le cabinet.',
+          ),
+      ]
+        .filter(Boolean)
+        .join(' ')}
     </Waiting>
   );
 }
