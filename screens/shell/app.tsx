@@ -49,10 +49,7 @@ export function App() {
       <Slots point={windowOverlays} props={{}} />
       {doctor ? (
         <WindowDoctor key={doctor} value={doctor}>
-          <AppShell navbar={<AppShellNavbar />} head={<Slots point={headerItems} props={{}} />}>
-            <Outlet />
-          </AppShell>
-          <Slots point={accountOverlays} props={{}} />
+          {account}
         </WindowDoctor>
       ) : (
         <>
@@ -63,6 +60,16 @@ export function App() {
     </InstallationContext>
   );
 }
+
+/** Always the same elements, so that a change of page draws only the page anew, and what shows the address. */
+const account = (
+  <>
+    <AppShell navbar={<AppShellNavbar />} head={<Slots point={headerItems} props={{}} />}>
+      <Outlet />
+    </AppShell>
+    <Slots point={accountOverlays} props={{}} />
+  </>
+);
 
 /** Once the window shows something, loads the most used pages in idle time, so that they open at once. */
 function usePreload(isShown: boolean): void {

@@ -13,13 +13,13 @@ export function useVisibleRows(
   count: number,
   height: number,
 ): { first: number; end: number } {
-  const [view, setView] = useState({ top: 0, rows: 0 });
+  const [view, setView] = useState<{ top: number; rows: number } | null>(null);
   useLayoutEffect(() => {
     const element = scroller.current!;
     const read = () => {
       const top = Math.floor(element.scrollTop / height);
       const rows = Math.ceil(element.clientHeight / height) + 1;
-      setView((before) => (before.top === top && before.rows === rows ? before : { top, rows }));
+      setView((before) => (before?.top === top && before.rows === rows ? before : { top, rows }));
     };
     read();
     // Drawn later, rows would be blank for a moment.
@@ -32,6 +32,8 @@ export function useVisibleRows(
       sizes.disconnect();
     };
   }, [scroller, height]);
+  // Until the height is known, a first few rows would only be drawn twice.
+  if (!view) return { first: 0, end: 0 };
   // The list may just have become shorter than what was scrolled to.
   const top = Math.min(view.top, Math.max(0, count - view.rows));
   return { first: Math.max(0, top - BEYOND), end: Math.min(count, top + view.rows + BEYOND) };

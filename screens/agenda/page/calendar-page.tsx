@@ -1,4 +1,4 @@
-import { type Ref, useEffect, useLayoutEffect, useState } from 'react';
+import { memo, type Ref, useEffect, useLayoutEffect, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate, useNavigationType } from 'react-router';
@@ -85,8 +85,13 @@ function useBookingFromRecord(person: CalendarPerson): void {
   }, [patient]);
 }
 
-function Agenda(props: { persons: readonly CalendarPerson[]; sidebarFoot: Ref<HTMLDivElement> }) {
-  const { persons, sidebarFoot } = props;
+interface AgendaProps {
+  persons: readonly CalendarPerson[];
+  sidebarFoot: Ref<HTMLDivElement>;
+}
+
+/** Not drawn again when the page learns where the sidebar's foot is. */
+const Agenda = memo(function Agenda({ persons, sidebarFoot }: AgendaProps) {
   const { shown, selected } = useShownPersons(persons);
   const isSidebarShown = useViewSlice((state) => state.isSidebarShown);
   const isQueue = useViewSlice((state) => state.panel === 'queue');
@@ -112,4 +117,4 @@ function Agenda(props: { persons: readonly CalendarPerson[]; sidebarFoot: Ref<HT
       {printing && <SlotContent slot={dayList} props={printing} />}
     </>
   );
-}
+});

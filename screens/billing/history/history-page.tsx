@@ -45,7 +45,10 @@ export function InvoiceHistoryPage() {
   const found = useFoundInvoices(search, list === wholeList);
   const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
   // Clear the selection when the filter changes, so that it never holds hidden rows.
-  useEffect(() => setMarked(new Set()), [JSON.stringify({ ...search, order: null, descending: null })]);
+  useEffect(
+    () => setMarked((before) => (before.size ? new Set() : before)),
+    [JSON.stringify({ ...search, order: null, descending: null })],
+  );
   const [printed, setPrinted] = useState<number[] | null>(null);
   const [cancelled, setCancelled] = useState<InvoiceHistoryRow[] | null>(null);
   const [mailed, setMailed] = useState<{ invoiceIds: number[]; ignoredCount: number } | null>(null);

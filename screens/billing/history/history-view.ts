@@ -68,8 +68,11 @@ interface HistoryLink {
 export function useHistoryView(): [HistoryView, (change: Partial<HistoryView>) => void] {
   const navigate = useNavigate();
   const link = useLocation().state as HistoryLink | null;
-  const [view, setView] = useState(() => ({ ...viewOf(link?.filters ?? []), ...link?.view }));
+  const [first] = useState(() => ({ ...viewOf(link?.filters ?? []), ...link?.view }));
+  const [view, setView] = useState<HistoryView>(first);
   useEffect(() => {
+    // The entry that the page was opened with leads to the same view.
+    if (view === first) return;
     void navigate('.', { replace: true, state: { view } satisfies HistoryLink });
   }, [view]);
   const change = useCallback((changes: Partial<HistoryView>) => {
