@@ -14,6 +14,7 @@ import { RECORD_PATH } from '../../patients/open/open-patients.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
+import { RowMenu } from '../../ui/row-menu.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import type { MarkedAppointment } from '../appointments.ts';
 import { changeAppointment } from '../change-appointment.ts';
@@ -191,33 +192,32 @@ export function QueueEntry(props: Props) {
           </Button>
         )}
         {!isReadOnly && (
-          <Menu position="bottom-end">
-            <Menu.Target>
+          <RowMenu
+            button={
               <ActionIcon aria-label={t('calendar.queue.more', 'Autres actions')}>
                 <IconDots size={18} />
               </ActionIcon>
-            </Menu.Target>
-            <Menu.Dropdown>
-              <Menu.Item onClick={() => host.edit(entry)}>
-                {t('calendar.queue.actionEdit', 'Modifier')}
+            }
+          >
+            <Menu.Item onClick={() => host.edit(entry)}>
+              {t('calendar.queue.actionEdit', 'Modifier')}
+            </Menu.Item>
+            {menuEntries.map((each) => (
+              <Menu.Item key={each.label.key} onClick={() => setDialog(each)}>
+                {t(each.label.key, each.label.french)}
               </Menu.Item>
-              {menuEntries.map((each) => (
-                <Menu.Item key={each.label.key} onClick={() => setDialog(each)}>
-                  {t(each.label.key, each.label.french)}
-                </Menu.Item>
-              ))}
-              {facts.status === 'approved' && (
-                <Menu.Item onClick={() => setStatus('no_show')}>
-                  {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
-                </Menu.Item>
-              )}
-              {(facts.status === 'in_progress' || facts.status === 'paying') && (
-                <Menu.Item onClick={() => setStatus('approved')}>
-                  {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
-                </Menu.Item>
-              )}
-            </Menu.Dropdown>
-          </Menu>
+            ))}
+            {facts.status === 'approved' && (
+              <Menu.Item onClick={() => setStatus('no_show')}>
+                {t('calendar.queue.actionNoShow', 'Noter « Pas venu »')}
+              </Menu.Item>
+            )}
+            {(facts.status === 'in_progress' || facts.status === 'paying') && (
+              <Menu.Item onClick={() => setStatus('approved')}>
+                {t('calendar.queue.actionRequeue', 'Remettre dans la file')}
+              </Menu.Item>
+            )}
+          </RowMenu>
         )}
       </Group>
       {dialog && <SlotContent slot={dialog} props={{ appointment: entry, onClose: () => setDialog(null) }} />}

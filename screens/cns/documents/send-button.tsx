@@ -1,6 +1,7 @@
 import { Button, type ButtonProps, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
+import { RowMenu } from '../../ui/row-menu.tsx';
 import { useRefocus } from './refocus.ts';
 
 interface Props extends ButtonProps {
@@ -16,8 +17,8 @@ export function SendButton({ onSend, ...button }: Props) {
   return (
     <Button.Group>
       <Button ref={ref} {...button} variant={variant} flex={1} onClick={() => onSend(true)} />
-      <Menu position="bottom-end">
-        <Menu.Target>
+      <RowMenu
+        button={
           <Button
             {...{ size, variant, color }}
             px="xs"
@@ -26,11 +27,10 @@ export function SendButton({ onSend, ...button }: Props) {
           >
             <IconChevronDown size={14} />
           </Button>
-        </Menu.Target>
-        <Menu.Dropdown>
-          <Menu.Item onClick={() => onSend(false)}>cnsConnector Desktop</Menu.Item>
-        </Menu.Dropdown>
-      </Menu>
+        }
+      >
+        <Menu.Item onClick={() => onSend(false)}>cnsConnector Desktop</Menu.Item>
+      </RowMenu>
     </Button.Group>
   );
 }

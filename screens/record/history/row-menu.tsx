@@ -1,13 +1,12 @@
 import { ActionIcon, Menu } from '@mantine/core';
 import { IconDots } from '@tabler/icons-react';
-import { type Ref, useId, useImperativeHandle, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type Text, text } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { confirm } from '../../ui/confirm.tsx';
+import { RowMenu } from '../../ui/row-menu.tsx';
 import { documentEmailDialog } from '../extension-points.ts';
 import type { HistoryItem, RowAction, RowActions, RowHost } from './history-kind.ts';
 
@@ -53,64 +52,29 @@ interface Props {
   filterByDay?(): void;
 }
 
-/** A closed menu costs as much as the rest of its row, so it is drawn only once somebody opens it. */
 export function HistoryRowMenu({ item, host, name, isTabStop, filterByDay }: Props) {
   const { t } = useTranslation();
-  const id = useId();
-  const button = useRef<HTMLButtonElement>(null);
-  const [isDrawn, setDrawn] = useState(false);
-  const [isOpen, setOpen] = useState(false);
-  const toggle = () => {
-    // The menu notes where the focus was when it opens, not when it is drawn.
-    flushSync(() => setDrawn(true));
-    setOpen(!isOpen);
-  };
   return (
-    <>
-      <ActionIcon
-        ref={button}
-        id={id}
-        size="sm"
-        tabIndex={isTabStop ? 0 : -1}
-        aria-label={t('historyRowMenu.label', 'Actions : {{name}}', { name })}
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        aria-controls={isOpen ? `${id}-dropdown` : undefined}
-        data-expanded={isOpen || undefined}
-        onClick={toggle}
-      >
-        <IconDots size={16} />
-      </ActionIcon>
-      {isDrawn && (
-        <Menu
-          id={id}
-          opened={isOpen}
-          onChange={setOpen}
-          position="bottom-end"
-          transitionProps={{ duration: 0 }}
-          returnFocus
+    <RowMenu
+      transitionProps={{ duration: 0 }}
+      button={
+        <ActionIcon
+          size="sm"
+          tabIndex={isTabStop ? 0 : -1}
+          aria-label={t('historyRowMenu.label', 'Actions : {{name}}', { name })}
         >
-          <Menu.Target>
-            <Place of={button} />
-          </Menu.Target>
-          <Menu.Dropdown>
-            {filterByDay && (
-              <Menu.Item onClick={filterByDay}>
-                {t('historyRowMenu.filterByDay', 'Afficher seulement ce jour')}
-              </Menu.Item>
-            )}
-            <Actions item={item} host={host} name={name} />
-          </Menu.Dropdown>
-        </Menu>
+          <IconDots size={16} />
+        </ActionIcon>
+      }
+    >
+      {filterByDay && (
+        <Menu.Item onClick={filterByDay}>
+          {t('historyRowMenu.filterByDay', 'Afficher seulement ce jour')}
+        </Menu.Item>
       )}
-    </>
+      <Actions item={item} host={host} name={name} />
+    </RowMenu>
   );
-}
-
-/** Stands for an element that is drawn elsewhere. */
-function Place({ of, ref }: { of: { current: HTMLElement | null }; ref?: Ref<HTMLElement> }) {
-  useImperativeHandle(ref, () => of.current!, [of]);
-  return null;
 }
 
 function Actions({ item, host, name }: Pick<Props, 'item' | 'host' | 'name'>) {

@@ -1,4 +1,4 @@
-import { Avatar, Badge, Group, Text, Tooltip } from '@mantine/core';
+import { Avatar, Badge, Group, Text } from '@mantine/core';
 import { IconMessage, IconPaperclip, IconSparkles, IconUser, IconUserQuestion } from '@tabler/icons-react';
 import type { TFunction } from 'i18next';
 import { useTranslation } from 'react-i18next';
@@ -130,30 +130,29 @@ export const avatarOf = (task: TaskRecord): AvatarKind => {
 export function TaskAvatar({ size = 22, ...shown }: AvatarKind & { size?: number }) {
   const { t } = useTranslation();
   const label = avatarLabel(shown, t);
+  if (shown.kind === 'person') {
+    return (
+      <span title={label || undefined}>
+        {shown.name ? (
+          <PersonAvatar name={shown.name} size={size} />
+        ) : (
+          <Avatar size={size}>
+            <IconUser size={size * 0.6} />
+          </Avatar>
+        )}
+      </span>
+    );
+  }
   return (
-    <Tooltip label={label} openDelay={400} disabled={!label}>
-      {shown.kind === 'person' ? (
-        <span>
-          {shown.name ? (
-            <PersonAvatar name={shown.name} size={size} />
-          ) : (
-            <Avatar size={size}>
-              <IconUser size={size * 0.6} />
-            </Avatar>
-          )}
-        </span>
-      ) : (
-        <Avatar
-          size={size}
-          color={shown.kind === 'ai' ? 'violet' : 'gray'}
-          variant="light"
-          alt={label}
-          className={shown.isBusy ? classes.busy : undefined}
-        >
-          {shown.kind === 'ai' ? <IconSparkles size={size * 0.6} /> : <IconUserQuestion size={size * 0.6} />}
-        </Avatar>
-      )}
-    </Tooltip>
+    <Avatar
+      size={size}
+      color={shown.kind === 'ai' ? 'violet' : 'gray'}
+      variant="light"
+      alt={label}
+      className={shown.isBusy ? classes.busy : undefined}
+    >
+      {shown.kind === 'ai' ? <IconSparkles size={size * 0.6} /> : <IconUserQuestion size={size * 0.6} />}
+    </Avatar>
   );
 }
 
