@@ -5,6 +5,7 @@ import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { Answered } from '../ui/states.tsx';
+import { focusQuestion } from './focus-question.ts';
 import type { Review, ShownPerson } from './names.ts';
 import { PatientRecordsDialog, PersonRecordsDialog } from './records-dialogs.tsx';
 
@@ -37,7 +38,11 @@ export function Questions({ review }: { review: Review }) {
         </Text>
       </div>
       <Answered by={people}>
-        {(found) => found.map((person) => <Question key={person.id} person={person} />)}
+        {(found) =>
+          found.map((person, place) => (
+            <Question key={person.id} person={person} isNext={place > 0 && place % STEP === 0} />
+          ))
+        }
       </Answered>
       <Group>
         {questions > most && (
@@ -68,15 +73,22 @@ export function Questions({ review }: { review: Review }) {
   );
 }
 
+interface QuestionProps {
+  person: ShownPerson;
+  /** The first of those that were added below. */
+  isNext?: boolean;
+  children?: ReactNode;
+}
+
 /** Asks who somebody is. `children` stand under the choices. */
-export function Question({ person, children }: { person: ShownPerson; children?: ReactNode }) {
+export function Question({ person, isNext = false, children }: QuestionProps) {
   const { t } = useTranslation();
   const answer = useAction('answer-import-person');
   const [records, setRecords] = useState<{ id: number; isHere: boolean; name: string } | null>(null);
   const choice = answer.isPending ? answer.variables.choice : person.choice;
   const isSame = t('imports.isSame', 'C’est la même personne que');
   return (
-    <Paper withBorder p="md">
+    <Paper withBorder p="md" ref={isNext ? focusQuestion : undefined}>
       <Radio.Group
         label={<Who {...person} />}
         value={choice ?? ''}

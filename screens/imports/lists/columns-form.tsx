@@ -47,9 +47,9 @@ function readSettings(kind: PersonListKind, headings: string): Settings | null {
 const keyOf = (kind: PersonListKind) => `patient-list ${kind}`;
 
 /** Asks what a list's columns hold, and keeps what the user says about them. */
-export function useColumns(kind: PersonListKind, file: File | null) {
+export function useColumns(kind: PersonListKind, file: File | null, flags: Settings['flags'] = {}) {
   const needed = columnsOfList(kind)?.needed;
-  const [settings, setSettings] = useState<Settings>({ mapping: {}, flags: {} });
+  const [settings, setSettings] = useState<Settings>({ mapping: {}, flags });
   const found = useQuery({
     queryKey: ['list-columns', kind, file?.name, file?.size, file?.lastModified],
     queryFn: () =>

@@ -5,6 +5,7 @@ import { printedDay } from '#shared/dates.ts';
 import type { ListChoice, ListPerson, ListRow } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { text } from '../../data/text.ts';
+import { focusQuestion } from '../focus-question.ts';
 
 const STEP = 20;
 
@@ -26,10 +27,11 @@ export function Conflicts({ rows, choiceOf, onChoose }: Props) {
           'Ces personnes ressemblent à un patient, ou quelqu’un d’autre a leur matricule. Sans votre choix, elles ne sont pas importées.',
         )}
       </Text>
-      {rows.slice(0, most).map((row) => (
+      {rows.slice(0, most).map((row, place) => (
         <Conflict
           key={row.index}
           row={row}
+          isNext={place > 0 && place % STEP === 0}
           choice={choiceOf(row)}
           onChoose={(choice) => onChoose(row.index, choice)}
         />
@@ -60,16 +62,19 @@ const reasons = {
 
 interface ConflictProps {
   row: ListRow;
+  /** The first of those that were added below. */
+  isNext: boolean;
   choice: ListChoice;
   onChoose(choice: ListChoice): void;
 }
 
-function Conflict({ row: { person, candidates = [], suggested }, choice, onChoose }: ConflictProps) {
+function Conflict({ row, isNext, choice, onChoose }: ConflictProps) {
   const { t } = useTranslation();
+  const { person, candidates = [], suggested } = row;
   // Only some lists tell that several cards are one person's.
   const hasAll = suggested !== undefined;
   return (
-    <Paper withBorder p="md">
+    <Paper withBorder p="md" ref={isNext ? focusQuestion : undefined}>
       <Radio.Group
         label={<b>{`${person.surname} ${person.name}`}</b>}
         description={detailsOf(person)}

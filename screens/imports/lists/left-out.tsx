@@ -26,7 +26,7 @@ export function LeftOut({ of: { leftOut } }: { of: NonNullable<AnswerOf<'review-
     <Text c="dimmed" mb="md">
       {entries.map(([reason, { key, french }]) => `${t(key, french, { count: leftOut[reason] })} `)}
       {leftOut.adult && (
-        <Anchor component={Link} to={listKinds.euro2002.path} underline="always">
+        <Anchor component={Link} to={listKinds.euro2002.path} state={{ withAdults: true }} underline="always">
           {t('personLists.withAdults', 'Les reprendre aussi')}
         </Anchor>
       )}

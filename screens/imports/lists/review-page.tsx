@@ -9,6 +9,7 @@ import { ListPage } from '../../ui/layouts.tsx';
 import type { Key } from '../../ui/long-table.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { WorkProgress } from '../../ui/work-progress.tsx';
 import { runSteps } from '../names.ts';
 import { Conflicts } from './conflicts.tsx';
@@ -75,6 +76,8 @@ function Review({ list, onRules, onDone }: Props) {
   const [emails, setEmails] = useState<Record<number, string>>({});
   const write = useAction('import-person-list', { onSuccess: onDone });
   const discard = useAction('discard-person-list');
+  const isChanged = Object.keys(choices).length + Object.keys(emails).length > 0;
+  const { giveUp } = useUnsaved(isChanged, write.isPending);
   const rowsOf = (status: Status) => list.rows.filter((row) => row.status === status);
   const isTaken = (row: ListRow) => (choices[row.index] ?? proposalFor(row, rules)) !== 'skip';
   const count = list.rows.filter(isTaken).length;
@@ -97,7 +100,7 @@ function Review({ list, onRules, onDone }: Props) {
           variant="default"
           disabled={write.isPending}
           loading={discard.isPending}
-          onClick={() => discard.mutate({})}
+          onClick={async () => (await giveUp()) && discard.mutate({})}
         >
           {t('personLists.discard', 'Abandonner la liste')}
         </Button>

@@ -39,7 +39,9 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
   const [folder, setFolder] = useState<readonly File[]>([]);
   const files = isFolder ? folder : [file, second].filter((each) => each !== null);
   const [codePage, setCodePage] = useState<string>(AS_WRITTEN);
-  const columns = useColumns(kind, file);
+  // From a review that left somebody out: the options that would take them in.
+  const wanted = useLocation().state;
+  const columns = useColumns(kind, file, wanted ?? undefined);
   const { flags, mapping, change } = columns;
   const read = useAction('read-person-list', {
     mutationFn: (input) => upload('read-person-list', input, files),
