@@ -1,5 +1,14 @@
 import i18next from 'i18next';
-import { createContext, use, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import {
+  createContext,
+  createElement,
+  type ReactNode,
+  use,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { useBlocker } from 'react-router';
 import { confirm } from './confirm.tsx';
 
@@ -7,7 +16,7 @@ import { confirm } from './confirm.tsx';
 const unsaved = new Set<object>();
 
 /** Work that outlives its page, but not its window. */
-const untilClose = new Set<() => boolean>();
+const untilClose = new Set<() => ReactNode>();
 
 type Forms = Map<object, 'changed' | 'busy'>;
 
@@ -43,10 +52,13 @@ export async function giveUp(forms: Forms): Promise<boolean> {
   return true;
 }
 
-/** Asks before the window closes while `isUnsaved`. Returns an unsubscribe function. */
-export function askBeforeClose(isUnsaved: () => boolean): () => void {
-  untilClose.add(isUnsaved);
-  return () => void untilClose.delete(isUnsaved);
+/**
+ * Asks before the window closes while `nameUnsaved` returns something: what would be lost, which may stand on another
+ * page than the one that is open. Returns an unsubscribe function.
+ */
+export function askBeforeClose(nameUnsaved: () => ReactNode): () => void {
+  untilClose.add(nameUnsaved);
+  return () => void untilClose.delete(nameUnsaved);
 }
 
 interface Leaving {
@@ -90,9 +102,10 @@ function runGuards(leaving: Leaving): Promise<boolean> {
 
 /** Returns false if the user stays with what he typed. */
 export async function discardForClose(showWindow: () => void): Promise<boolean> {
-  if (unsaved.size || [...untilClose].some((isUnsaved) => isUnsaved())) {
+  const elsewhere = [...untilClose].map((nameUnsaved) => nameUnsaved()).filter(Boolean);
+  if (unsaved.size || elsewhere.length) {
     showWindow();
-    if (!(await askToGiveUp())) return false;
+    if (!(await askToGiveUp(elsewhere))) return false;
   }
   return runGuards({ isClosing: true, isTabClosing: false, showWindow });
 }
@@ -130,9 +143,10 @@ export function useUnsavedGuard(): void {
 let asking: Promise<boolean> | null = null;
 
 /** One question at a time, however often somebody wants to leave. */
-export function askToGiveUp(): Promise<boolean> {
+export function askToGiveUp(named: readonly ReactNode[] = []): Promise<boolean> {
   asking ??= confirm({
     title: i18next.t('ui.giveUpTitle', 'Abandonner ce que vous avez saisi ?'),
+    message: named.length > 0 && named.map((name, index) => createElement('div', { key: index }, name)),
     yes: i18next.t('ui.giveUp', 'Abandonner'),
     no: i18next.t('ui.keepEditing', 'Continuer la saisie'),
   }).finally(() => {

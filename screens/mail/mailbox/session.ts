@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
@@ -42,7 +43,9 @@ export class MailSession extends Observable<SessionState> {
       isBusy: false,
       saved: {},
     });
-    askBeforeClose(() => Boolean(this.state.compose?.isChanged));
+    askBeforeClose(
+      () => this.state.compose?.isChanged && i18next.t('mail.notSent', 'Un e-mail n’est pas encore envoyé.'),
+    );
   }
 
   set(changes: Partial<SessionState>): void {

@@ -188,7 +188,14 @@ const isAsked = (tab: PatientTab, isOnScreen: boolean): boolean =>
 function useDraftGuards(isOnScreen: (tab: PatientTab) => boolean): void {
   const { t } = useTranslation();
   const patients = useOpenPatients();
-  useEffect(() => askBeforeClose(() => patients.state.tabs.some(hasLosableDrafts)), [patients]);
+  useEffect(
+    () =>
+      askBeforeClose(() => {
+        const tabs = patients.state.tabs.filter(hasLosableDrafts);
+        return tabs.length > 0 && <DraftLists tabs={tabs} withNames />;
+      }),
+    [patients],
+  );
   useLeaveAccountGuard(async () => {
     const unsaved = patients.state.tabs.filter((tab) => isAsked(tab, isOnScreen(tab)));
     const isLosing = unsaved.some(hasLosableDrafts);

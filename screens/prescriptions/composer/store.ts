@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { use } from 'react';
 import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
@@ -214,4 +215,8 @@ export function composerOf(doctor: string | undefined, patientId: number): Compo
 /** Read it with `useSlice`. */
 export const useComposer = (patientId: number): Composer => composerOf(use(WindowDoctor), patientId);
 
-askBeforeClose(() => [...composers.values()].some(({ drafts }) => drafts.state.error));
+askBeforeClose(
+  () =>
+    [...composers.values()].some(({ drafts }) => drafts.state.error) &&
+    i18next.t('composer.prescription', 'Ordonnance'),
+);

@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { fullName } from '#shared/documents/people.ts';
 import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import type { Draft } from '#shared/records/consultations.ts';
@@ -131,7 +132,11 @@ export function recordStoreOf(doctor: string | undefined, patientId: number): Re
   return store;
 }
 
-askBeforeClose(() => [...stores.values()].some(({ visit }) => visit.drafts.state.error));
+askBeforeClose(
+  () =>
+    [...stores.values()].some(({ visit }) => visit.drafts.state.error) &&
+    i18next.t('recordBlocks.consultationData', 'Consultation'),
+);
 
 /** A lost connection comes back by itself; a refusal would only be repeated. */
 export const isRetryable = (error: unknown): boolean =>
