@@ -15,6 +15,7 @@ export {
 export {
   cardOf,
   cardOfMatricule,
+  isLiveCard,
   keysOf,
   type PatientCard,
   type PatientRow,

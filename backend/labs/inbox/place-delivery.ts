@@ -2,6 +2,7 @@ import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { announceFiles, createFileNotification, deleteStoredFiles } from '../../files/files.ts';
+import { isLiveCard } from '../../patients/patients.ts';
 import {
   type Delivery,
   isFinal,
@@ -75,6 +76,7 @@ export function placeDelivery(
     ids[side] = writePart(data, delivery, side, dates[index]!, placing, match);
   const rootId = (ids.document ?? ids.xml)!;
   const { owner, contentType } = filingOf(
+    db,
     isDoubtful ? { ...delivery, patientId: null } : delivery,
     placing,
     match,
@@ -106,14 +108,20 @@ function isDocumentOfAnother(db: Database, delivery: Delivery, match?: StoredDel
   );
 }
 
-/** A user's choice of patient or label survives new versions. */
-function filingOf(delivery: Delivery, { contentType, folderType }: Placing, match?: StoredDelivery) {
+/** A user's choice of patient or label survives new versions. With a removed card, nobody would see them. */
+function filingOf(
+  db: Database,
+  delivery: Delivery,
+  { contentType, folderType }: Placing,
+  match?: StoredDelivery,
+) {
   if (!match) return { owner: delivery.patientId, contentType };
   const { root } = match;
   const isLateXml = Boolean(delivery.xml && !match.xml);
-  const keepsOwner = root.isPatientChosen || root.patientId !== null;
+  const owner = root.patientId !== null && isLiveCard(db, root.patientId) ? root.patientId : null;
+  const keepsOwner = root.isPatientChosen || owner !== null;
   return {
-    owner: delivery.isPatientFixed || !keepsOwner ? delivery.patientId : root.patientId,
+    owner: delivery.isPatientFixed || !keepsOwner ? delivery.patientId : owner,
     contentType: isLateXml && root.contentType === folderType ? contentType : root.contentType,
   };
 }

@@ -65,6 +65,9 @@ export const cardAsJson = sql`json_object(${sql.join(
   ', ',
 )})`;
 
+export const isLiveCard = (db: Database, id: number): boolean =>
+  db.value`SELECT 1 FROM patients WHERE id = ${id} AND deleted_at IS NULL` === 1;
+
 interface Policy {
   /** Fields that an empty value doesn't clear. */
   keep?: readonly CardKey[];

@@ -69,6 +69,31 @@ test('one reference for two people gives two tasks, and a patient whom a person 
   expect(await openTasks(here)).toHaveLength(2);
 });
 
+test('what the laboratory sends after its patient’s card was removed waits for a patient', async () => {
+  const here = testPractice();
+  const [elise, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];
+  const results = [ELISE, { matricule: '1950010122222', surname: 'THILL', name: 'Jos', reference: 'R-2' }];
+  for (const [index, result] of results.entries())
+    await deliver(here, { ...result, status: 'Partiel' }, `${index}`);
+  const tasks = await vi.waitFor(async () => {
+    const found = await openTasks(here);
+    expect(found.map(({ patient }) => patient?.id)).toEqual([elise, undefined]);
+    return found;
+  });
+  const changes = [{ kind: 'patient' as const, patientId: ben }];
+  await here.ask('update-task', { uuid: tasks[1]!.uuid, changes });
+  for (const id of [elise, ben]) await here.ask('delete-patient', { id, force: true });
+  expect(await openTasks(here)).toEqual([]);
+
+  for (const [index, result] of results.entries()) await deliver(here, result, `${index}`);
+  const waiting = tasks.map(({ uuid }) => ({ uuid, patient: null, document: { partial: false } }));
+  await expect.poll(() => openTasks(here)).toMatchObject(waiting);
+  // The same exam as another file.
+  await deliver(here, { ...results[1]!, value: 9 }, 'again');
+  await expect.poll(() => openTasks(here)).toMatchObject([{}, { labSummary: { first: [{ value: '9' }] } }]);
+  expect(here.db.all`SELECT kind FROM outbox`).toEqual([]);
+});
+
 test('a result that fails holds no other back, and is repeated', async () => {
   const here = testPractice();
   here.db.script(`CREATE TRIGGER broken BEFORE INSERT ON tasks WHEN NEW.doc_ref = 'R-1'

@@ -134,7 +134,9 @@ function fileWithChosenPatient(data: DoctorData, { document }: Exam): boolean {
   }>`SELECT tasks.id, tasks.patient_id AS patientId
     FROM tasks JOIN files AS file ON file.id = tasks.file_id LEFT JOIN files AS root ON root.id = file.parent_id
     WHERE doc_ref = ${ref} AND coalesce(root.regibox_lab, file.regibox_lab) IS ${lab}
-      AND tasks.patient_id IS NOT ${patientId} ORDER BY tasks.deleted_at IS NOT NULL, tasks.id`;
+      AND tasks.patient_id IS NOT ${patientId}
+      AND (tasks.patient_id IS NULL OR tasks.patient_id IN (SELECT id FROM patients WHERE deleted_at IS NULL))
+    ORDER BY tasks.deleted_at IS NOT NULL, tasks.id`;
   const chosen = known.find((task) => {
     const origin = patientOriginOfTask(db, task.id, doctor);
     return (

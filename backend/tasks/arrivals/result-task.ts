@@ -2,7 +2,7 @@ import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { moveFile } from '../../files/files.ts';
-import { taskPatientChangedByPerson } from '../../patients/patients.ts';
+import { isLiveCard, taskPatientChangedByPerson } from '../../patients/patients.ts';
 import { setTaskPatient } from '../changes/patient.ts';
 import { listPeople } from '../people.ts';
 import { type ResultsRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
@@ -48,8 +48,10 @@ export function updateResultTask(
   const { document } = exam;
   let present = task;
   if (task.patient_id !== document.patientId) {
+    const isRemoved = task.patient_id !== null && !isLiveCard(db, task.patient_id);
     // Whom a person chose counts for what the laboratory sends later, too.
-    if (taskPatientChangedByPerson(db, task.id)) moveFile(changes.data, document.id, task.patient_id);
+    if (!isRemoved && taskPatientChangedByPerson(db, task.id))
+      moveFile(changes.data, document.id, task.patient_id);
     else present = setTaskPatient(changes, task, document.patientId);
   }
   const labels: string[] = JSON.parse(present.labels);

@@ -1,6 +1,6 @@
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, moveFile } from '../../files/files.ts';
-import { patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
+import { isLiveCard, patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
 import type { TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
 import { filedPages, type TaskRow } from '../store/rows.ts';
@@ -10,8 +10,7 @@ import { takeBackNote } from './notes.ts';
 export function moveTaskToPatient(changes: TaskChanges, task: TaskRow, patientId: number | null): TaskRow {
   const { db, data } = changes;
   if (patientId === task.patient_id) return task;
-  if (patientId !== null && !db.value`SELECT 1 FROM patients WHERE id = ${patientId} AND deleted_at IS NULL`)
-    refuse('patient_missing');
+  if (patientId !== null && !isLiveCard(db, patientId)) refuse('patient_missing');
   if (patientId !== null && filedPages(task).length) refuse('task_scan_partly_filed');
   const documents = listTaskRootFiles(db, task);
   // The task goes first, so that it doesn't follow its own documents.

@@ -8,7 +8,12 @@ import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { copyDocuments, removeFiles } from '../../files/files.ts';
-import { patientLabelOf, patientOriginOfTask, regiboxPersonOfFile } from '../../patients/patients.ts';
+import {
+  isLiveCard,
+  patientLabelOf,
+  patientOriginOfTask,
+  regiboxPersonOfFile,
+} from '../../patients/patients.ts';
 import { listUsers } from '../../users/users.ts';
 import { takeBackNote } from '../changes/notes.ts';
 import { changeTasks, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
@@ -50,7 +55,7 @@ async function copyTask(from: DoctorData, to: DoctorData, { uuid, toPatientId, a
   // Until the removal from there has run, the colleague from whom the task came has it too.
   if (to.db.value`SELECT 1 FROM tasks WHERE uuid = ${uuid}`) refuse('task_moving');
   if (toPatientId !== null) {
-    if (!isLivePatient(to.db, toPatientId)) refuse('patient_missing');
+    if (!isLiveCard(to.db, toPatientId)) refuse('patient_missing');
     if (filedPages(task).length) refuse('task_scan_partly_filed');
   }
   const roots = listTaskRootFiles(from.db, task);
@@ -142,9 +147,6 @@ function fieldsThere(
     ...(isRefTaken === 1 && { source_ref: null }),
   };
 }
-
-const isLivePatient = (db: Database, id: number) =>
-  db.value`SELECT 1 FROM patients WHERE id = ${id} AND deleted_at IS NULL` === 1;
 
 /** How later deliveries of the same exam are recognised, for the patient it was made for and for the one before. */
 function examOf({ db, doctor }: DoctorData, task: TaskRow): MovedExam | null {

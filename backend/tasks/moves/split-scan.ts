@@ -11,7 +11,7 @@ import { askWorker } from '../../core/worker.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { getFileData, readDocument, storeDocument } from '../../files/files.ts';
-import { patientLabelOf } from '../../patients/patients.ts';
+import { isLiveCard, patientLabelOf } from '../../patients/patients.ts';
 import { finishTask } from '../changes/finish.ts';
 import { readRouting, resultRecipient } from '../settings/routing.ts';
 import { changeTasks } from '../store/change-tasks.ts';
@@ -40,11 +40,7 @@ export interface Split {
 export async function splitScan(from: DoctorData, to: DoctorData, split: Split): Promise<string> {
   const { uuid, toPatientId, author, language, requireHeld } = split;
   const task = splittable(from, uuid);
-  if (
-    toPatientId !== null &&
-    !to.db.value`SELECT 1 FROM patients WHERE id = ${toPatientId} AND deleted_at IS NULL`
-  )
-    refuse('patient_missing');
+  if (toPatientId !== null && !isLiveCard(to.db, toPatientId)) refuse('patient_missing');
   const { row, path } = await readDocument(from, task.file_id!);
   if (row.type !== 'pdf') refuse('scan_unreadable');
   const pageCount = await pdf.countPages(path);
