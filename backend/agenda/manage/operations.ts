@@ -3,6 +3,7 @@ import { accessibilityKeys, type DescriptionPart, descriptionParts } from '#shar
 import { encodeReasonName, type TranslatedText } from '#shared/agenda/reasons.ts';
 import { hasText } from '#shared/agenda/translated-text.ts';
 import type { Fields } from '#shared/changes.ts';
+import { asArray } from '#shared/json.ts';
 import { languages } from '#shared/languages.ts';
 import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
@@ -12,7 +13,9 @@ import { type Refusal, refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
 import { isDoctorOnline } from '../mode.ts';
+import { createWithoutKey } from '../online/create-without-key.ts';
 import { askOnlineAgenda } from '../online/request.ts';
+import { isNamedAlike } from '../online/setup.ts';
 import { editOf, mergeChoices, mergeSpecialities } from './edits.ts';
 import * as records from './records.ts';
 
@@ -26,24 +29,28 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   edit?(stored: unknown, input: Fields & z.input<z.ZodObject<typeof editInput>>): Fields;
   status?: 201 | 204;
   seconds?: number;
-  /** The call creates something, which a repetition after a lost answer must not double. */
-  once?: true;
+  /**
+   * The call creates a row of the list that the same path answers, which a repetition after a lost answer must not double.
+   * It says whether a row of the list may be what was sent.
+   */
+  creates?(row: NoInfer<Answer>, sent: object): boolean;
 }
 
 /** Declares a call that the online agenda answers itself, at the same route. */
 function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   route: HttpRoute,
-  { answer, body, edit, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
+  { answer, body, edit, creates, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
 ): Operation<Shape, Answer> {
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
   const isRead = method === 'GET' || path === TRANSLATE;
   return operation<Answer, Shape>(route, {
     ...declaration,
+    ...(creates && { once: true }),
     needs: 'settings.access',
     ...(method === 'GET' && { reads: ['agendaSetup', 'agendaMode'] }),
     refusals: refusalsOf(path),
     seconds: seconds + 5,
-    run: (input, call) => (declaration.once ? call.onceOutside(() => send(input, call)) : send(input, call)),
+    run: (input, call) => (creates ? call.onceOutside(() => send(input, call)) : send(input, call)),
   });
 
   async function send(input: Parsed<Shape>, call: Call): Promise<Answer> {
@@ -58,13 +65,26 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     const changes = edit?.(stored, rest);
     if (changes && !Object.keys(changes).length) return answer.parse(stored);
     const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
-    const answered = await askOnlineAgenda(call, `${method} ${place}`, {
-      json,
-      timeoutMs: seconds * 1000,
-      isRepeatable: isRead,
-    });
-    if (!isRead) announce('agendaSetup', call.doctor);
-    return answer.parse(answered);
+    const ask = async () => {
+      const request = { json, timeoutMs: seconds * 1000, isRepeatable: isRead };
+      const answered = await askOnlineAgenda(call, `${method} ${place}`, request);
+      if (!isRead) announce('agendaSetup', call.doctor);
+      return answer.parse(answered) as Answer & { id: number };
+    };
+    if (!creates) return ask();
+    return createWithoutKey(
+      call,
+      { place, json },
+      {
+        async listAlike() {
+          const rows = asArray(await askOnlineAgenda(call, `GET ${place}`, { isForChange: true }));
+          return rows
+            .map((row) => answer.parse(row) as Answer & { id: number })
+            .filter((row) => creates(row, json!));
+        },
+        create: ask,
+      },
+    );
   }
 }
 
@@ -151,7 +171,7 @@ const practiceCalls = {
     answer: records.rowsOf(records.reason),
   }),
   'add-practice-reason': manageCall('POST calendar/manage/practices/:practiceId/reasons', {
-    once: true,
+    creates: isNamedAlike,
     status: 201,
     input: { practiceId, ...reasonFields },
     body: foldReason,

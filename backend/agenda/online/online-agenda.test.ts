@@ -94,6 +94,37 @@ test('a patient is added once, though the answer was lost', async () => {
   expect(await ask('add-temp-patient', elise)).toBe(id);
 });
 
+test('who has no card, and a reason, are added once though the answer was lost, and again if they are wanted again', async () => {
+  const { ask, backend, standIn } = await onlinePractice();
+  const reason = { reasonName: 'Vaccin', durationMinutes: 15 };
+  const practiceReason = {
+    ...{ practiceId: backend.agenda.practices[0]!.id, reasonName: { fr: 'Vaccin' }, durationMinutes: 15 },
+    ...{ color: '#123456', isDefault: false, isPrivate: false, isAutoApprove: false },
+    ...{ cancellationHoursBefore: null, descriptionMessage: {}, isAttachmentRequired: false },
+    ...{ attachmentRequirements: {}, patientType: 'all', maxPatientsPerSlot: 1 },
+  };
+  const creations = [
+    [
+      'POST /patients-temp',
+      'tempPatients',
+      () => ask('add-temp-patient', { surname: 'Muller', name: 'Léa' }),
+    ],
+    ['POST /calendar/manage/doctor', 'reasons', () => ask('add-agenda-reason', reason)],
+    ['POST /calendar/manage/practices', 'reasons', () => ask('add-practice-reason', practiceReason)],
+  ] as const;
+  for (const [request, table, create] of creations) {
+    const rows = backend.agenda[table];
+    const before = rows.length;
+    await create();
+    standIn.next('cut', request);
+    await expect(create()).rejects.toThrow('service_outcome_unknown');
+    await create();
+    expect(rows).toHaveLength(before + 2);
+    await create();
+    expect(rows).toHaveLength(before + 3);
+  }
+});
+
 test('an app account, a note and a linked pair read like the offline agenda’s', async () => {
   const { ask, backend, book, day } = await onlinePractice();
   const account = testAccount({ birthDate: '1980-01-01T00:00:00.000Z' });
@@ -185,7 +216,7 @@ test('after a change whose answer is lost, the pages show whether it was made', 
   const { ask, person, backend, standIn } = await onlinePractice();
   const told: string[] = [];
   onTestFinished(onChange(({ kind }) => void told.push(kind)));
-  standIn.next('cut');
+  standIn.next('cut', 'POST /calendar/manage/doctor/reasons');
   await expect(ask('add-agenda-reason', { reasonName: 'Vaccin', personIds: [person.id] })).rejects.toThrow(
     'service_outcome_unknown',
   );

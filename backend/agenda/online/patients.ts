@@ -4,6 +4,7 @@ import {
   type CalendarPatientCandidate,
   type PatientHistory,
 } from '#shared/agenda/patients.ts';
+import { fold } from '#shared/text.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import {
@@ -14,6 +15,7 @@ import {
 import { tempPatientColumns } from '../inputs.ts';
 import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
+import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
 import { askOnlineAgenda, changeOnlineLink, hasStatus, unreadable } from './request.ts';
 
@@ -93,9 +95,26 @@ export async function addOnlineTempPatient(
   }
   const ids = { external_patient_id: cardId, doctena_patient_id: doctenaPatientId };
   const json = filled({ ...fields, ...ids });
-  const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
-  announce('agendaPatients', here.doctor);
-  return from.id('id') ?? from.of('patient').id('id') ?? unreadable();
+  const create = async () => {
+    const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
+    announce('agendaPatients', here.doctor);
+    return { id: from.id('id') ?? from.of('patient').id('id') ?? unreadable() };
+  };
+  const listAlike = () => listNamesakes(here, fields);
+  return (await (cardId ? create() : createWithoutKey(here, json, { listAlike, create }))).id;
+}
+
+/** The agenda's patients who have these names and no card. */
+async function listNamesakes(here: DoctorData, { surname, name }: Changes) {
+  const names = [surname, name].filter(Boolean).join(' ');
+  const query = { q: names, limit: '50' };
+  const found = await askOnlineAgenda(here, 'GET search/patients', { query, isForChange: true });
+  return readList(found, readCandidate).filter(
+    ({ source, externalPatientId, ...hit }) =>
+      source === 'patients_temp' &&
+      !externalPatientId &&
+      fold([hit.surname, hit.name].filter(Boolean).join(' ')) === fold(names),
+  );
 }
 
 /** Writes the fields that are given; null clears one. */

@@ -1,6 +1,6 @@
 /** The persons, hours, reasons and note types of an online agenda. */
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
-import type { AppointmentReason } from '#shared/agenda/reasons.ts';
+import { type AppointmentReason, reasonDisplayText, type TranslatedText } from '#shared/agenda/reasons.ts';
 import { asArray } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -17,6 +17,7 @@ import type {
   reasonChanges,
 } from '../inputs.ts';
 import { dbToIso } from '../offline/rows.ts';
+import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
 import { personReader, readException, readNoteType, readReason, readWorkingHours } from './read-setup.ts';
 import { type AgendaRoute, askOnlineAgenda, unreadable } from './request.ts';
@@ -79,7 +80,14 @@ export async function createOnlineReason(
   here: DoctorData,
   { personIds, ...reason }: Parsed<typeof newReason>,
 ): Promise<AppointmentReason> {
-  const created = await change(here, `POST ${REASONS}`, inLanguages(reason), readReason);
+  const sent = inLanguages(reason);
+  const created = await createWithoutKey(here, sent, {
+    async listAlike() {
+      const stored = await askOnlineAgenda(here, `GET ${REASONS}`, { isForChange: true });
+      return readList(stored, readReason).filter((each) => isNamedAlike(each, sent));
+    },
+    create: () => change(here, `POST ${REASONS}`, sent, readReason),
+  });
   if (!personIds?.length) return created;
   try {
     return await setPersons(here, created.id, personIds);
@@ -89,6 +97,12 @@ export async function createOnlineReason(
     throw error;
   }
 }
+
+interface Named {
+  reasonName?: TranslatedText | string;
+}
+export const isNamedAlike = (one: Named, other: Named): boolean =>
+  reasonDisplayText(one.reasonName, 'fr') === reasonDisplayText(other.reasonName, 'fr');
 
 export async function updateOnlineReason(
   here: DoctorData,
@@ -110,7 +124,7 @@ const setPersons = (here: DoctorData, id: number, personIds: readonly number[]) 
 const inLanguages = ({ reasonName, ...reason }: Omit<Parsed<typeof reasonChanges>, 'personIds'>) => ({
   ...reason,
   ...(reasonName && {
-    reasonName: typeof reasonName === 'string' ? { fr: reasonName, fallback: 'fr' } : reasonName,
+    reasonName: typeof reasonName === 'string' ? { fr: reasonName, fallback: 'fr' as const } : reasonName,
   }),
 });
 

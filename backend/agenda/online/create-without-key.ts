@@ -1,0 +1,29 @@
+import { canonicalJson } from '#shared/json.ts';
+import type { DoctorData } from '../../core/database.ts';
+import { isConnectionFailure } from './connection.ts';
+
+/** What was there before each attempt whose answer was lost, by what it sent. */
+const lost = new Map<string, ReadonlySet<number>>();
+
+/**
+ * Creates a row of a kind for which the service takes no request key. After a lost answer, the next attempt takes the
+ * row that has appeared since. `listAlike` returns the rows that could be it.
+ */
+export async function createWithoutKey<Row extends { id: number }>(
+  { doctor }: DoctorData,
+  sent: object,
+  { listAlike, create }: { listAlike(): Promise<Row[]>; create(): Promise<Row> },
+): Promise<Row> {
+  const attempt = canonicalJson([doctor, sent]);
+  const alike = await listAlike();
+  const before = lost.get(attempt) ?? new Set(alike.map(({ id }) => id));
+  const found = alike.find(({ id }) => !before.has(id));
+  try {
+    const row = found ?? (await create());
+    lost.delete(attempt);
+    return row;
+  } catch (error) {
+    if (isConnectionFailure(error)) lost.set(attempt, before);
+    throw error;
+  }
+}
