@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { testAccount } from '#backend/online/testing.ts';
 import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import { addDays, localDay } from '#shared/dates.ts';
-import { addAppointment, addTempPatient } from '#stand-ins/online/agenda.ts';
+import { addAppointment, addTempPatient, changeAppointment } from '#stand-ins/online/agenda.ts';
 import { Backend } from '#stand-ins/online/backend.ts';
 import { requestBooking } from '#stand-ins/online/waiting.ts';
 import { addAgenda, pointAt } from './agenda-practice.ts';
@@ -187,7 +187,7 @@ test('the patient of an appointment that goes to another person is told, unless 
   }
 });
 
-test('a Doctena appointment that another patient gets is his at Doctena too', async () => {
+test('a Doctena appointment that another patient gets is his at Doctena too, though the line was dead', async () => {
   const { persons, appointments, doctenaAppointments } = backend.agenda;
   const [doctor, person] = [backend.doctors[0]!, persons[0]!];
   const platform = { id: backend.nextId(), doctorId: doctor.id, status: 'CONFIRMED' };
@@ -208,8 +208,16 @@ test('a Doctena appointment that another patient gets is his at Doctena too', as
   await see(page, 'Thill Jos');
   await page.keyboard.press('Enter');
   await see(page, 'annuler le rendez-vous de Weis Marc et en prendre un pour Thill Jos');
+  services.agenda.next('refuse', `GET /appointments/${visit.id}`);
+  await page.locator('[role=dialog] [type=submit]').click();
+  await see(page, 'Enregistrez encore une fois');
+  // As if only the answer had been lost.
+  platform.status = 'CANCELLED';
+  changeAppointment(backend, visit, { appointment_status: 'rejected' });
+  await page.waitForSelector(`[data-event-id="${visit.id}"]`, { hidden: true });
   await page.locator('[role=dialog] [type=submit]').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(visit.patient_temp_id).toBe(former.id);
   const booked = appointments.at(-1)!;
   expect([visit.appointment_status, platform.status]).toEqual(['rejected', 'CANCELLED']);
   expect(booked).toMatchObject({ start_at: visit.start_at, appointment_status: 'approved' });

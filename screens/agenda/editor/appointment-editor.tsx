@@ -29,7 +29,7 @@ import {
 } from './editor-values.ts';
 import { BookedEarlier, LinkedEntries, RemoveButton, StoredEntryLinks } from './entry-actions.tsx';
 import { EventEditorForm } from './event-editor-form.tsx';
-import { bookEntry, type Draft, type Parent, replaceEntry, updateEntry } from './save.ts';
+import { bookEntry, type Draft, HalfReplacedError, type Parent, replaceEntry, updateEntry } from './save.ts';
 
 /** Shows the editor while the view has something in `editing`. */
 export function AppointmentEditor({ persons }: { persons: readonly CalendarPerson[] }) {
@@ -82,13 +82,15 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
   const [earlier, setEarlier] = useState<Appointment | null>(null);
   const [wantsChild, setWantsChild] = useState(false);
   const [wantsReplacement, setWantsReplacement] = useState<boolean | null>(null);
+  // From then on the editor holds the new appointment, and no longer follows the one that is being cancelled.
+  const [isReplacing, setReplacing] = useState(false);
   const [isChanged, setChanged] = useState(false);
   const [isChecked, setChecked] = useState(false);
   const [requestKey] = useState(() => crypto.randomUUID());
 
   const [opened, setOpened] = useState(editing.kind === 'existing' ? editing.appointment : null);
   const stored = parent ? null : opened;
-  const isFollowed = opened !== null && stored === opened;
+  const isFollowed = opened !== null && stored === opened && !isReplacing;
   const latest = useAnswer(
     'agenda-appointment',
     { id: opened?.id ?? 0 },
@@ -114,20 +116,27 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
   const canReplace = stored !== null && hasDoctenaCalendar(person) && isExpectedAtDoctena(stored, values);
   // The same name is most often the same patient's other entry, whom Doctena needn't write to.
   const isNamesake = fold(stored?.patientFullName ?? '') === fold(values.patient?.displayName ?? '');
-  const replaces = canReplace && (wantsReplacement ?? !isNamesake);
+  const replaces = isReplacing || (canReplace && (wantsReplacement ?? !isNamesake));
   const canLink =
     !(isNote || parent || earlier || replaces) && person.isSelectableAsParent && childPersons.length > 0;
   const goesOn = canLink && wantsChild;
 
   const save = useMutation({
     async mutationFn(draft: Draft) {
-      if (stored && replaces) return replaceEntry(draft, stored, requestKey);
+      if (stored && replaces) {
+        setReplacing(true);
+        return replaceEntry(draft, stored, requestKey);
+      }
       if (stored) await updateEntry(draft, stored);
       else if (!goesOn) return bookEntry(draft, parent, requestKey);
       return null;
     },
-    onError: notifyError,
+    onError(error) {
+      setReplacing(error instanceof HalfReplacedError);
+      notifyError(error);
+    },
     onSuccess(found, draft) {
+      setReplacing(false);
       if (found) {
         setEarlier(found.booked);
         setOpened(found.booked);
@@ -233,6 +242,7 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
               'Chez Doctena aussi : annuler le rendez-vous de {{former}} et en prendre un pour {{patient}}',
               { former: stored.patientFullName, patient: values.patient?.displayName },
             )}
+            disabled={isReplacing}
             checked={replaces}
             onChange={(event) => setWantsReplacement(event.currentTarget.checked)}
           />

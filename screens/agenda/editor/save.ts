@@ -87,6 +87,9 @@ export async function updateEntry(draft: Draft, before: Appointment): Promise<vo
   notifySaved(draft);
 }
 
+/** The new appointment stands, and perhaps the former one too. The next attempt must go on with both. */
+export class HalfReplacedError extends ExplainedError {}
+
 /**
  * Books another patient in place of `before`. Doctena can't give a booked time to somebody else, so the former patient's
  * appointment is cancelled, there as in the agenda.
@@ -108,7 +111,7 @@ export async function replaceEntry(
       () => null,
     );
     if (former?.appointmentStatus !== 'rejected')
-      throw new ExplainedError(
+      throw new HalfReplacedError(
         i18next.t(
           'calendar.editor.formerStays',
           'Le nouveau rendez-vous est pris, mais celui de {{patient}} n’a pas pu être annulé. Enregistrez encore une fois.',
