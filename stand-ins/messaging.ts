@@ -106,6 +106,11 @@ export class Messaging {
     return json({});
   };
 
+  /** Whoever is connected learns that his session is no longer valid. */
+  endSessions(): void {
+    for (const socket of this.#sockets) socket.close(4003, 'session ended');
+  }
+
   #accept(socket: WebSocket): void {
     socket.on('message', (text) => {
       const { type, data } = JSON.parse(String(text));

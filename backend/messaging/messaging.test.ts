@@ -69,6 +69,8 @@ it('counts the unread messages of each session, without muted chats', async () =
     service.receive({ peer_user_id: 10, unread_count: 4 });
     service.chats.push({ peer_user_id: 12, unread_count: 50, mute_mode: 'forever' });
     await vi.waitFor(() => expect(unreadOf(doctor)).toBe(7), 20_000);
+    service.endSessions();
+    await vi.waitFor(() => expect(unreadOf(doctor)).toBe(0), 20_000);
     await ask('set-messaging-session', { sessionToken: 'anonymous', isRegistered: false });
     await vi.waitFor(() => expect(unreadOf(doctor)).toBe(1), 20_000);
     await ask('end-messaging-session');

@@ -78,6 +78,7 @@ class UnreadCount {
       if (code !== REFUSED_SESSION) return;
       console.log('[messaging] the session is refused');
       this.stop();
+      this.#show(0);
     });
     this.#socket = socket;
     return socket;
@@ -111,7 +112,11 @@ class UnreadCount {
       (each) => !isMuted(each, new Date()) && (!isAnonymous || each.peer_user_id === SUPPORT),
     );
     const count = counted.reduce((sum, { unread_count }) => sum + unread_count, 0);
-    if (this.#isStopped || count === this.count) return;
+    if (!this.#isStopped) this.#show(count);
+  }
+
+  #show(count: number): void {
+    if (count === this.count) return;
     this.count = count;
     announce('messaging', this.#owner);
   }
