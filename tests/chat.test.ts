@@ -155,6 +155,11 @@ test('what can’t leave stays written, and leaves later', async () => {
   ]);
   await chooser.accept([import.meta.filename]);
   await page.waitForSelector('::-p-text(Envoyer (1))');
+  // A look elsewhere keeps the file beside its conversation.
+  await page.locator('nav a[href="/misc"]').click();
+  await page.waitForSelector('textarea', { hidden: true });
+  await page.evaluate(() => history.back());
+  await page.waitForSelector('::-p-text(Envoyer (1))');
   await page.locator('textarea').click();
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=log] ::-p-text(chat.test.ts)');

@@ -34,7 +34,7 @@ import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './f
 import { accountOfCard, cardOfAccount, countUnread, listConversations, readConversations } from './inbox.ts';
 import { refusalsWith } from './refusals.ts';
 import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
-import { isChatSetUp, syncChat, syncProgress } from './sync.ts';
+import { isChatSetUp, syncChat, syncProgress, syncSoon } from './sync.ts';
 
 const needs = 'chat.access';
 /** Of a conversation's messages, only so many are read anew; the sync has brought the earlier ones. */
@@ -62,9 +62,6 @@ function changeConversation(here: DoctorData, account: number, change: Sql): voi
   here.db.run`UPDATE chat_conversations SET ${change} WHERE backend_patient_id = ${account}`;
   changed(here, account);
 }
-
-/** The list of conversations follows by the live events, which may be down. */
-const followSend = (here: DoctorData) => void syncChat(here).catch(() => {});
 
 const conversationCall = (here: DoctorData, account: number, action: string, json: object) =>
   sendBackendRequest(here, {
@@ -144,7 +141,8 @@ export const chatOperations = {
   }),
   'get-chat-messages': operation('GET chat/conversations/:backendPatientId/messages', {
     ...remote,
-    reads: ['chat', 'patients'],
+    // Not 'patients': each saved card would ask the service again.
+    reads: 'chat',
     input: { ...conversation, before_id: rowId.optional(), limit: count(50, 100_000) },
     run: async ({ backendPatientId, before_id: before, limit }, call): Promise<MessagePage> => {
       const page = { before, limit: Math.min(limit, MOST_READ) };
@@ -158,10 +156,15 @@ export const chatOperations = {
         success: true,
         messages,
         unsent: before ? [] : listUnsent(call, backendPatientId),
-        card: cardOfAccount(call, backendPatientId),
         isOffline,
       };
     },
+  }),
+  'get-chat-card': operation('GET chat/conversations/:backendPatientId/card', {
+    needs,
+    reads: ['chat', 'patients'],
+    input: conversation,
+    run: ({ backendPatientId }, call) => cardOfAccount(call, backendPatientId),
   }),
   'send-chat-message': operation('POST chat/conversations/:backendPatientId/messages', {
     ...remote,
@@ -182,7 +185,7 @@ export const chatOperations = {
         replyTo: reply_to ?? null,
         userId: call.user?.userId ?? null,
       }).finally(() => changed(call, account));
-      followSend(call);
+      syncSoon(call); // The live events may be down.
       return { success: true, message: sent };
     },
   }),
@@ -406,7 +409,7 @@ export const chatFileOperations = {
         source: await sourceOf(input, call),
       });
       changed(call, account);
-      followSend(call);
+      syncSoon(call); // The live events may be down.
       return { success: true, message: sent };
     },
   }),
@@ -500,7 +503,6 @@ export interface MessagePage {
   /** The oldest first. */
   messages: ChatMessage[];
   unsent: ReturnType<typeof listUnsent>;
-  card: ChatConversation['card'];
   /** The service doesn't answer: these are the messages that were read before. */
   isOffline: boolean;
 }

@@ -37,8 +37,8 @@ export const isChatSetUp = ({ db }: DoctorData): boolean => isOnlineBackendSetUp
 export const syncProgress = (doctor: DoctorCode): number | null => progress.get(doctor) ?? null;
 
 /**
- * Brings the stored chat up to date, and returns the number of new messages. Calls during a run share the one that follows it. `isWhole` also rereads the
- * list of conversations from its beginning, after a gap in the live events.
+ * Brings the stored chat up to date, and returns the number of new messages. Calls during a run share the one that
+ * follows it. `isWhole` also rereads the list of conversations from its beginning, after a gap in the live events.
  */
 export function syncChat(here: DoctorData, isWhole = false): Promise<number> {
   const { doctor } = here;
@@ -51,6 +51,21 @@ export function syncChat(here: DoctorData, isWhole = false): Promise<number> {
   });
   waiting.set(doctor, run);
   return run;
+}
+
+/** The answer to a send, its live event, and what several patients write at once share a run. */
+const SOON_MS = 300;
+const soon = new Set<DoctorCode>();
+
+export function syncSoon(here: DoctorData, isWhole = false): void {
+  const { doctor } = here;
+  if (isWhole) readWhole.delete(doctor);
+  if (soon.has(doctor)) return;
+  soon.add(doctor);
+  setTimeout(() => {
+    soon.delete(doctor);
+    syncChat(here).catch((error) => console.error('[chat] not up to date:', (error as Error).message));
+  }, SOON_MS).unref();
 }
 
 async function syncNow(here: DoctorData): Promise<number> {
@@ -214,8 +229,5 @@ export const liveChat = {
 
 function follow(doctor: DoctorCode, isWhole: boolean): void {
   const here = { doctor, db: databaseOf(doctor) };
-  if (isChatSetUp(here))
-    syncChat(here, isWhole).catch((error) =>
-      console.error('[chat] not up to date:', (error as Error).message),
-    );
+  if (isChatSetUp(here)) syncSoon(here, isWhole);
 }

@@ -20,7 +20,14 @@ import { useDoctorName, usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
 import { SegmentedControl } from '../ui/segmented-control.tsx';
 import classes from './chat.module.css';
-import { type ChatAttachment, keepDraft, outgoing, readDraft } from './outgoing.ts';
+import {
+  type ChatAttachment,
+  keepDraft,
+  keepDraftedFiles,
+  outgoing,
+  readDraft,
+  readDraftedFiles,
+} from './outgoing.ts';
 import { ChatScopeContext, rememberRole } from './scope.ts';
 
 export interface Editing {
@@ -42,7 +49,7 @@ interface Props {
   onEditEnd(): void;
 }
 
-/** Enter sends, Shift+Enter begins a new line. What is typed stays with its conversation. */
+/** Enter sends, Shift+Enter begins a new line. What is typed or attached stays with its conversation. */
 export function ChatComposer(props: Props) {
   const { doctor, account, patientName, card, role, onRole, replyTo, onReplyEnd, editing, onEditEnd } = props;
   const { t, i18n } = useTranslation();
@@ -52,7 +59,7 @@ export function ChatComposer(props: Props) {
   const [text, setText] = useState(() => readDraft(doctor, account));
   const [edited, setEdited] = useState('');
   const [editedRole, setEditedRole] = useState<PracticeRole>('doctor');
-  const [attachments, setAttachments] = useState<ChatAttachment[]>([]);
+  const [attachments, setAttachments] = useState(() => readDraftedFiles(doctor, account));
   const [isPicking, setPicking] = useState(false);
   const save = useAction('edit-chat-message', { doctor, onSuccess: onEditEnd });
   const field = useRef<HTMLTextAreaElement>(null);
@@ -68,6 +75,10 @@ export function ChatComposer(props: Props) {
     if (editing) return setEdited(typed);
     setText(typed);
     keepDraft(doctor, account, typed);
+  }
+  function keepAttachments(files: readonly ChatAttachment[]) {
+    setAttachments(files);
+    keepDraftedFiles(doctor, account, files);
   }
   function send() {
     const body = shown.trim();
@@ -93,7 +104,7 @@ export function ChatComposer(props: Props) {
         ...{ clientMsgId: crypto.randomUUID(), body: index ? '' : body, attachment, mediaGroupId },
       });
     type('');
-    setAttachments([]);
+    keepAttachments([]);
     onReplyEnd();
   }
   function attach(some: readonly ChatAttachment[]) {
@@ -107,7 +118,7 @@ export function ChatComposer(props: Props) {
           count: MOST_ALBUM_FILES,
         }),
       );
-    setAttachments(all.slice(0, MOST_ALBUM_FILES));
+    keepAttachments(all.slice(0, MOST_ALBUM_FILES));
   }
   const secretary = t('chat.senderSecretary', 'Secrétariat');
   const composeAs = t('chat.composeAs', 'En tant que');
@@ -139,7 +150,7 @@ export function ChatComposer(props: Props) {
             </Text>
             <CloseButton
               aria-label={t('chat.attachmentRemove', 'Retirer {{name}}', { name: attachment.name })}
-              onClick={() => setAttachments(attachments.filter((other) => other !== attachment))}
+              onClick={() => keepAttachments(attachments.filter((other) => other !== attachment))}
             />
           </Group>
         ))}

@@ -49,6 +49,7 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
       refetchInterval: ({ state }) => (state.data?.isOffline ? OFFLINE_MS : false),
     },
   );
+  const linked = useAnswer('get-chat-card', { backendPatientId: account }, { doctor });
   const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole());
   const [replyTo, setReplyTo] = useState<ChatMessage | null>(null);
   const [editing, setEditing] = useState<Editing | null>(null);
@@ -124,7 +125,7 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const unsent = (page.data?.unsent ?? []).filter(
     ({ clientMsgId }) => !waiting.some((each) => each.clientMsgId === clientMsgId),
   );
-  const card = page.data?.card ?? row?.conversation.card ?? null;
+  const card = linked.data ?? row?.conversation.card ?? null;
   const patientName = card?.name ?? t('chat.patientFallbackName', 'Patient {{id}}', { id: account });
   return (
     <>

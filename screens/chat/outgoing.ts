@@ -109,6 +109,13 @@ async function send(
   return makeRequest('send-chat-file', { ...described, ...mark }, doctor);
 }
 
+/** The files that wait beside each draft. They can't outlive the window. */
+const drafted = new Map<string, readonly ChatAttachment[]>();
+export const readDraftedFiles = (doctor: string, account: number): readonly ChatAttachment[] =>
+  drafted.get(rowKey(doctor, account)) ?? [];
+export const keepDraftedFiles = (doctor: string, account: number, files: readonly ChatAttachment[]): void =>
+  void drafted.set(rowKey(doctor, account), files);
+
 const draftKey = (doctor: string, account: number) => `chat-draft ${rowKey(doctor, account)}`;
 export const readDraft = (doctor: string, account: number): string =>
   localStorage.getItem(draftKey(doctor, account)) ?? '';
