@@ -8,12 +8,13 @@ import {
   IconReceipt,
   IconUserDollar,
 } from '@tabler/icons-react';
+import { cachedForGood, fetchAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { incomingDocumentActions } from '../files/extension-points.ts';
 import { patientCardSections, patientFooter } from '../patients/extension-points.ts';
 import { recordBlocks } from '../record/extension-points.ts';
 import { useInstallation } from '../shell/context.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { demoSteps, readsAhead } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { useMainPage } from '../shell/pages/main-page.tsx';
@@ -141,6 +142,9 @@ export const billing = defineFeature({
   ],
   refusals,
   extensions: [
+    readsAhead.add((doctor) =>
+      fetchAnswer('fetch-cns-codes-indexed-by-code-data', {}, doctor, cachedForGood),
+    ),
     demoSteps.add({ step: 'invoices', label: text('demo.invoices', 'Deux ans de factures') }),
     recordBlocks.add({
       component: 'invoices',

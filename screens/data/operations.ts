@@ -174,7 +174,11 @@ export const fetchAnswer = <Of extends Name>(
   name: Of,
   input: InputOf<Of>,
   doctor?: string,
-): Promise<AnswerOf<Of>> => queryClient.fetchQuery(question(name, input, doctor));
+  options: Partial<typeof cachedForGood> = {},
+): Promise<AnswerOf<Of>> => queryClient.fetchQuery({ ...question(name, input, doctor), ...options });
+
+/** For tables that rarely change and announce it when they do: a window reads them once. */
+export const cachedForGood = { staleTime: Number.POSITIVE_INFINITY, gcTime: Number.POSITIVE_INFINITY };
 
 /** The same without asking: undefined if nobody has asked yet. */
 export const knownAnswer = <Of extends Name>(

@@ -11,6 +11,7 @@ import {
   IconTemplate,
   IconTextPlus,
 } from '@tabler/icons-react';
+import { cachedForGood, fetchAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { documentScreens } from '../documents/kinds.ts';
 import {
@@ -22,7 +23,7 @@ import {
   recordBlocks,
   recordForms,
 } from '../record/extension-points.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { demoSteps, readsAhead } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { composerTabs, documentExpirationTypes } from './extension-points.ts';
@@ -158,6 +159,8 @@ export const prescriptions = defineFeature({
       categories: [{ key: TEXTS, label: text('historyColumn.medicalPrescription', 'Ordonnances en texte') }],
       load: async () => (await import('./history/rows.tsx')).textRows,
     }),
+    readsAhead.add(() => import('./composer/editors.tsx')),
+    readsAhead.add((doctor) => fetchAnswer('get-drugs', {}, doctor, cachedForGood)),
     chronicMedicationEditors.add({
       load: async () => (await import('./lines/checked-lines.tsx')).CheckedLines,
     }),

@@ -1,15 +1,26 @@
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { CONSULTATIONS } from '#shared/records/layout/categories.ts';
 import { text } from '../data/text.ts';
-import { recordReads } from '../patients/extension-points.ts';
+import { patientActions, patientFooter, recordReads } from '../patients/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { historyKinds, recordBlocks } from './extension-points.ts';
+import {
+  chronicListChecks,
+  chronicMedicationEditors,
+  consultationNotes,
+  documentNotes,
+  fillControls,
+  historyKinds,
+  historyTools,
+  recordBlocks,
+  recordOverlays,
+} from './extension-points.ts';
+import { readSettingsAhead } from './layout/record-layout.ts';
 import { ownBlocks } from './page/blocks.ts';
 import { refusals } from './refusals.ts';
 import { recordSettingsPages } from './settings/pages.ts';
-import { readOwnHistoryAhead } from './store/history.ts';
+import { readHistoryAhead } from './store/history.ts';
 import { readRecordAhead } from './store/record.ts';
 
 export const record = defineFeature({
@@ -18,7 +29,19 @@ export const record = defineFeature({
       path: '/patients/patient',
       title: text('pages.patient', 'Patient'),
       under: '/patients/patient-search',
-      preload: true,
+      preload: [
+        patientActions,
+        patientFooter,
+        recordOverlays,
+        recordBlocks,
+        historyKinds,
+        historyTools,
+        fillControls,
+        chronicMedicationEditors,
+        chronicListChecks,
+        consultationNotes,
+        documentNotes,
+      ],
       load: async () => (await import('./page/record-page.tsx')).PatientRecordPage,
     },
     ...recordSettingsPages,
@@ -43,8 +66,9 @@ export const record = defineFeature({
   refusals,
   extensions: [
     demoSteps.add({ step: 'records', label: text('demo.records', 'Leurs dossiers médicaux') }),
-    recordReads.add(readOwnHistoryAhead),
+    recordReads.add(readSettingsAhead),
     recordReads.add(readRecordAhead),
+    recordReads.add(readHistoryAhead),
     ...ownBlocks.map((block) => recordBlocks.add(block)),
     historyKinds.add({
       categories: [{ key: CONSULTATIONS, label: text('historyColumn.consultations', 'Consultations') }],

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Outlet, useMatches } from 'react-router';
+import { valuesOf } from '#shared/extension-point.ts';
 import type { Language } from '#shared/languages.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { notifyError } from '../data/notifications.ts';
@@ -11,8 +12,8 @@ import { useUnsavedGuard } from '../ui/unsaved.ts';
 import { AppShell } from './app-shell.tsx';
 import { AppShellNavbar } from './app-shell-navbar.tsx';
 import { InstallationContext, usePages } from './context.ts';
-import { accountOverlays, headerItems, startScreen, windowOverlays } from './extension-points.ts';
-import { Slots } from './extensions.tsx';
+import { accountOverlays, headerItems, readsAhead, startScreen, windowOverlays } from './extension-points.ts';
+import { ExtensionsContext, isLazy, loadSlot, Slots } from './extensions.tsx';
 import { type Installation, openDoctorOf, type Page } from './page.ts';
 import { StartFrame } from './start-frame.tsx';
 
@@ -23,7 +24,7 @@ export function App() {
   const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
   const ownPage = page?.isWindow && page;
   useWindowTitle(installation.data, ownPage);
-  usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage);
+  usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
 
   if (installation.error && !installation.data) {
@@ -72,12 +73,20 @@ const account = (
 );
 
 /** Once the window shows something, loads the most used pages in idle time, so that they open at once. */
-function usePreload(isShown: boolean): void {
+function usePreload(isShown: boolean, doctor: string | null | undefined): void {
   const pages = usePages();
+  const extensions = use(ExtensionsContext);
   useEffect(() => {
     if (!isShown) return;
     let isOpen = true;
-    const rest = pages.flatMap(({ rail, preload, load }) => (rail || preload ? [load] : [])).values();
+    const parts = pages.flatMap(({ preload = [] }) =>
+      preload.flatMap((point) => valuesOf(point, extensions)),
+    );
+    const rest = [
+      ...pages.flatMap(({ rail, preload, load }) => (rail || preload ? [load] : [])),
+      ...parts.filter(isLazy).map((part) => () => loadSlot(part)),
+      ...(doctor ? valuesOf(readsAhead, extensions).map((read) => () => read(doctor)) : []),
+    ].values();
     const loadNext = () => {
       const next = isOpen && rest.next();
       if (next && !next.done) next.value().then(loadWhenIdle, () => {});
@@ -89,7 +98,7 @@ function usePreload(isShown: boolean): void {
     return () => {
       isOpen = false;
     };
-  }, [pages, isShown]);
+  }, [pages, extensions, isShown, doctor]);
 }
 
 /** The title names the open account, to tell several windows apart in the taskbar. While it starts, "Vuzo…" stays. */

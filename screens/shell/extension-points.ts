@@ -19,5 +19,8 @@ export const windowOverlays = extensionPoint<Slot>();
 /** Dialogs and notices that are mounted afresh whenever an account is opened or closed. */
 export const accountOverlays = extensionPoint<Slot>();
 
+/** Loads in idle time what the first use would otherwise wait for, such as the prices of all acts. */
+export const readsAhead = extensionPoint<(doctor: string) => Promise<unknown>>();
+
 /** What the progress bar says while a feature's share of the demo practice is created. */
 export const demoSteps = extensionPoint<{ step: string; label: Text }>();

@@ -49,6 +49,9 @@ export function SlotContent<Props extends object>({ slot, props }: { slot: Slot<
   return outcome.error ? <Failed error={outcome.error} retry={() => location.reload()} /> : null;
 }
 
-async function loadSlot<Props>(slot: LazySlot<Props>): Promise<void> {
+export const isLazy = (value: object): value is { load(): Promise<unknown> } => 'load' in value;
+
+/** Loads a contribution ahead, so that it is drawn together with its page. */
+export async function loadSlot(slot: { load(): Promise<unknown> }): Promise<void> {
   loadedComponents.set(slot, await slot.load());
 }

@@ -1,5 +1,6 @@
 import type { Icon } from '@tabler/icons-react';
 import type { ComponentType, PropsWithChildren } from 'react';
+import type { ExtensionPoint } from '#shared/extension-point.ts';
 import { decidePermission, type Permission } from '#shared/permissions.ts';
 import type { AnswerOf } from '../data/operations.ts';
 import type { Text } from '../data/text.ts';
@@ -15,8 +16,11 @@ export interface Page {
   title: Text;
   /** `async () => (await import('./patients/search.tsx')).PatientSearchPage`: loaded when first opened. */
   load: () => Promise<ComponentType>;
-  /** Loaded ahead of its first use, like the pages of the rail. Only for a page that is opened all day. */
-  preload?: true;
+  /**
+   * Loaded ahead of its first use, like the pages of the rail, with all that was added to these extension points. Only
+   * for a page that is opened all day.
+   */
+  preload?: readonly ExtensionPoint<never>[];
   icon?: Icon;
   /** In the settings: the heading above its entry (one of `hubGroups`), and the sentence on its tile. */
   group?: Text;

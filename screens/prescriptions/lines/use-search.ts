@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { type FuzzySearch, fuzzySearch } from '#shared/fuzzy-search.ts';
 import { defaultSearchThresholds, type SearchThresholds } from '#shared/prescriptions/settings.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { cachedForGood, useAnswer } from '../../data/operations.ts';
 
 /** The defaults stand in while the doctor's own can't be read. */
 export const useSearchThresholds = (): SearchThresholds =>
@@ -12,11 +12,7 @@ const indexes = new WeakMap<object, FuzzySearch<DrugEntry>>();
 
 /** The drug list is loaded and indexed once for the window, and again only after it has changed. */
 export function useDrugSearch() {
-  const drugs = useAnswer(
-    'get-drugs',
-    {},
-    { staleTime: Infinity, gcTime: Infinity, structuralSharing: false },
-  );
+  const drugs = useAnswer('get-drugs', {}, { ...cachedForGood, structuralSharing: false });
   const threshold = useSearchThresholds().medications;
   const { data } = drugs;
   const search = useMemo(() => {

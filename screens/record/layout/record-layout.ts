@@ -7,7 +7,14 @@ import type { HistoryActionDisplayConfig } from '#shared/records/layout/action-d
 import type { PatientLayout } from '#shared/records/layout/layout.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { type AnswerOf, queryClient, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import {
+  type AnswerOf,
+  fetchAnswer,
+  queryClient,
+  useAction,
+  useAnswer,
+  WindowDoctor,
+} from '../../data/operations.ts';
 
 type StoredSettings = AnswerOf<'get-patient-page-settings'>;
 export type RecordSettings = StoredSettings & { layout: PatientLayout };
@@ -15,6 +22,10 @@ export type RecordSettings = StoredSettings & { layout: PatientLayout };
 /** The layout and the other settings of the record page. Without a readable layout, the classic one applies. */
 export const useRecordSettings = () =>
   useAnswer('get-patient-page-settings', {}, { select: withLayout }) as UseQueryResult<RecordSettings>;
+
+/** Reads them ahead of the page, which then reports a failure. */
+export const readSettingsAhead = (_patientId: number, doctor: string | undefined) =>
+  void fetchAnswer('get-patient-page-settings', {}, doctor).catch(() => {});
 
 const withLayout = (stored: StoredSettings): RecordSettings => ({
   ...stored,

@@ -2,11 +2,8 @@ import { useMemo } from 'react';
 import { type CnsCodeTable, findCnsCode } from '#shared/billing/codes/cns-codes.ts';
 import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
 import { hasSurcharge, type Pricing } from '#shared/billing/pricing.ts';
-import { useAnswer } from '../../../data/operations.ts';
+import { cachedForGood, useAnswer } from '../../../data/operations.ts';
 import type { Completion } from './code-field.tsx';
-
-/** These tables rarely change and announce it when they do, so a window caches them for good. */
-const cachedForGood = { staleTime: Number.POSITIVE_INFINITY, gcTime: Number.POSITIVE_INFINITY };
 
 /**
  * The tables that prices are computed from. When a refetch fails, they stay as they were and `error` is set, so that
