@@ -1511,11 +1511,11 @@ CREATE TABLE invoices (
   cns_bank_account_id INTEGER,
   parent_id INTEGER
 );
+CREATE INDEX idx_invoices_counted ON invoices (created_at, id, deleted_at, fully_deleted_at, patient_id, total_amount, is_pid, patient_amount, patient_amount_2, other_payer_id, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at, custom_invoice_number, payment_method, payment_method_2, cns_amount);
 CREATE INDEX idx_invoices_custom_number ON invoices (custom_invoice_number) WHERE custom_invoice_number IS NOT NULL;
 CREATE INDEX idx_invoices_open ON invoices (created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at, deleted_at, fully_deleted_at, custom_invoice_number, payment_method, payment_method_2) WHERE CASE WHEN deleted_at IS NOT NULL OR fully_deleted_at IS NOT NULL OR total_amount = 0 THEN 0 WHEN is_pid = 1 THEN paid_by_cns_at IS NULL OR paid_by_patient_at IS NULL WHEN other_payer_id IS NOT NULL THEN paid_by_cns_at IS NULL ELSE (paid_by_patient_at IS NOT NULL AND patient_amount = total_amount OR paid_by_patient_at_2 IS NOT NULL AND patient_amount + patient_amount_2 = total_amount) IS NOT 1 END;
 CREATE INDEX idx_invoices_parent_id ON invoices (parent_id);
 CREATE INDEX idx_invoices_patient_date ON invoices (patient_id, created_at);
-CREATE INDEX idx_invoices_standing ON invoices (created_at, id, deleted_at, fully_deleted_at, patient_id, total_amount, is_pid, patient_amount, patient_amount_2, other_payer_id, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at, custom_invoice_number, payment_method, payment_method_2);
 CREATE INDEX idx_other_payer_id ON invoices (other_payer_id);
 
 CREATE TABLE invoices_preview (

@@ -51,6 +51,13 @@ export function SlotContent<Props extends object>({ slot, props }: { slot: Slot<
 
 export const isLazy = (value: object): value is { load(): Promise<unknown> } => 'load' in value;
 
+/** What these contributions have loaded, unless one is still to come. */
+export function loadedAhead<Value>(slots: readonly { load(): Promise<Value> }[]): Value[] | undefined {
+  return slots.every((slot) => loadedComponents.has(slot))
+    ? slots.map((slot) => loadedComponents.get(slot) as Value)
+    : undefined;
+}
+
 /** Loads a contribution ahead, so that it is drawn together with its page. */
 export async function loadSlot(slot: { load(): Promise<unknown> }): Promise<void> {
   loadedComponents.set(slot, await slot.load());

@@ -10,10 +10,12 @@ import { askWorker } from '../../core/worker.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { bankAccountsOf } from '../payers/bank-accounts.ts';
 import type { accountsTasks } from './accounts.worker.ts';
+import type { dashboardTasks } from './dashboard.worker.ts';
 import { courseSessionsOf, reportedNotes } from './fee-notes.ts';
 import { listInvoicesOfDayOrPatient } from './tracking.ts';
 
 export const accounts = askWorker<typeof accountsTasks>('billing-accounts');
+const dashboard = askWorker<typeof dashboardTasks>('billing-dashboard');
 
 const reportDay = day.refine((day) => day >= '1990' && day < '2200');
 const period = { from: reportDay, to: reportDay, cut: oneOf(...reportCuts).default('free') };
@@ -29,7 +31,7 @@ export const accountsOperations = {
     needs: 'user',
     reads: ['invoices', 'patients'],
     input: { today: day.optional() },
-    run: ({ today = localDay() }, { db }) => accounts.dashboard(db.file, today),
+    run: ({ today = localDay() }, { db }) => dashboard.read(db.file, today),
   }),
   'get-invoice-codes-stats': operation('GET invoice-stats/codes', {
     needs: 'user',

@@ -2,7 +2,6 @@ import type { Database } from '../../core/database.ts';
 import { serveTasks } from '../../core/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { matchStatement } from '../bank/candidates.ts';
-import { getDashboard } from './dashboard.ts';
 import { exportedReport, printedReport, reportTotals } from './report.ts';
 import { countBilledCodes, getDayOverview } from './tracking.ts';
 
@@ -13,7 +12,6 @@ const reading =
 
 /** Runs in a worker, because each of these may read a year of invoices. */
 export const accountsTasks = serveTasks({
-  dashboard: reading(getDashboard),
   day: reading(getDayOverview),
   codes: reading(countBilledCodes),
   totals: reading(reportTotals),

@@ -38,7 +38,7 @@ function figuresByDay(db: Database, from: string): DayFigures[] {
   );
   return db.all<DayFigures>`
     WITH recent AS MATERIALIZED (
-      SELECT ${sql.join(columns.map(sql.named), ', ')} FROM invoices WHERE id IN ${invoicesWithin(from)}),
+      SELECT ${sql.join(columns.map(sql.named), ', ')} FROM ${invoicesWithin(from)}),
     events (moment, paid, billed) AS (
       SELECT created_at, 0, total_amount FROM recent WHERE ${between(sql`created_at`, from, undefined)}
       UNION ALL ${sql.join(received, ' UNION ALL ')}),

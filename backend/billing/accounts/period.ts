@@ -10,10 +10,10 @@ const moments = ['created_at', 'mail_at', ...payments.map(({ paidAt }) => paidAt
 /** The invoices that count in any figure: those that the history lists, less the deleted ones. */
 export const isCounted = sql`item.deleted_at IS NULL AND ${historyKinds.invoice.isListed}`;
 
-/** The ids of the invoices that were written, sent or paid within these days. It reads only an index. */
+/** The invoices that were written, sent or paid within these days. Their dates and amounts are read from an index alone. */
 export function invoicesWithin(from: string, to?: string): Sql {
   const isWithin = moments.map((moment) => between(sql.named(moment), from, to));
-  return sql`(SELECT id FROM invoices AS item WHERE (${sql.join(isWithin, ' OR ')}) AND ${isCounted})`;
+  return sql`invoices AS item WHERE (${sql.join(isWithin, ' OR ')}) AND ${isCounted}`;
 }
 
 /** The amounts and dates of a period's invoices. It leaves out the patients and half of the columns, for speed. */
@@ -21,7 +21,7 @@ export function listSummedInvoices(db: Database, from: string, to: string): Summ
   const columns = [...moments, ...payments.map(({ amount }) => amount)];
   return db.all<SummedInvoice>`
     SELECT id, is_pid, total_amount, ${sql.join(columns.map(sql.named), ', ')}
-    FROM invoices WHERE id IN ${invoicesWithin(from, to)}`;
+    FROM ${invoicesWithin(from, to)}`;
 }
 
 /** The invoices of a period with their payments, the latest first. */
@@ -31,5 +31,5 @@ export function listReportInvoices(db: Database, from: string, to: string): Repo
     SELECT item.id, custom_invoice_number, item.created_at, mail_at, is_pid, total_amount,
       ${sql.join(paid.map(sql.named), ', ')}, patient_id, surname, maiden_name, name, matricule, insurance
     FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
-    WHERE item.id IN ${invoicesWithin(from, to)} ORDER BY item.id DESC`;
+    WHERE item.id IN (SELECT id FROM ${invoicesWithin(from, to)}) ORDER BY item.id DESC`;
 }

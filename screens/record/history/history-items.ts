@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
-import { useExtensions } from '../../shell/extensions.tsx';
+import { loadedAhead, useExtensions } from '../../shell/extensions.tsx';
 import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
 import { historyKinds } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
@@ -22,6 +22,7 @@ export function useHistoryItems(patientId: number) {
   const kinds = useQuery({
     queryKey: ['history-kinds', {}, null],
     queryFn: () => Promise.all(declared.map(({ load }) => load())),
+    initialData: () => loadedAhead(declared),
     staleTime: Infinity,
     gcTime: Infinity,
   });
