@@ -113,19 +113,3 @@ test('a single-doctor installation has an alert on the rail until it is dealt wi
   await page.waitForSelector('::-p-text(Rien ne demande votre attention)');
   await page.waitForSelector('#navbar-alerts', { hidden: true });
 });
-
-test('a page that fails stops its window, which says so and stays to offer an update', async () => {
-  const page = await application.openPage('/misc');
-  await page.evaluateOnNewDocument(() => {
-    const { DateTimeFormat } = Intl;
-    Intl.DateTimeFormat = function (locales?: string, options?: Intl.DateTimeFormatOptions) {
-      if (options?.month) throw new Error('made to fail');
-      return new DateTimeFormat(locales, options);
-    } as typeof DateTimeFormat;
-  });
-  await page.goto(new URL('/invoices/dashboard', page.url()).href);
-  await page.waitForSelector('::-p-text(Cette fenêtre s’est arrêtée)');
-  // The offer is loaded by now.
-  await page.waitForNetworkIdle();
-  expect(await page.$('::-p-text(Cette fenêtre s’est arrêtée)')).not.toBeNull();
-});

@@ -118,7 +118,23 @@ test.skipIf(missingTools.length)('a practice updates by keyboard, and reads what
     zip: packageOf('0.2.0', { 'resources/release-notes.json': Buffer.from(JSON.stringify(notes)) }),
   });
   const { page, port } = await start();
-  const offer = await page.waitForSelector('main ::-p-aria(Installer et redémarrer)', { timeout: 60_000 });
+  const findOffer = () =>
+    page.waitForSelector('main ::-p-aria(Installer et redémarrer)', { timeout: 60_000 });
+  await findOffer();
+  // A window that an error has stopped offers it, too: the next version may have mended that.
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const { appendChild } = Node.prototype;
+    Node.prototype.appendChild = function <Child extends Node>(child: Child): Child {
+      if (child.nodeName === 'NAV') throw new Error('made to fail');
+      return appendChild.call(this, child) as Child;
+    };
+  });
+  await page.reload();
+  await page.waitForSelector('::-p-text(Cette fenêtre s’est arrêtée)', { timeout: 60_000 });
+  await findOffer();
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
+  await page.reload();
+  const offer = await findOffer();
   await page.locator('main ::-p-text(Voir les nouveautés)').click();
   await page.waitForSelector('[role=dialog] ::-p-text(Du nouveau)');
   await page.keyboard.press('Escape');

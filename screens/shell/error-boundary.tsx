@@ -1,7 +1,8 @@
 import { Button, Stack, Text, Title } from '@mantine/core';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
-import { makeRequest } from '../data/operations.ts';
+import { makeRequest, useAnswer } from '../data/operations.ts';
+import { InstallationContext } from './context.ts';
 import { StartFrame } from './start-frame.tsx';
 
 interface Props {
@@ -35,6 +36,8 @@ const quit = () => makeRequest('quit-application', {}).catch(() => location.relo
 
 function FatalErrorScreen({ offer }: { offer: ReactNode }) {
   const { t } = useTranslation();
+  // The application frame, which usually provides it, is gone.
+  const { data: installation } = useAnswer('get-installation', {});
   return (
     <StartFrame>
       <Stack align="start">
@@ -46,7 +49,7 @@ function FatalErrorScreen({ offer }: { offer: ReactNode }) {
           )}
         </Text>
         <Button onClick={quit}>{t('fatalError.close', 'Fermer {{product}}', { product: 'Vuzo' })}</Button>
-        {offer}
+        {installation && <InstallationContext value={installation}>{offer}</InstallationContext>}
       </Stack>
     </StartFrame>
   );
