@@ -1,5 +1,6 @@
 import type { z } from 'zod';
 import type { DoctorData } from './database.ts';
+import type { RefusalCode } from './refusal.ts';
 
 /** Work that must follow a commit, in another database or at an outside service. A manifest lists it in `outbox`. */
 export interface OutboxTask<Entry = unknown, Result = unknown> {
@@ -9,4 +10,9 @@ export interface OutboxTask<Entry = unknown, Result = unknown> {
   entry: z.ZodType<Entry>;
   /** Throws to be retried. It must be idempotent: a crash can repeat a run that succeeded. */
   run(entry: Entry, owner: DoctorData): Result;
+  /**
+   * With this refusal, no further attempt will help. It tells the user what to do by hand, who can then put the entry
+   * aside.
+   */
+  finalRefusal?: RefusalCode;
 }

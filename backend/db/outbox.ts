@@ -85,8 +85,20 @@ export const listStuckEntries = (db: Database) =>
     SELECT id, kind, created_at AS createdAt, last_error AS error FROM outbox
     WHERE attempts >= ${STUCK_AFTER} ORDER BY id`.map((entry) => {
     const { code, ...detail } = asObject(parseJson(entry.error));
-    return typeof code === 'string' ? { ...entry, error: code, detail } : { ...entry, detail: {} };
+    if (typeof code !== 'string') return { ...entry, detail: {}, canBePutAside: false };
+    const canBePutAside = findTask(entry.kind)?.finalRefusal === code;
+    return { ...entry, error: code, detail, canBePutAside };
   });
+
+/** Gives up a stuck entry that was refused for good, and goes on with those that it has held back. */
+export function putEntryAside(owner: DoctorData, id: number): void {
+  const { doctor, db } = owner;
+  if (!listStuckEntries(db).some((entry) => entry.id === id && entry.canBePutAside)) return;
+  const key = db.value<string>`SELECT key FROM outbox WHERE id = ${id}`!;
+  db.run`DELETE FROM outbox WHERE id = ${id}`;
+  announce('outbox', doctor);
+  drain(owner, key);
+}
 
 /** By doctor and key: the queues whose first entry is running, and those that wait for a retry. */
 const running = new Set<string>();
@@ -149,12 +161,15 @@ function drain(
 
 /** An entry of an unknown kind stays: a newer version of the application may have written it. */
 function taskOf(kind: string): OutboxTask {
-  const task = installedFeatures()
-    .flatMap(({ outbox = [] }) => outbox)
-    .find((each) => each.kind === kind);
+  const task = findTask(kind);
   if (!task) throw new Error(`no feature handles "${kind}"`);
   return task;
 }
+
+const findTask = (kind: string): OutboxTask | undefined =>
+  installedFeatures()
+    .flatMap(({ outbox = [] }) => outbox)
+    .find((each) => each.kind === kind);
 
 function withDatabase(doctor: DoctorCode, run: (owner: DoctorData) => void): void {
   if (!heldDoctors().includes(doctor)) return;

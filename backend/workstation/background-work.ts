@@ -1,9 +1,9 @@
-import { filled } from '../core/fields.ts';
+import { filled, rowId } from '../core/fields.ts';
 import { getIsClient } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { cancelWork, workState } from '../core/work.ts';
-import { listStuckEntries, retryOutbox } from '../db/outbox.ts';
+import { listStuckEntries, putEntryAside, retryOutbox } from '../db/outbox.ts';
 
 const getServerWork = operation('GET work', {
   needs: 'user',
@@ -60,6 +60,11 @@ export const backgroundWorkOperations = {
     needs: 'user',
     reads: 'outbox',
     run: (_, { db }) => listStuckEntries(db),
+  }),
+  'put-outbox-entry-aside': operation('DELETE outbox/:id', {
+    needs: 'user',
+    input: { id: rowId },
+    run: ({ id }, call) => putEntryAside(call, id),
   }),
   'retry-outbox': operation('POST outbox/retry', { needs: 'user', run: (_, call) => retryOutbox(call) }),
 };

@@ -13,12 +13,20 @@ export const agendaRefusals = {
     'agendaRefusals.hasAppointments',
     '{{name}} a encore des rendez-vous ou des notes : impossible de supprimer cette personne.',
   ),
+  agenda_agreements_missing: text(
+    'agendaRefusals.agreementsMissing',
+    'Des documents de l’agenda en ligne de ce médecin restent à signer.',
+  ),
   agenda_card_not_at_colleagues: text(
     'agendaRefusals.cardNotAtColleagues',
     'Dossier introuvable chez les autres médecins du cabinet.',
   ),
   agenda_end_before_start: text('agendaRefusals.endBeforeStart', 'La fin doit venir après le début.'),
   agenda_is_online: text('agendaRefusals.isOnline', 'Ce médecin utilise déjà l’agenda en ligne.'),
+  agenda_key_refused: text(
+    'agendaRefusals.keyRefused',
+    'L’agenda en ligne ne reconnaît plus la clé de ce médecin. Contactez l’assistance pour l’activer à nouveau.',
+  ),
   agenda_not_set_up: text('agendaRefusals.notSetUp', 'Ce médecin n’a pas encore d’agenda.'),
   agenda_note_type_missing: text('agendaRefusals.noteTypeMissing', 'Choisissez un type de note qui existe.'),
   agenda_patient_missing: text(
@@ -40,6 +48,10 @@ export const agendaRefusals = {
   doctena_booking_pending: text(
     'agendaRefusals.doctenaPending',
     'La connexion a été coupée pendant la réservation chez Doctena. Elle se terminera ou s’annulera d’elle-même : vérifiez l’agenda avant de réserver à nouveau.',
+  ),
+  doctena_change_refused: text(
+    'agendaRefusals.doctenaChangeRefused',
+    'Doctena refuse le rendez-vous de {{patient}} ({{moment}}) tel qu’il est dans l’agenda. Corrigez-le chez Doctena, puis retirez ce message.',
   ),
   doctena_names_missing: text(
     'agendaRefusals.doctenaNamesMissing',

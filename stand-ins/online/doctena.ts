@@ -48,6 +48,7 @@ export function doctenaRoutes(backend: Backend): Routes {
       const { person_id, ...changes } = bodyOf(request);
       if (!connected(person_id, doctor!)) return notConnected();
       if (!row) return refusal(404, 'Doctena appointment not found', 'not_found');
+      if (row.isClosed) return refusal(422, 'This appointment can no longer be changed');
       const given = Object.entries(changes).filter(([, value]) => value !== null);
       Object.assign(row, Object.fromEntries(given));
       return json({ success: true });

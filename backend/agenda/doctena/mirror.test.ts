@@ -120,3 +120,19 @@ test('a retry that was changed since books nothing else at the platform than in 
     ['08:00 CONFIRMED', '09:00 CANCELLED'],
   ]);
 });
+
+test('a change that the platform refuses for good names its patient, and can be put aside', async () => {
+  const { ask, agenda, book, next, settled, ...here } = await connectedPractice();
+  const { appointmentId: id } = await book();
+  agenda.doctenaAppointments[0]!.isClosed = true;
+  next('cut', 'PATCH /doctena');
+  await expect(ask('update-appointment', { id, start_at: at('09:00') })).rejects.toThrow();
+  const stuck = await vi.waitUntil(async () => {
+    retryOutbox(here);
+    return (await ask('get-stuck-outbox-entries'))[0];
+  });
+  expect(stuck).toMatchObject({ canBePutAside: true, detail: { patient: 'Muster Anna' } });
+  await ask('put-outbox-entry-aside', { id: stuck.id });
+  await settled();
+  expect(await ask('get-stuck-outbox-entries')).toEqual([]);
+});

@@ -5,6 +5,8 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
+import { dayOf, timeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { printedDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
@@ -207,13 +209,18 @@ async function tellPlatform(
 export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<void>> = {
   kind: 'doctena-change',
   entry: attempted.extend({ id: z.number() }),
+  finalRefusal: 'doctena_change_refused',
   async run({ id, ...entry }, here) {
     if (await isSettledBy(entry)) return;
-    try {
-      const now = await readOnlineAppointment(here, id);
-      if (now.doctenaAppointmentId) await tellPlatform(here, now, { ...now, status: now.appointmentStatus });
-    } catch (error) {
+    const now = await readOnlineAppointment(here, id).catch((error) => {
       if (!hasStatus(error, 404)) throw error;
-    }
+    });
+    if (!now?.doctenaAppointmentId) return;
+    await tellPlatform(here, now, { ...now, status: now.appointmentStatus }).catch((error) => {
+      if (!isFinal(error)) throw error;
+      const { patientFullName: patient, startAt } = now;
+      const moment = `${printedDay(dayOf(startAt))} ${timeOf(startAt)}`;
+      throw new Refusal('doctena_change_refused', { patient, moment });
+    });
   },
 };

@@ -9,5 +9,5 @@ test('a request carries the doctorâ€™s key, and a doctor whom the service doesnâ
   await expect(askOnlineAgenda(here, 'GET nowhere')).rejects.toMatchObject({ detail: { status: 404 } });
   expect(standIn.requests[0]!.headers['x-doctor-secret-pubkey']).toBe(backend.doctors[0]!.secretPublicKey);
   backend.doctors = [];
-  await expect(askOnlineAgenda(here, 'GET nowhere')).rejects.toMatchObject({ detail: { status: 401 } });
+  await expect(askOnlineAgenda(here, 'GET nowhere')).rejects.toThrow('agenda_key_refused');
 });

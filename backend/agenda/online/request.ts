@@ -128,6 +128,8 @@ function inOurWords(error: unknown, path: string): unknown {
   if (known) return new Refusal(known[1], error.detail);
   const [, name] = /^HAS_APPOINTMENTS:(.*)/.exec(String(text)) ?? [];
   if (name !== undefined) return new Refusal('HAS_APPOINTMENTS', { name });
+  if (status === 401) return new Refusal('agenda_key_refused', error.detail);
+  if (code === 'agreements_required') return new Refusal('agenda_agreements_missing', error.detail);
   if (code === 'invalid_time') return new Refusal('agenda_end_before_start', error.detail);
   return text ? new Refusal('agenda_service_refused', error.detail) : error;
 }
