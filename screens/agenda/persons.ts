@@ -3,7 +3,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import type { QueryState } from '../ui/states.tsx';
 import { usePracticePersons } from './practice-persons.ts';
-import { useViewSlice } from './view-store.ts';
+import { hasId, useViewSlice } from './view-store.ts';
 
 /**
  * The persons that the agenda offers: the doctor's own, or those of the whole practice while no doctor's account is
@@ -30,8 +30,8 @@ export function useShownPersons(persons: readonly CalendarPerson[]) {
   const selectedId = useViewSlice((state) => state.selectedPersonId);
   const pinnedIds = useViewSlice((state) => state.pinnedPersonIds);
   return useMemo(() => {
-    const pinned = pinnedIds.flatMap((pinnedId) => persons.filter(({ id }) => id === pinnedId));
-    const selected = persons.find(({ id }) => id === selectedId) ?? pinned[0] ?? persons[0]!;
+    const pinned = pinnedIds.flatMap((pinnedId) => persons.filter((person) => hasId(person, pinnedId)));
+    const selected = persons.find((person) => hasId(person, selectedId)) ?? pinned[0] ?? persons[0]!;
     // In the sidebar's order, so that a pin or a choice never swaps two columns.
     return { selected, shown: persons.filter((person) => person === selected || pinned.includes(person)) };
   }, [persons, selectedId, pinnedIds]);

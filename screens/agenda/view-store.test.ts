@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
-import { AgendaView } from './view-store.ts';
+import { AgendaView, hasId } from './view-store.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -43,4 +43,13 @@ test('the small month comes back with the calendars, also when they were at toda
   agenda.set({ browsedMonth: '2027-01-28' });
   agenda.goToToday();
   expect(agenda.state.browsedMonth).toBeNull();
+});
+
+test('a pinned person stays pinned when the agenda moves online, until the pin is taken away', () => {
+  vi.stubGlobal('localStorage', { getItem: () => '1001,1002', setItem: () => {} });
+  const agenda = new AgendaView('test');
+  const person = { id: 7, formerId: 1001 } as CalendarPerson;
+  expect(agenda.state.pinnedPersonIds.filter((id) => hasId(person, id))).toHaveLength(1);
+  agenda.togglePin(person);
+  expect(agenda.state.pinnedPersonIds).toEqual([1002]);
 });

@@ -75,6 +75,10 @@ export const zoomLevels = [
   { minutesPerRow: 5, labelIntervalMinutes: 15 },
 ] as const;
 
+/** Whether the person has this id, or had it before the agenda moved online. */
+export const hasId = (person: CalendarPerson, id: number | null): boolean =>
+  person.id === id || person.formerId === id;
+
 /** What the agenda page shows. It outlives the page, so the agenda is where it was after a record or an invoice. */
 export class AgendaView extends Observable<ViewState> {
   /** The minute at the top of the time grid. It changes with every scroll, and nothing is drawn from it. */
@@ -135,11 +139,10 @@ export class AgendaView extends Observable<ViewState> {
     this.update({ panel: 'queue', queueDay: day === localDay() ? null : day });
   }
 
-  togglePin(personId: number): void {
+  togglePin(person: CalendarPerson): void {
     const before = this.state.pinnedPersonIds;
-    const pinnedPersonIds = before.includes(personId)
-      ? before.filter((id) => id !== personId)
-      : [...before, personId];
+    const others = before.filter((id) => !hasId(person, id));
+    const pinnedPersonIds = others.length < before.length ? others : [...before, person.id];
     this.update({ pinnedPersonIds });
     localStorage.setItem(this.pinsKey, pinnedPersonIds.join());
   }

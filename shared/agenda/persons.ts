@@ -19,6 +19,8 @@ export interface OnlinePerson {
 export interface CalendarPerson extends Partial<OnlinePerson> {
   /** Unique in the whole practice. */
   id: number;
+  /** The id that the person had before the agenda moved online. */
+  formerId?: number;
   name: string;
   /** The doctor whose agenda holds the person. Every call about the person must go to this doctor. */
   doctorCode: string;

@@ -43,7 +43,11 @@ const PERSONS = 'calendar/appointment-persons';
 
 export async function listOnlinePersons(here: DoctorData): Promise<CalendarPerson[]> {
   const persons = readList(await askOnlineAgenda(here, `GET ${PERSONS}`), personReader(here.doctor));
-  return [...new Map(persons.map((person) => [person.id, person])).values()].sort(byName);
+  const moved = here.db.all<{ id: number; formerId: number }>`
+    SELECT backend_id AS id, local_id AS formerId FROM calendar_transfer_map WHERE kind = 'person'`;
+  const formerIds = new Map(moved.map(({ id, formerId }) => [id, formerId]));
+  const withFormer = persons.map((person) => ({ ...person, formerId: formerIds.get(person.id) }));
+  return [...new Map(withFormer.map((person) => [person.id, person])).values()].sort(byName);
 }
 
 export const getOnlinePerson = async (here: DoctorData, id: number): Promise<CalendarPerson> =>

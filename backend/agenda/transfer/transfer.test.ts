@@ -80,6 +80,7 @@ test('however often a transfer is cut, every appointment is online once in the e
   );
   expect(online.sort()).toEqual(expected.sort());
   expect(backend.agenda.persons).toHaveLength(2);
+  expect((await one.ask('agenda-persons')).map(({ formerId }) => formerId)).toEqual([one.person]);
   expect(backend.agenda.reasons).toHaveLength(2);
   const [parent] = backend.agenda.appointments.filter(({ start_at }) => start_at.startsWith('2025-03-03T08'));
   expect(backend.agenda.appointments.filter(({ parent_id }) => parent_id === parent!.id)).toHaveLength(1);

@@ -9,7 +9,7 @@ import { WindowDoctor } from '../../data/operations.ts';
 import '../../ui/calendar-languages.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { longDay, monthText } from '../day-texts.ts';
-import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
+import { hasId, useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';
 import classes from './page.module.css';
 import { PracticeChoice } from './practice-choice.tsx';
 
@@ -35,7 +35,7 @@ export function Sidebar({
       {isPractice && <PracticeChoice />}
       <ul className={classes.persons}>
         {persons.map((person) => {
-          const isPinned = pinnedIds.includes(person.id);
+          const isPinned = pinnedIds.some((id) => hasId(person, id));
           const pin = t('calendar.pinPerson', 'Garder {{name}} à l’écran', { name: person.name });
           return (
             <li
@@ -66,7 +66,7 @@ export function Sidebar({
                 aria-label={pin}
                 aria-pressed={isPinned}
                 data-testid="calendar-person-pin"
-                onClick={() => agenda.togglePin(person.id)}
+                onClick={() => agenda.togglePin(person)}
               >
                 {isPinned ? <IconPinFilled size={16} /> : <IconPin size={16} />}
               </ActionIcon>
