@@ -11,7 +11,11 @@ import { memosAsFeeNotes } from './memos/fee-notes.ts';
 import { healthNetOperations } from './operations.ts';
 import { healthNetDocuments } from './print/patient-documents.ts';
 import { sessionSource, takeSessionsBack } from './sessions/invoiced-sessions.ts';
-import { attachConsultationToSession, releaseConsultationSession } from './sessions/visits.ts';
+import {
+  attachConsultationToSession,
+  moveConsultationSession,
+  releaseConsultationSession,
+} from './sessions/visits.ts';
 
 export const healthnet = defineFeature({
   operations: healthNetOperations,
@@ -22,6 +26,9 @@ export const healthnet = defineFeature({
   hooks: [
     onHook('consultation-added', (db, visit) =>
       attachConsultationToSession({ db, doctor: visit.doctor }, visit),
+    ),
+    onHook('consultation-moved', (db, { doctor, ...visit }) =>
+      moveConsultationSession({ db, doctor }, visit),
     ),
     onHook('invoices-restoring', takeSessionsBack),
     onHook('consultation-removed', (db, { doctor, consultationId }) => {

@@ -60,6 +60,8 @@ declare module '../core/hooks.ts' {
       day: string;
       courseId?: number | null;
     };
+    /** A consultation was given another day, as it is local. */
+    'consultation-moved': { doctor: DoctorCode; consultationId: number; day: string };
     /** A consultation was deleted: what links to it drops the link. */
     'consultation-removed': { doctor: DoctorCode; consultationId: number };
   }

@@ -125,6 +125,15 @@ test('a visit joins the session of its day or brings one, which goes with it unt
     [daysAgo(2), joined],
     [today, brought],
   ]);
+  // The one that the visit has brought moves with it, but not to a day that has a session.
+  const move = (date: string) =>
+    ask('update-consultation-data', { id: brought, createdAt: `${date} 10:00:00` });
+  await move(daysAgo(1));
+  await move(daysAgo(2));
+  expect((await sessions()).slice(2)).toEqual([
+    [daysAgo(2), joined],
+    [daysAgo(1), brought],
+  ]);
   await ask('delete-consultation-data', { id: joined });
   await ask('delete-consultation-data', { id: brought });
   expect((await sessions()).slice(2)).toEqual([[daysAgo(2), null]]);

@@ -3,9 +3,10 @@ import { courseState, sessionRefusal, sessionsOn } from '#shared/healthnet/cours
 import { type DoctorData, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { Hooks } from '../../core/hooks.ts';
+import { Refusal } from '../../core/refusal.ts';
 import { healthNetConfig } from '../config.ts';
 import { findCnsOrdonnance, ordonnancesOfPatient } from '../records/ordonnances.ts';
-import { insertCnsSession } from './sessions.ts';
+import { insertCnsSession, updateSession } from './sessions.ts';
 
 /** Links a new visit to the session of its day, or records one. The visit stays even if this fails. */
 export function attachConsultationToSession(here: DoctorData, visit: Hooks['consultation-added']): void {
@@ -40,6 +41,22 @@ function attach(
     consultationId,
     isFromVisit: true,
   });
+}
+
+/** The session that a visit has brought moves with it, unless it is billed or can't have been held that day. */
+export function moveConsultationSession(
+  here: DoctorData,
+  { consultationId, day }: Omit<Hooks['consultation-moved'], 'doctor'>,
+): void {
+  const ids = here.db.all<{ id: number }>`SELECT id FROM cns_sessions
+    WHERE consultation_data_id = ${consultationId} AND is_from_visit AND deleted_at IS NULL`;
+  for (const { id } of ids) {
+    try {
+      updateSession(here, id, { date: day });
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+    }
+  }
 }
 
 /** A session that only the deleted visit had brought goes too, unless it is billed. Returns how many were released. */

@@ -76,10 +76,14 @@ export function updateConsultationData(
       !Object.keys(normalizeConsultationData({ [key]: entry })).length &&
       (texts?.[key] ?? (base ? undefined : stored.data[key])) === stored.data[key];
     const kept = Object.entries(asObject(parseJson(row.data))).filter(isKept);
-    return consultations.update(here, id, {
+    const result = consultations.update(here, id, {
       data: texts && JSON.stringify({ ...texts, ...Object.fromEntries(kept) }),
       created_at: edit.createdAt,
     });
+    const day = edit.createdAt?.slice(0, 10);
+    if (day && day !== row.createdAt?.slice(0, 10))
+      runHooks('consultation-moved', db, { doctor: here.doctor, consultationId: id, day });
+    return result;
   });
 }
 
