@@ -97,7 +97,10 @@ function Unsaved({ isChanged, isBusy }: { isChanged: boolean; isBusy: boolean })
 function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }): Opener {
   const opener = useRef<HTMLElement | null>(null);
   const wasOpened = useRef(false);
-  if (opened && !wasOpened.current) opener.current = openerOf(document.activeElement);
+  if (opened && !wasOpened.current) {
+    const focused = document.activeElement;
+    opener.current = openerOf(focused === document.body ? busyButton : focused);
+  }
   wasOpened.current = opened;
   useLayoutEffect(() => {
     if (!opened) return;
@@ -114,6 +117,15 @@ function useReturnOfFocus(opened: boolean, root: { current: HTMLElement | null }
 interface Opener {
   current: HTMLElement | null;
 }
+
+/** A button that shows a spinner before its dialog is disabled meanwhile, and loses the focus by that. */
+let busyButton: Element | null = null;
+globalThis.document?.addEventListener('focusin', () => {
+  busyButton = null;
+});
+globalThis.document?.addEventListener('focusout', ({ target }) => {
+  busyButton = target instanceof HTMLButtonElement && target.disabled ? target : null;
+});
 
 /**
  * Takes the focus back from a page that loads under the dialog, so that a password never lands in its first field. That

@@ -80,12 +80,19 @@ function Pieces() {
   );
 }
 
-/** A button for a dialog, in which stands a button for another one. */
+/** A button for a dialog, in which stands a button for another one. It is busy for a moment first. */
 function Nested({ depth }: { depth: number }) {
   const [isOpen, setOpen] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const open = async () => {
+    setBusy(true);
+    await new Promise((done) => setTimeout(done, 50));
+    setBusy(false);
+    setOpen(true);
+  };
   return (
     <>
-      <button type="button" id={`opener-${depth}`} onClick={() => setOpen(true)}>
+      <button type="button" id={`opener-${depth}`} disabled={isBusy} onClick={open}>
         {depth}
       </button>
       {isOpen && (
