@@ -1,12 +1,11 @@
 import { Anchor, Badge, Group, Stack, Text, Textarea } from '@mantine/core';
-import { useDebouncedCallback, useTimeout } from '@mantine/hooks';
+import { useTimeout } from '@mantine/hooks';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import { useAutosave } from '../../ui/autosave.ts';
 import type { DictationInstructionEntry } from './instructions.ts';
 import { useSavedMark } from './saved-mark.tsx';
 
-const SAVE_AFTER_MS = 700;
 const UNDO_MS = 8000;
 
 /** One instruction in the doctor's own words, saved while he types. A text equal to the default is none of his own. */
@@ -25,17 +24,17 @@ export function DictationInstructionItem({
   const [dropped, setDropped] = useState<string | null>(null);
   const [savedMark, showSaved, isSaved] = useSavedMark();
   const undoTime = useTimeout(() => setDropped(null), UNDO_MS);
-  const sent = useRef(own);
-  const save = async (typed: string) => {
-    sent.current = typed === defaultText ? null : typed;
-    if (await onSave(id, sent.current)) showSaved();
-  };
-  const schedule = useDebouncedCallback(save, { delay: SAVE_AFTER_MS, flushOnUnmount: true });
-  useSaveBeforeClose(async () => schedule.flush());
-  // Somebody else's text is shown; the answer to an own save must not replace what was typed since.
+  const sent = useRef(new Set([own]));
+  const { schedule } = useAutosave(async (typed: string) => {
+    const changed = typed === defaultText ? null : typed;
+    sent.current.add(changed);
+    if (await onSave(id, changed)) showSaved();
+  });
+  // Somebody else's text is shown; the answer to an own save, however late, must not replace what was typed since.
   useEffect(() => {
-    if (own !== sent.current) setText(own ?? defaultText);
-    sent.current = own;
+    if (sent.current.has(own)) return;
+    sent.current = new Set([own]);
+    setText(own ?? defaultText);
   }, [own]);
   const write = (typed: string) => {
     setDropped(null);
@@ -47,8 +46,8 @@ export function DictationInstructionItem({
     undoTime.clear();
     undoTime.start();
     setText(defaultText);
-    schedule.cancel();
-    void save(defaultText);
+    schedule(defaultText);
+    schedule.flush();
   }
   const isChanged = text !== defaultText;
   return (
