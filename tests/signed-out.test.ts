@@ -17,8 +17,11 @@ beforeAll(async () => {
   const anna = await makeVerifier('anna', newMethod());
   application = await startApplication((data) => {
     addPractice(data);
-    openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor)).run`
-      INSERT INTO users (password, name, is_admin, denied_permissions) VALUES (${anna}, 'Anna', 1, '[]')`;
+    const db = openDoctorDatabase(doctor, join(data, 'multi-corvan-tide', doctor));
+    db.run`INSERT INTO users (password, name, is_admin, denied_permissions) VALUES (${anna}, 'Anna', 1, '[]')`;
+    db.script(`INSERT INTO tasks (uuid, title, created_at, change_no) VALUES ('t', 'Rappeler', '2026-12-01', 1);
+      INSERT INTO files (name, type) VALUES ('lettre.pdf', 'pdf');
+      INSERT INTO task_attachments (task_id, file_id) SELECT tasks.id, files.id FROM tasks, files;`);
     closeAllDatabases();
   });
   page = await application.open();
@@ -69,6 +72,19 @@ test('signing out takes the patients off the open page, and no page shows them u
     expect.soft(await page.$$('main [role=alert]'), path).toHaveLength(0);
     expect.soft(await page.$$('main button ::-p-text(S’identifier)'), path).toHaveLength(1);
   }
+});
+
+test('a file that was removed from a task is gone, however soon its user signs out', async () => {
+  await goTo('/practice/tasks');
+  await signIn();
+  await page.locator('[data-task]').click();
+  await page.locator('aside [aria-label="Retirer : lettre.pdf"]').click();
+  await page.waitForSelector('::-p-text(Fichier retiré)');
+  await signOut();
+  await signIn();
+  await page.locator('[data-task]').click();
+  await page.waitForSelector('aside ::-p-text(Joindre un fichier)');
+  expect(await page.$$('aside [aria-label^="Retirer"]')).toHaveLength(0);
 });
 
 test('the password that opened the practice’s agenda also opens an account, with the focus in its dialog', async () => {

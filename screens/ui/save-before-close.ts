@@ -63,7 +63,11 @@ export async function saveAndClose(): Promise<void> {
   }
 }
 
-async function saveAll(): Promise<void> {
+/** Outside React: the same as `useSaveBeforeClose`, for as long as the window is open. */
+export const saveBeforeClose = (save: () => Promise<unknown>): void => void drafts.add(save);
+
+/** Saves what the page would still save by itself. */
+export async function saveAll(): Promise<void> {
   // Many fields save when they lose the focus.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   await Promise.all([...[...drafts].map((save) => save()), finishActions()]);

@@ -1,8 +1,10 @@
 import { Button, Menu, Text } from '@mantine/core';
 import { IconLogout, IconUser } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
+import { notifyError } from '../data/notifications.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { mayLeavePage } from '../ui/unsaved.ts';
+import { saveAll } from '../ui/save-before-close.ts';
+import { askToGiveUp, mayLeavePage } from '../ui/unsaved.ts';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */
@@ -12,7 +14,10 @@ export function SignedInPeopleMenu() {
   // Nothing of what the page holds may be left for the next person.
   const signOut = useAction('sign-out', { onSuccess: () => location.reload() });
   const leave = async (key: string) => {
-    if (await mayLeavePage()) signOut.mutate({ key });
+    if (!(await mayLeavePage())) return;
+    // Afterwards, nobody would have the right to it.
+    const isSaved = await saveAll().then(() => true, notifyError);
+    if (isSaved || (await askToGiveUp())) signOut.mutate({ key });
   };
   const isSomebodyHere = people.some(({ isHere }) => isHere);
   return people.map((person) => {

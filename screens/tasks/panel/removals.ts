@@ -3,6 +3,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { Observable, useSlice } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { NOTICE_MS } from '../../ui/notify-with-action.tsx';
+import { saveBeforeClose } from '../../ui/save-before-close.ts';
 
 interface Removal {
   uuid: string;
@@ -15,9 +16,9 @@ interface Removal {
 class Removals extends Observable<{ waiting: ReadonlyMap<string, Removal> }> {
   constructor() {
     super({ waiting: new Map() });
-    globalThis.addEventListener?.('pagehide', () => {
-      for (const { send } of this.state.waiting.values()) void send();
-    });
+    const sendAll = () => Promise.all([...this.state.waiting.values()].map(({ send }) => send()));
+    saveBeforeClose(sendAll);
+    globalThis.addEventListener?.('pagehide', sendAll);
   }
 
   /** `onSent` withdraws the offer to take it back. */
