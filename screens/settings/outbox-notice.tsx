@@ -29,12 +29,7 @@ export function OutboxNotice() {
           {refused.map(({ id, error, detail }) => (
             <Fragment key={id}>
               <Text>{refusalText(error, detail) ?? error}</Text>
-              <Button
-                variant="default"
-                size="xs"
-                disabled={putAside.isPending}
-                onClick={() => putAside.mutate({ id })}
-              >
+              <Button variant="default" disabled={putAside.isPending} onClick={() => putAside.mutate({ id })}>
                 {t('outbox.putAside', 'Retirer')}
               </Button>
             </Fragment>

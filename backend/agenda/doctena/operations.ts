@@ -46,13 +46,14 @@ export const doctenaOperations = {
     run: online((place, call) => listDoctenaVisitReasons(call, place)),
   }),
   'create-doctena-patient': operation('POST calendar/create-doctena-patient', {
+    once: true,
     needs: 'user',
     seconds: ONLINE_SECONDS,
     input: {
       personId: rowId,
       patient: z.object({ ...newTempPatient, lastName: shortText.nullish() }),
     },
-    run: online((input, call) => createDoctenaPatient(call, input)),
+    run: online((input, call) => call.onceOutside(() => createDoctenaPatient(call, input))),
   }),
   'create-doctena-appointment': operation('POST calendar/create-doctena-appointment', {
     needs: 'user',

@@ -81,6 +81,8 @@ export async function getOnlinePatientHistory(
   };
 }
 
+const MOST_NAMESAKES = 50;
+
 /** Adds a temporary patient. If the answer to an earlier attempt was lost, his card has one already, who is updated. */
 export async function addOnlineTempPatient(
   here: DoctorData,
@@ -104,15 +106,18 @@ export async function addOnlineTempPatient(
   return (await (cardId ? create() : createWithoutKey(here, json, { listAlike, create }))).id;
 }
 
-/** The agenda's patients who have these names and no card. */
-async function listNamesakes(here: DoctorData, { surname, name }: Changes) {
+/** The agenda's patients who have these names and no card. None if there are too many to tell a new one. */
+async function listNamesakes(here: DoctorData, { surname, name, birth_date: birthDate }: Changes) {
   const names = [surname, name].filter(Boolean).join(' ');
-  const query = { q: names, limit: '50' };
-  const found = await askOnlineAgenda(here, 'GET search/patients', { query, isForChange: true });
-  return readList(found, readCandidate).filter(
+  const query = { q: names, limit: String(MOST_NAMESAKES) };
+  const answer = await askOnlineAgenda(here, 'GET search/patients', { query, isForChange: true });
+  const found = readList(answer, readCandidate);
+  if (found.length >= MOST_NAMESAKES) return [];
+  return found.filter(
     ({ source, externalPatientId, ...hit }) =>
       source === 'patients_temp' &&
       !externalPatientId &&
+      (!birthDate || !hit.birthDate || hit.birthDate === birthDate) &&
       fold([hit.surname, hit.name].filter(Boolean).join(' ')) === fold(names),
   );
 }
