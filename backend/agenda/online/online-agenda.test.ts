@@ -94,6 +94,15 @@ test('a patient is added once, though the answer was lost', async () => {
   expect(await ask('add-temp-patient', elise)).toBe(id);
 });
 
+test('a patient whose addition failed is never taken for a namesake whom a colleague has added since', async () => {
+  const { ask, backend, standIn } = await onlinePractice();
+  const typed = { surname: 'Muller', name: 'Léa', phone: '621 111 111' };
+  standIn.next('refuse', 'POST /patients-temp');
+  await expect(ask('add-temp-patient', typed)).rejects.toThrow('service_refused');
+  const namesake = addTempPatient(backend, backend.doctors[0]!, { ...typed, phone: '621 222 222' });
+  expect(await ask('add-temp-patient', typed)).not.toBe(namesake.id);
+});
+
 test('who has no card, and a reason, are added once though the answer was lost, and again if they are wanted again', async () => {
   const { ask, backend, standIn } = await onlinePractice();
   const reason = { reasonName: 'Vaccin', durationMinutes: 15 };
@@ -107,7 +116,7 @@ test('who has no card, and a reason, are added once though the answer was lost, 
     [
       'POST /patients-temp',
       'tempPatients',
-      () => ask('add-temp-patient', { surname: 'Muller', name: 'Léa' }),
+      () => ask('add-temp-patient', { surname: 'Muller', name: 'Léa', phone: '621 111 111' }),
     ],
     ['POST /calendar/manage/doctor', 'reasons', () => ask('add-agenda-reason', reason)],
     ['POST /calendar/manage/practices', 'reasons', () => ask('add-practice-reason', practiceReason)],

@@ -106,8 +106,11 @@ export async function addOnlineTempPatient(
   return (await (cardId ? create() : createWithoutKey(here, json, { listAlike, create }))).id;
 }
 
-/** The agenda's patients who have these names and no card. None if there are too many to tell a new one. */
-async function listNamesakes(here: DoctorData, { surname, name, birth_date: birthDate }: Changes) {
+/**
+ * The agenda's patients who may be the one that was sent: they have no card, and nothing about them differs. None if
+ * there are too many to tell a new one.
+ */
+async function listNamesakes(here: DoctorData, { surname, name, ...sent }: Changes) {
   const names = [surname, name].filter(Boolean).join(' ');
   const query = { q: names, limit: String(MOST_NAMESAKES) };
   const answer = await askOnlineAgenda(here, 'GET search/patients', { query, isForChange: true });
@@ -117,10 +120,16 @@ async function listNamesakes(here: DoctorData, { surname, name, birth_date: birt
     ({ source, externalPatientId, ...hit }) =>
       source === 'patients_temp' &&
       !externalPatientId &&
-      (!birthDate || !hit.birthDate || hit.birthDate === birthDate) &&
-      fold([hit.surname, hit.name].filter(Boolean).join(' ')) === fold(names),
+      fold([hit.surname, hit.name].filter(Boolean).join(' ')) === fold(names) &&
+      [
+        [hit.birthDate, sent.birth_date],
+        [hit.phone, sent.phone],
+        [hit.email, sent.email],
+      ].every(([known, typed]) => !known || charactersOf(known) === charactersOf(typed)),
   );
 }
+
+const charactersOf = (text: string | null | undefined) => fold(text ?? '').replace(/[^a-z\d]/g, '');
 
 /** Writes the fields that are given; null clears one. */
 export async function updateOnlineTempPatient(here: DoctorData, id: number, changes: Changes): Promise<void> {
