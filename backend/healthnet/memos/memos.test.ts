@@ -207,3 +207,27 @@ test('a session whose act is taken off an invoice can be billed to the CNS again
   await ask('remove-deleted-at-from-invoices', { ids: [invoiceId] });
   expect(await onInvoice()).toEqual([true, false, true]);
 });
+
+test('of two sessions on one day, only the one whose act is taken off an invoice becomes free', async () => {
+  const { ask, db, ordonnanceId } = await heldCourse();
+  const { sessions } = await ask('add-healthnet-indemnity', { ordonnanceId, code: 'DCP2', date: daysAgo(2) });
+  const day = sessions.filter(({ date }) => date === daysAgo(2));
+  const line = (code: string) => ({ ...blankCodeLine('1'), code, dateOfService: daysAgo(2), tarif: '50,00' });
+  const [act, indemnity] = [line('ZD13'), line('DCP2')];
+  const { invoiceId } = await ask('add-facture-classique', {
+    ...{ patient_id: 1, data: writeClassicData([act, indemnity]), totalAmount: 10000, requestKey: 'key' },
+    sources: day.map(({ id }) => ({ kind: 'healthnetSession', id })),
+  });
+  const correct = async (...codes: (typeof act)[]) => {
+    await ask('update-invoice-codes', { invoiceId, codes });
+    return db.all<{ id: number }>`SELECT id FROM cns_sessions WHERE private_invoice_id = ${invoiceId}`.length;
+  };
+  expect(await correct(line('C1'), indemnity)).toBe(2);
+  expect(await correct(indemnity)).toBe(1);
+  // A second course has the same indemnity on this day.
+  db.run`INSERT INTO cns_sessions (ordonnance_id, patient_id, session_date, acte, is_indemnity)
+    SELECT ordonnance_id, patient_id, session_date, acte, 1 FROM cns_sessions WHERE acte = 'DCP2'`;
+  expect(await correct(indemnity, act)).toBe(2);
+  expect(await correct(indemnity, indemnity)).toBe(2);
+  expect(await correct(indemnity)).toBe(1);
+});

@@ -33,24 +33,30 @@ export const sessionSource = {
       SELECT id, acte, session_date AS date, private_invoice_id IS ${invoiceId} AS isHere
       FROM cns_sessions WHERE patient_id = ${patientId} AND deleted_at IS NULL`;
     type Session = (typeof sessions)[number];
+    const [here, elsewhere] = [
+      sessions.filter(({ isHere }) => isHere),
+      sessions.filter(({ isHere }) => !isHere),
+    ];
     const isActOf = ({ code, dateOfService }: CnsCodeLine, { acte, date }: Session) =>
       code === acte && dateOfService === date;
-    const isOn = (lines: readonly CnsCodeLine[], session: Session) =>
-      lines.some((line) => isActOf(line, session));
+    const isLike = ({ code, dateOfService }: CnsCodeLine, { acte, date }: Session) =>
+      code === acte || dateOfService === date;
+    const isSameAct = (line: CnsCodeLine, old: CnsCodeLine) =>
+      line.code === old.code && line.dateOfService === old.dateOfService;
 
-    const added = after.filter(
-      (line) => !before.some((old) => old.code === line.code && old.dateOfService === line.dateOfService),
-    );
-    const billed = sessions.filter((session) => !session.isHere && isOn(added, session));
-    const others = added.filter((line) => !billed.some((session) => isActOf(line, session)));
+    const others = [...before];
+    const exact = pair(here, others, isActOf);
+    const formerly = new Map([...exact, ...pair(without(here, exact), others, isLike)]);
+    const lines = [...after];
+    const kept = pair(here, lines, isActOf);
+    const moved = without([...formerly.keys()], kept);
+    const unchanged = pair(moved, lines, (line, session) => isSameAct(line, formerly.get(session)!));
+    // The other lines that were there before bill no session.
+    pair(others, lines, isSameAct);
+    const billed = [...pair(elsewhere, lines, isActOf).keys()];
     // The code or the day of a session's line may have been put right. It still bills the session.
-    const isLike = (lines: readonly CnsCodeLine[], { acte, date }: Session) =>
-      lines.some(({ code, dateOfService }) => code === acte || dateOfService === date);
-    const isFreed = (session: Session) =>
-      isOn(before, session)
-        ? !isOn(after, session) && !isLike(others, session)
-        : isLike(before, session) && !isLike(after, session);
-    const freed = sessions.filter((session) => session.isHere && isFreed(session));
+    const open = without(moved, unchanged);
+    const freed = without(open, pair(open, lines, isLike));
     if (freed.length) {
       db.run`
         UPDATE cns_sessions SET private_invoice_id = NULL, updated_at = datetime('now')
@@ -60,6 +66,23 @@ export const sessionSource = {
     return { freed: freed.map(({ id }) => id), billed: billed.map(({ id }) => id) };
   },
 };
+
+/** Finds a line for each item, and takes it out of the list, so that none stands for two. */
+function pair<Item>(
+  items: readonly Item[],
+  lines: CnsCodeLine[],
+  fits: (line: CnsCodeLine, item: Item) => boolean,
+): Map<Item, CnsCodeLine> {
+  const pairs = new Map<Item, CnsCodeLine>();
+  for (const item of items) {
+    const at = lines.findIndex((line) => fits(line, item));
+    if (at >= 0) pairs.set(item, lines.splice(at, 1)[0]!);
+  }
+  return pairs;
+}
+
+const without = <Item>(items: readonly Item[], taken: ReadonlyMap<Item, unknown>): Item[] =>
+  items.filter((item) => !taken.has(item));
 
 /** A deleted invoice can only come back while nothing else bills its sessions. */
 export function takeSessionsBack(db: Database, { invoiceIds }: Hooks['invoices-restoring']): void {
