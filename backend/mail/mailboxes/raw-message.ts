@@ -12,6 +12,7 @@ export async function buildRawMessage(
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer');
   const message = new MailComposer({
     ...mail,
+    ...{ to: recipients(mail.to), cc: recipients(mail.cc), bcc: recipients(mail.bcc) },
     messageId,
     disableFileAccess: true,
     disableUrlAccess: true,
@@ -19,3 +20,6 @@ export async function buildRawMessage(
   message.keepBcc = keepBcc;
   return message.build();
 }
+
+/** A draft keeps what isn't a complete address yet: from a text, the composer would leave it out. */
+const recipients = (addresses: readonly string[] = []) => addresses.map((address) => ({ name: '', address }));

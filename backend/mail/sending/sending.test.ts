@@ -37,7 +37,12 @@ test('a reply leaves once, in its thread and with its attachments, and is record
   const { ask, accountId, deliver, list, smtp, mark } = await openWithDocuments();
   deliver(rawWithFiles({ 'radio.pdf': '%PDF-radio' }));
   const { ref } = (await list())[0]!;
-  const { ref: draft } = await ask('mail-draft-save', { accountId, replyTo: ref });
+  const unfinished = { to: 'mull, elise@example.org', bcc: 'élise' };
+  const { ref: draft } = await ask('mail-draft-save', { accountId, replyTo: ref, ...unfinished });
+  expect((await ask('mail-message', { ref: draft! })).message).toMatchObject({
+    to: [{ address: 'mull' }, { address: 'elise@example.org' }],
+    bcc: [{ address: 'élise' }],
+  });
   const request = {
     accountId,
     draft,

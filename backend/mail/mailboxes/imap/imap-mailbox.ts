@@ -1,8 +1,10 @@
 import type { FetchQueryObject, ImapFlow } from 'imapflow';
+import { splitAddresses } from '#shared/mail/addresses.ts';
 import {
   ALL_FOLDERS,
   type FolderRole,
   gmailCategories,
+  type MailAddress,
   type MailFolder,
   type MessageRef,
   mailLimits,
@@ -142,7 +144,7 @@ export class ImapMailbox implements Mailbox {
   async read(ref: MessageRef, { withText, markSeen }: ReadOptions = {}) {
     const listing = await this.#listing();
     const stored = await this.#in('reader', ref.folder, async (folder) => {
-      const wanted = ['references', 'authentication-results', 'received'];
+      const wanted = ['references', 'authentication-results', 'received', 'to', 'cc', 'bcc'];
       const message = await fetchOne(folder, ref.id, { ...summaryFields, headers: wanted });
       if (!message.envelope || message.flags?.has('\\Deleted')) fail('not_found');
       const plan = planMessageParts(message.bodyStructure);
@@ -153,9 +155,14 @@ export class ImapMailbox implements Mailbox {
       const texts = bodyParts.length ? (await fetchOne(folder, ref.id, { bodyParts })).bodyParts : undefined;
       const headers = parseHeaders(message.headers);
       const named = (name: string) => headers.flatMap(([one, value]) => (one === name ? value : []));
+      const envelope = messageSummary(listing, folder, message);
+      const recipients = (field: 'to' | 'cc' | 'bcc') => {
+        const known = addressesOf(message.envelope?.[field]);
+        return envelope.draft ? typedRecipients(named(field).join(', '), known) : known;
+      };
       return {
-        envelope: messageSummary(listing, folder, message),
-        bcc: addressesOf(message.envelope.bcc),
+        envelope: { ...envelope, to: recipients('to'), cc: recipients('cc') },
+        bcc: recipients('bcc'),
         replyTo: addressesOf(message.envelope.replyTo),
         attachments: plan.attachments.map(attachmentOf),
         segments: segments.map(({ html, text }) => ({
@@ -313,6 +320,12 @@ async function expunge(client: ImapFlow, uids: number[]): Promise<void> {
 
 const hide = async (client: ImapFlow, uids: number[]) =>
   completed(await client.messageFlagsAdd(uids, ['\\Deleted', '\\Seen'], BY_UID));
+
+/** The recipients of a draft, of which the server's envelope has only those that are complete. */
+const typedRecipients = (header: string, known: readonly MailAddress[]): MailAddress[] =>
+  splitAddresses(Buffer.from(header, 'latin1').toString())
+    .filter((typed) => !typed.endsWith(':'))
+    .map((typed) => known.find(({ address }) => address === typed) ?? { name: '', address: typed });
 
 function parseHeaders(block?: Buffer): [name: string, value: string][] {
   const lines = (block?.toString('latin1', 0, 256 * 1024) ?? '').replace(/\r?\n[ \t]/g, ' ').split(/\r?\n/);

@@ -118,6 +118,7 @@ test('broken MIME and wrong encodings still show, and a header of the sender’s
   deliver(rawMessage('unknown', 'été', `${from}\nContent-Type: text/plain; charset=x-none`));
   deliver(rawMessage('cut', '--b\n\nété', `${from}\nContent-Type: multipart/mixed; boundary=b`));
   deliver(rawMessage('named', 'été', `${from}\nContent-Type: text/plain; charset=utf-8; name="mail.txt"`));
+  deliver(rawMessage('unbounded', 'été', `${from}\nContent-Type: multipart/mixed`));
   const shown: Record<string, unknown> = {};
   for (const { ref, subject } of await list()) {
     const { message } = await ask('mail-message', { ref });
@@ -130,6 +131,7 @@ test('broken MIME and wrong encodings still show, and a header of the sender’s
     latin: readable,
     unknown: readable,
     cut: readable,
+    unbounded: readable,
     named: readable,
   });
 });

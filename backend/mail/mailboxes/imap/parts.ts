@@ -29,9 +29,16 @@ export function planMessageParts(root: Node | undefined): BodyPlan {
       if (!alternatives) plan.segments.push(segment);
     } else if (plan.attachments.length < MOST_ATTACHMENTS) plan.attachments.push(node);
   };
-  if (root) visit(root);
+  if (root && lacksParts(root)) visit({ ...root, type: 'text/plain', part: 'text' });
+  else if (root) visit(root);
   return plan;
 }
+
+/** Without a boundary, servers find no part in a multipart message, and its whole body is the text. */
+const lacksParts = ({ type, parameters, childNodes = [] }: Node): boolean =>
+  type.startsWith('multipart/') &&
+  !parameters?.boundary &&
+  !childNodes.some((child) => child.size || child.childNodes);
 
 const nameOf = (node: Node) => node.dispositionParameters?.filename ?? node.parameters?.name;
 
