@@ -17,17 +17,19 @@ const PAGE = 50;
 /** Every call that dictation made, day by day, with its price. */
 export function DictationLogPage() {
   const { t } = useTranslation();
-  const [page, setPage] = useState<AiLogPage | null>(null);
+  /** `listed` is the day's number of entries when its list was opened. Newer ones have moved the others down since. */
+  const [page, setPage] = useState<(AiLogPage & { listed: number }) | null>(null);
   const [opened, setOpened] = useState<AiLogSummary | null>(null);
   const request = useRequest();
   const load = useMutation({
     mutationFn: ({ day, offset }: { day: string | null; offset: number }) =>
       request('ai-dictation/log', { day, offset, limit: PAGE }),
     onSuccess: (next, { offset }) =>
-      setPage((shown) => ({
-        ...next,
-        entries: [...(offset && shown ? shown.entries : []), ...next.entries],
-      })),
+      setPage((shown) => {
+        if (!offset || !shown) return { ...next, listed: next.total };
+        const byId = new Map([...shown.entries, ...next.entries].map((entry) => [entry.id, entry]));
+        return { ...next, listed: shown.listed, entries: [...byId.values()] };
+      }),
   });
   useEffect(() => load.mutate({ day: null, offset: 0 }), []);
   const entries = page?.entries;
@@ -55,11 +57,13 @@ export function DictationLogPage() {
         onOpen={(entry) => setOpened(entry)}
         empty={<Empty>{t('aiDictation.log.empty', 'Rien n’a été demandé ce jour-là.')}</Empty>}
       />
-      {page && page.entries.length < page.total && (
+      {page && page.entries.length < page.listed && (
         <Button
           variant="default"
           disabled={load.isPending}
-          onClick={() => load.mutate({ day: page.day, offset: page.entries.length })}
+          onClick={() =>
+            load.mutate({ day: page.day, offset: page.entries.length + page.total - page.listed })
+          }
         >
           {t('aiDictation.log.more', 'Afficher la suite')}
         </Button>
