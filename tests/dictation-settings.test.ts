@@ -37,7 +37,7 @@ test('a workstation sets up a model by keyboard, and finds what that asked and c
   await field!.focus();
   await page.keyboard.type('a-wrong-key-0000');
   await page.keyboard.press('Enter');
-  await see('La clé est refusée');
+  await see('Le service refuse la clé');
   // The refused key is selected, so that the next one replaces it.
   await page.waitForFunction(() => document.activeElement?.getAttribute('aria-label') === 'Clé de Mistral');
   await page.keyboard.type(key);

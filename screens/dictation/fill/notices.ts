@@ -25,7 +25,7 @@ export async function tellFailure(
   doctor: string | undefined,
 ): Promise<void> {
   const service = error instanceof Refusal && PROVIDER_LABEL[error.detail.provider as AiProvider];
-  const reason = [service, aiFailureText(i18next.t, error)].filter(Boolean).join(`${colon()} `);
+  const reason = [service, aiFailureText(error)].filter(Boolean).join(`${colon()} `);
   notifyWithAction(`${await nameOf(patientId, doctor)} · ${slot.name}${colon()} ${reason}`, {
     label: i18next.t('ui.retry', 'Réessayer'),
     run: retry,

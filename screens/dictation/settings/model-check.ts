@@ -8,7 +8,7 @@ export function dictationModelCheckText(
   t: TFunction,
   { check, model: { latest, alias, model, newest } }: AnswerOf<'ai-dictation/ai-check'>,
 ): Check {
-  const problem = check.ok ? '' : aiProblemText(t, check.problem, check.message);
+  const problem = check.ok ? '' : aiProblemText(check.problem, check.message);
   if (!latest)
     return check.ok
       ? { state: 'ok', text: t('tasks.board.aiApiCheckOk', 'Ce modèle fonctionne') }

@@ -170,10 +170,7 @@ function FillSection({ settings, keys, set }: Part) {
         hint={keys[provider]}
         placeholder={t('aiDictation.settings.providerKey', 'Clé de {{provider}}', { provider: name })}
         onSave={(key) =>
-          request('ai-dictation/ai-key', { provider, key }).then(
-            () => undefined,
-            (error) => aiFailureText(t, error),
-          )
+          request('ai-dictation/ai-key', { provider, key }).then(() => undefined, aiFailureText)
         }
       />
       {keys[provider] && (
@@ -212,8 +209,7 @@ function ModelChoice({ provider, model, set }: { provider: AiProvider; model: st
     );
     if (isShown.current) setCheck(outcome);
   }
-  const shown: Check | null =
-    check ?? (models.error && { state: 'err', text: aiFailureText(t, models.error) });
+  const shown: Check | null = check ?? (models.error && { state: 'err', text: aiFailureText(models.error) });
   const ids = (models.data ?? []).map(({ id }) => id);
   const known = model === 'latest' || ids.includes(model) ? ids : [model, ...ids];
   return (
