@@ -133,6 +133,8 @@ test('a PDF that is printed for somebody else isn’t filed with the XML that ca
     [printed('Dr Jos THILL, Anna WEBER', jos), [5]],
     [printed('Culture'), [5]],
     [Buffer.from('%PDF-1.4 cut off'), [5]],
+    // The doctor has the other patient's family name, and this one her first name.
+    [printed('Dr Luc WEBER, Patient : THILL Anna', jos), apart],
   ];
   for (const [index, [pdf, owners]] of cases.entries()) {
     const names = { fileName: `${index}.pdf`, xmlFileName: `${index}.xml` };
@@ -145,6 +147,31 @@ test('a PDF that is printed for somebody else isn’t filed with the XML that ca
     const roots = here.db.all<{ patient_id: number | null }>`SELECT patient_id FROM files
       WHERE parent_id IS NULL AND name LIKE ${`${index}.%`} ORDER BY id`;
     expect([index, roots.map(({ patient_id }) => patient_id)]).toEqual([index, owners]);
+  }
+});
+
+test('a PDF goes neither with the XML of a twin nor with that of the newborn under the same number', async () => {
+  const [marie, lena] = ['20200202123', '20200202124'].map(withCheckDigits) as [string, string];
+  for (const [name, matricule] of [
+    ['Marie Anna', marie],
+    ['Marie Léna', lena],
+  ])
+    here.db
+      .run`INSERT INTO patients (surname, matricule, title, name, address) VALUES ('Weber', ${matricule}, '', ${name}, '')`;
+  const modified = { pdfModifiedAt: '2026-03-05T09:00:00', xmlModifiedAt: '2026-03-05T14:00:00' };
+  const cases = [
+    [{ matricule: marie, name: 'Marie Anna' }, `Weber Marie Lena ${lena}`, false],
+    [{ matricule: marie, name: 'Marie Anna' }, 'Weber Marie Lena 02.02.2020', false],
+    [{ matricule: marie, name: 'Marie Anna' }, 'Weber Marie 02.02.2020', true],
+    [{ matricule: marie, name: 'Léo' }, `Weber Marie Anna ${marie}`, false],
+    [{ matricule: marie, name: 'Léo' }, `Weber Léo ${marie}`, true],
+  ] as const;
+  for (const [index, [patient, text, isOne]] of cases.entries()) {
+    const { xml } = resultFiles({ surname: 'Weber', ...patient, reference: `${index}` });
+    const { pdf } = resultFiles({ surname: text, matricule: '' });
+    await post({ pdf, xml }, { fileName: `twin${index}.pdf`, xmlFileName: `twin${index}.xml`, ...modified });
+    const roots = here.db.all`SELECT id FROM files WHERE parent_id IS NULL AND name LIKE ${`twin${index}.%`}`;
+    expect([index, roots.length === 1]).toEqual([index, isOne]);
   }
 });
 

@@ -1,5 +1,6 @@
 import { compactMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { foldName, type PersonName, spellingsOf } from '#shared/patients/names.ts';
+import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { askProcess } from '../../core/process.ts';
 import type { Metadata } from './delivery.ts';
@@ -23,8 +24,12 @@ export async function isPrintedForAnother(db: Database, path: string, xml: Metad
     return '';
   });
   const numbers = numbersIn(text);
-  if (!text || (xml.matricule && numbers.includes(xml.matricule)) || names(text, xml.patient)) return false;
-  return numbers.some(isCheckedRealMatricule) || namesCard(db, text, xml.matricule);
+  const isNamed = naming(text);
+  if (!text || isNamed(xml.patient, 'every')) return false;
+  // The patient's number may be his mother's, and one of his first names his twin's.
+  if (namesCard(db, text, numbers, xml)) return true;
+  if (xml.matricule && numbers.includes(xml.matricule)) return false;
+  return numbers.some(isCheckedRealMatricule) && (!!xml.matricule || !isNamed(xml.patient, 'some'));
 }
 
 /** All numbers as long as a matricule, however their digits are grouped. */
@@ -33,25 +38,38 @@ const numbersIn = (text: string): string[] =>
     compactMatricule(digits!),
   );
 
-/** Whether both names stand in the text; of several first names, one will do. */
-function names(text: string, person: PersonName | null | undefined): boolean {
-  const written = ` ${foldName(text.replace(/[^\p{L}\p{N}]+/gu, ' '))} `;
-  const isWritten = (name: string) => written.includes(` ${name} `);
-  const firstNames = spellingsOf(person?.name).flatMap((name) => name.split(' '));
-  return (
-    [person?.surname, person?.maidenName].flatMap(spellingsOf).some(isWritten) && firstNames.some(isWritten)
-  );
+/** Finds persons in a text, by every one of their first names or by some. */
+function naming(text: string) {
+  const words = foldName(text.replace(/[^\p{L}\p{N}]+/gu, ' ')).split(' ');
+  return (person: PersonName | null | undefined, firstNames: 'every' | 'some'): boolean =>
+    [person?.surname, person?.maidenName].flatMap(spellingsOf).some((surname) =>
+      spellingsOf(person?.name).some((name) => {
+        const [family, first] = [surname.split(' '), name.split(' ')];
+        // A word such as "Prénom" may stand between them, but not another person's name.
+        const reach = first.length + 1;
+        return words.some((_, at) => {
+          if (!family.every((word, index) => words[at + index] === word)) return false;
+          const end = at + family.length;
+          const around = [words.slice(Math.max(0, at - reach), at), words.slice(end, end + reach)];
+          return around.some((near) => first[firstNames]((word) => near.includes(word)));
+        });
+      }),
+    );
 }
 
-/** Whether the text gives the names and the birth date of another patient. */
-function namesCard(db: Database, text: string, matricule: string | null): boolean {
+/** Whether the text gives the names of another patient, and his number or birth date. */
+function namesCard(db: Database, text: string, numbers: readonly string[], xml: Metadata): boolean {
   const days = [...text.matchAll(/(?<!\d)(\d\d)[./-](\d\d)[./-](\d{4})(?!\d)/g)].map(
     ([, day, month, year]) => `${year}-${month}-${day}`,
   );
-  return db.all<PersonName>`SELECT surname, name, maiden_name AS maidenName FROM patients
-    WHERE deleted_at IS NULL AND matricule IS NOT ${matricule}
-      AND (substr(birth_date, 1, 10) IN ${sql.list(days)}
-        OR substr(matricule, 1, 8) IN ${sql.list(days.map((day) => day.replaceAll('-', '')))})`.some((card) =>
-    names(text, card),
+  const isNamed = naming(text);
+  return db.all<Parameters<typeof personOf>[0]>`SELECT * FROM patients
+    WHERE deleted_at IS NULL
+      AND (matricule IN ${sql.list(numbers)} OR substr(birth_date, 1, 10) IN ${sql.list(days)}
+        OR substr(matricule, 1, 8) IN ${sql.list(days.map((day) => day.replaceAll('-', '')))})`.some(
+    (card) =>
+      isNamed(personOf(card), 'every') &&
+      (String(card.matricule) !== xml.matricule ||
+        (xml.patient && compareCards(personOf(card), xml.patient) === 'different')),
   );
 }
