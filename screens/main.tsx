@@ -34,7 +34,7 @@ createRoot(document.getElementById('root')!).render(
     <QueryClientProvider client={queryClient}>
       <Notices />
       <ErrorBoundary offer={<SlotContent slot={updatePanel} props={{}} />}>
-        <RouterProvider router={router} />
+        <RouterProvider router={router} useTransitions={false} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />
       <RestartNotice />

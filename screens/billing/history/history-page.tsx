@@ -38,7 +38,9 @@ const TYPING_MS = 80;
 export function InvoiceHistoryPage() {
   const { t } = useTranslation();
   const [view, change] = useHistoryView();
-  const [text] = useDebouncedValue(view.text, TYPING_MS);
+  const [typed] = useDebouncedValue(view.text, TYPING_MS);
+  // The whole list is back as soon as the search is cleared.
+  const text = view.text && typed;
   const { idOf } = useInvoiceNumber();
   const search = searchOf({ ...view, text }, idOf(text));
   const list = JSON.stringify(search);

@@ -59,7 +59,8 @@ export function MessageList({
   const [fruitless, setFruitless] = useState(0);
   useEffect(() => setFruitless(0), [list, rows.length]);
   useEffect(() => void scroller.current?.scrollTo(0, 0), [list]);
-  const wantsMore = hasMore && !isLoading && (inSight.at(-1)?.index ?? -1) >= rows.length - 1;
+  const isEndInSight = (inSight.at(-1)?.index ?? -1) >= rows.length - 1;
+  const wantsMore = hasMore && !isLoading && isEndInSight;
   useEffect(() => {
     if (!wantsMore || fruitless >= MOST_FRUITLESS_PAGES) return;
     setFruitless(fruitless + 1);
@@ -200,7 +201,7 @@ export function MessageList({
             );
           })}
         </ul>
-        {hasMore && !isLoading ? (
+        {!isEndInSight ? null : hasMore && !isLoading ? (
           <Button variant="subtle" fullWidth onClick={() => setFruitless(0)}>
             {t('mail.showMore', 'Afficher la suite')}
           </Button>

@@ -114,10 +114,10 @@ function BoardColumn({
   const [shown, setShown] = useState(PAGE);
   const drawn = useDeferredValue(shown, FIRST);
   const { selected, cardOf } = props;
-  const keys = tasks.map(keyOf);
-  const chosen = keys.filter((key) => selected.has(key)).length;
-  const isAll = chosen > 0 && chosen === keys.length;
+  const chosen = selected.size ? tasks.filter((task) => selected.has(keyOf(task))).length : 0;
+  const isAll = chosen > 0 && chosen === tasks.length;
   const toggle = () => {
+    const keys = tasks.map(keyOf);
     const others = [...selected].filter((key) => !keys.includes(key));
     onSelect(new Set(isAll ? others : [...others, ...keys]));
   };

@@ -86,7 +86,7 @@ function LoadedBoard({ board }: { board: Board }) {
     const ofView = list === 'mine' ? mine : open.filter(({ boardUuid }) => boardUuid === current?.uuid);
     return filterTasks(ofView, filters);
   }, [open, mine, list, current?.uuid, filters]);
-  const chosen = tasks.filter((task) => selected.has(keyOf(task)));
+  const chosen = selected.size ? tasks.filter((task) => selected.has(keyOf(task))) : [];
 
   const openTask = useCallbackRef((task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) =>
     setParam('task', keyOf(task)),

@@ -73,6 +73,7 @@ export function useOwnChanges() {
     return {
       /** The task as it will be, or nothing if it leaves the open ones. What the listing holds already isn't applied. */
       applyTo(task: TaskRecord, listed: number): TaskRecord[] {
+        if (!changes.length) return [task];
         const own = byTask.get(keyOf(task))?.filter(({ storedAs }) => storedAs === null || storedAs > listed);
         if (!own?.length) return [task];
         const patch: TaskPatch = Object.assign({}, ...own.map((change) => change.patch));
