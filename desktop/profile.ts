@@ -13,7 +13,11 @@ const preferences = {
   translate: { enabled: false },
 };
 
+/** A page makes a few megabytes of objects as it opens. In less room, they are sorted out several times meanwhile. */
+export const roomForPages = '--js-flags=--min-semi-space-size=16';
+
 export const quietArguments = [
+  roomForPages,
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

@@ -10,6 +10,7 @@ import { writeJson } from '#backend/core/files.ts';
 import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
+import { roomForPages } from '#desktop/profile.ts';
 
 const top = join(import.meta.dirname, '..');
 
@@ -66,7 +67,7 @@ export async function startApplication(
   async function open(): Promise<Page> {
     browser ??= await puppeteer.launch({
       executablePath: findBrowser(),
-      args: [...sandboxArguments, ...browserOptions],
+      args: [roomForPages, ...sandboxArguments, ...browserOptions],
     });
     const page = await browser.newPage();
     await page.setViewport({ width: 1280, height: 800 });
