@@ -109,7 +109,8 @@ test('a draft that is typed on keeps what somebody else typed, and a saved visit
   await write('', '[{"line1":"A"}]', medicines);
   expect(changes).toEqual([{ kind: 'record', doctor, scope: { patientId } }]);
 
-  await ask('insert-consultation-data', { patientId, data: { 2: 'Toux grasse' }, drafts: { 2: 'Toux' } });
+  const data = { 2: 'Toux, sans Fièvre' };
+  await ask('insert-consultation-data', { patientId, data, drafts: { 2: 'Toux' } });
   expect(await ask('get-auto-savings-by-patient-id', { patientId })).toMatchObject([{ text: 'Fièvre' }]);
 });
 

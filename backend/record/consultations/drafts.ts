@@ -122,12 +122,15 @@ export function takeVisitDrafts(
   for (const { consultation_data_type_id: typeId, text } of listDrafts(db, [patientId])) {
     if (!typeId) continue;
     const rest = mergeDraft(known[typeId] ?? '', text ?? '', '');
-    const isSaved = texts[typeId]?.includes(rest);
+    const saved = linesIn(texts[typeId] ?? '');
+    const isSaved = linesIn(rest).every((line) => saved.includes(line));
     writeDraft(db, patientId, 'consultation_data_type_id', typeId, isSaved ? '' : rest);
   }
   for (const [typeId, text] of Object.entries(known))
     noteFiled(db, patientId, 'consultation_data_type_id', Number(typeId), text);
 }
+
+const linesIn = (text: string): string[] => text.split('\n').flatMap((line) => line.trim() || []);
 
 /** Drafts that another window has saved as a visit of their own meanwhile stay there. */
 export function addDraftsToVisit(
