@@ -103,7 +103,7 @@ test('the practice is handed over by keyboard, stays open, and is taken back', a
   const start = await server.open();
   await start.waitForSelector('::-p-text(Le serveur du cabinet est arrêté)');
   await start.locator('button ::-p-text(Ouvrir le cabinet)').click();
-  await start.waitForFunction(() => !document.body.innerText.includes('Ouvrir le cabinet'));
+  await start.waitForFunction(() => !document.body.textContent.includes('Ouvrir le cabinet'));
   await expect.poll(() => phone(typed), { timeout: 60_000 }).toBe(true);
 
   const again = await server.openPage(runtimePage);
