@@ -157,10 +157,18 @@ export function mergeDrafts(startText: string, theirText: string, myText: string
     const left = withoutRemoved(start, theirs, mine);
     const right = withoutRemoved(start, mine, theirs);
     // What somebody typed on from the other's version holds it already.
-    if (right.includes(left)) return right;
-    return left.includes(right) ? left : mergeFixedDataTexts(left, right);
+    if (holds(right, left)) return right;
+    return holds(left, right) ? left : mergeFixedDataTexts(left, right);
   })!;
 }
+
+/** Whether a text has the other one in it from the start of a word on: "38" is no part of "138/80". */
+const holds = (text: string, part: string): boolean =>
+  !part ||
+  text
+    .split(part)
+    .slice(0, -1)
+    .some((before) => !/[\p{L}\p{N}]$/u.test(before));
 
 /** One person's version without the lines that only the other one has changed or removed. */
 function withoutRemoved(startText: string, text: string, otherText: string): string {

@@ -9,6 +9,8 @@ const lines = (...names: string[]) =>
 test.each([
   ['texts', 'toux', 'toux\nfièvre', 'toux grasse', 'toux grasse\nfièvre'],
   ['texts typed at once', '', 'toux', 'fièvre', 'toux\nfièvre'],
+  ['a text that only has letters of the other', '', 'TA 138/80', '38', 'TA 138/80\n38'],
+  ['a text typed on from the other', '', 'tou', 'la toux', 'la toux'],
   [
     'a text of which the other one changed my neighbouring line',
     'toux\nrepos',
@@ -18,6 +20,7 @@ test.each([
   ],
   ['measures', '{"tai":"172"}', '{"tai":"172","pou":"60"}', '{"tai":"175"}', '{"pou":"60","tai":"175"}'],
   ['one measure taken twice', '', '{"poi":"70"}', '{"poi":"71"}', '{"poi":"70 / 71"}'],
+  ['a measure that ends like the other', '', '{"poi":"170"}', '{"poi":"70"}', '{"poi":"170 / 70"}'],
   ['a measure that is typed on', '{"poi":"7"}', '{"poi":"70 / 7"}', '{"poi":"71"}', '{"poi":"70 / 71"}'],
   ['medicines', lines('A', 'B'), lines('A', 'B', 'C'), lines('B', 'D'), lines('B', 'C', 'D')],
   ['a medicine changed by both', lines('A'), lines('A1'), lines('A2'), lines('A1', 'A2')],
