@@ -17,6 +17,9 @@ test.each([
   ['a b', 'a X', 'a Y', null, 'a X Y'],
   ['a b', 'a', 'a B', null, 'a B'],
   ['a b', 'Z', 'a B', null, 'Z B'],
+  // Two people type at once, and one of them has only begun.
+  ['a', 'a toux', 'a to', null, 'a toux to'],
+  ['a', 'a to', 'a toux', null, 'a to toux'],
   ['toux', 'toux-grasse', 'toux-grasse-et-fièvre', null, 'toux-grasse-et-fièvre'],
 ])('%j, changed to %j and to %j, becomes %j', (start, theirs, mine, merged, drafts = merged!) => {
   const versions = [start, theirs, mine].map((words) => words.replaceAll(' ', '\n')) as [

@@ -162,13 +162,19 @@ export function mergeDrafts(startText: string, theirText: string, myText: string
   })!;
 }
 
-/** Whether a text has the other one in it from the start of a word on: "38" is no part of "138/80". */
-const holds = (text: string, part: string): boolean =>
-  !part ||
-  text
-    .split(part)
-    .slice(0, -1)
-    .some((before) => !/[\p{L}\p{N}]$/u.test(before));
+/**
+ * Whether a text has the other one in it as whole words: "38" is no part of "138/80", and half a word may be the
+ * beginning of another one that somebody is typing.
+ */
+function holds(text: string, part: string): boolean {
+  const around = text.split(part);
+  return (
+    !part ||
+    around
+      .slice(1)
+      .some((after, index) => !/[\p{L}\p{N}]$/u.test(around[index]!) && !/^[\p{L}\p{N}]/u.test(after))
+  );
+}
 
 /** One person's version without the lines that only the other one has changed or removed. */
 function withoutRemoved(startText: string, text: string, otherText: string): string {

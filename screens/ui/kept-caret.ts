@@ -24,7 +24,13 @@ export function useKeptCaret(field: RefObject<HTMLTextAreaElement | null>, text:
 }
 
 /** Where a place in a text is after a change before or behind it. */
-function movedPlace(before: string, after: string, place: number): number {
+export function movedPlace(before: string, after: string, place: number): number {
+  const start = before.slice(0, place).lastIndexOf('\n') + 1;
+  const [line = ''] = before.slice(start).split('\n', 1);
+  // The line that is being typed: somebody else's may begin alike.
+  if (`${after}\n`.startsWith(`${before.slice(0, start)}${line}\n`)) return place;
+  const moved = line ? `\n${after}\n`.lastIndexOf(`\n${line}\n`) : -1;
+  if (moved >= 0) return moved + place - start;
   if (after.startsWith(before.slice(0, place))) return place;
   if (after.endsWith(before.slice(place))) return after.length - (before.length - place);
   return Math.min(place, after.length);
