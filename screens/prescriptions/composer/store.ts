@@ -52,6 +52,8 @@ export class Composer extends Observable<ComposerState> {
    * changed elsewhere: then the prescription was stored, or is another one.
    */
   readonly #keys = { medications: new RequestKey(), text: new RequestKey(), analyses: new RequestKey() };
+  /** The drafts that went along with the attempts under a key whose answers were lost. */
+  readonly #sent = new WeakMap<RequestKey, Texts>();
   readonly #queue = createQueue();
 
   constructor(
@@ -156,15 +158,30 @@ export class Composer extends Observable<ComposerState> {
         const body = { ...input, drafts };
         const send = (key: string) => makeRequest(name, body, this.doctor, key);
         const [tab = 'text'] = from;
-        const { id } = await keys[tab].create<AnswerOf<typeof name>>(body, send, (stored) =>
-          update(stored.id),
-        );
+        const key = keys[tab];
+        const sent = this.#sent.get(key);
+        this.#sent.set(key, { ...sent, ...drafts });
+        const { id } = await key.create<AnswerOf<typeof name>>(body, send, async (stored) => {
+          await update(stored.id);
+          this.#putBack(Object.entries({ ...sent }).filter(([type]) => !(type in drafts)));
+        });
+        this.#sent.delete(key);
         const typed = draftsOf(this.state);
         for (const type of types) this.#take(type, mergeDraft(drafts[type] ?? '', typed[type] ?? '', ''));
         this.drafts.schedule();
         return id;
       });
     };
+  }
+
+  /** An earlier attempt was stored with these drafts, such as an attached text. The prescription no longer holds them. */
+  #putBack(drafts: readonly [type: string, text: string][]): void {
+    for (const [type, text] of drafts) {
+      if (!text) continue;
+      const typed = draftsOf(this.state)[Number(type)] ?? '';
+      this.drafts.setStored({ ...this.drafts.state.stored, [type]: '' });
+      this.#take(Number(type), mergeDraft('', typed, text));
+    }
   }
 
   /** Puts a draft that has changed elsewhere into its editor. */
