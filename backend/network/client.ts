@@ -1,5 +1,6 @@
 import { type IncomingMessage, type RequestOptions, request } from 'node:http';
 import { Readable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import {
@@ -45,8 +46,27 @@ export interface Asking {
 
 /** Forwards a call to the practice server that holds the doctor's data. */
 export function askPracticeServer(operation: Operation, input: object, asking: Asking): Promise<unknown> {
-  return withUpload(operation.upload, asking.transfer, (upload) => forward(operation, input, asking, upload));
+  const answer = withUpload(operation.upload, asking.transfer, (upload) =>
+    forward(operation, input, asking, upload),
+  );
+  if (isSaving(operation, asking)) {
+    saves.add(answer);
+    const forget = () => saves.delete(answer);
+    answer.then(forget, forget);
+  }
+  return answer;
 }
+
+const saves = new Set<Promise<unknown>>();
+const LONGEST_END_MS = 12_000;
+
+/** Whoever closes the application while the server restarts has seen no error, so his changes must still arrive. */
+export const finishSaves = (): Promise<unknown> =>
+  Promise.race([Promise.allSettled(saves), wait(LONGEST_END_MS, null, { ref: false })]);
+
+/** Answers are refetched once the server is back, and background work tries again by itself. */
+const isSaving = ({ reads, route }: Operation, { window }: Asking): boolean =>
+  !!window && !reads && !route.startsWith('GET ');
 
 async function forward(
   operation: Operation,
@@ -58,9 +78,9 @@ async function forward(
   const isForComputer = isServiceClient() && (!doctor || operation.route.includes(' computer/'));
   const serverName = isForComputer ? WINDOW_CHANNEL : (doctor ?? refuse('no_doctor'));
   const reach = () => (isForComputer ? provenWindowChannel() : provenServer(doctor!));
-  // Answers are refetched once the server is back, and background work tries again by itself.
-  const isSaving = asking.window && !operation.reads && !operation.route.startsWith('GET ');
-  const { token, ...server } = await (isSaving ? reachRestarting(serverName, reach) : reach());
+  const { token, ...server } = await (isSaving(operation, asking)
+    ? reachRestarting(serverName, reach)
+    : reach());
   const { method, path, body } = requestOf(operation, await withServicePaths(operation, input));
   const headers: Record<string, string> = { authorization: token, 'accept-encoding': 'gzip' };
   const content = upload ? withInput(upload, body ?? '{}', headers) : body;

@@ -4,6 +4,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
 import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/installation.ts';
+import { finishSaves } from './client.ts';
 import { findServerAgain } from './discovery.ts';
 import { announceHubFrame } from './hub-frames.ts';
 import { endProof, provenServer } from './proven-server.ts';
@@ -20,7 +21,8 @@ export function practiceClient(): Lifecycle {
       connectPracticeServerSocket();
       unsubscribe = onChange(({ kind }) => kind === 'installation' && connectPracticeServerSocket());
     },
-    stop() {
+    async stop() {
+      await finishSaves();
       unsubscribe();
       for (const socket of sockets.values()) socket.close();
       sockets.clear();

@@ -28,6 +28,7 @@ import { testMigrationContext } from '../db/testing.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { findServerAgain } from '../network/discovery.ts';
 import { alternativeServerPort } from '../network/ports.ts';
+import { practiceClient } from '../network/practice-client.ts';
 import { readOthersHeader } from '../network/routes.ts';
 import { freePort } from './testing-ports.ts';
 
@@ -164,13 +165,16 @@ test('changes wait for a server that restarts, and arrive once and in their orde
   const saves = [save('green'), save('blue')];
   expect(await ask()).toBe('server_unreachable');
   saves.push(save('yellow'));
+  // Also if the application is closed meanwhile.
+  const stopped = practiceClient().stop!();
   await listen(port, 's3cret');
-  expect(await Promise.all(saves)).toEqual(['data', 'data', 'data']);
+  await stopped;
   expect(told.flatMap((request) => /\{"colour":"(\w+)/.exec(request)?.[1] ?? [])).toEqual([
     'green',
     'blue',
     'yellow',
   ]);
+  expect(await Promise.all(saves)).toEqual(['data', 'data', 'data']);
 });
 
 test('a client leaves the parsing to the server, and shows its own long work', async () => {
