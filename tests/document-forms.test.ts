@@ -32,7 +32,8 @@ beforeAll(async () => {
   page = await application.openPage('/patients/patient-search');
   await page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }]);
   // By default the browser lists only the first 250 requests.
-  await page.evaluate(() => performance.setResourceTimingBufferSize(100_000));
+  await page.evaluateOnNewDocument(() => performance.setResourceTimingBufferSize(100_000));
+  await page.reload({ waitUntil: 'networkidle0' });
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea:focus');
   // Painting would cost more than all else, and nobody looks.
@@ -173,8 +174,10 @@ async function retype(selector: string, typed: string): Promise<void> {
 test('the history loads no form', async () => {
   const isLoaded = (text: string) =>
     page.evaluate(async (text) => {
-      const scripts = performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js'));
-      const code = await Promise.all(scripts.map(async ({ name }) => (await fetch(name)).text()));
+      // What is fetched here is listed in its turn.
+      const files = new Set(performance.getEntriesByType('resource').map(({ name }) => name));
+      const scripts = [...files].filter((name) => name.endsWith('.js'));
+      const code = await Promise.all(scripts.map(async (name) => (await fetch(name)).text()));
       return code.some((script) => script.includes(text));
     }, text);
   await expect
