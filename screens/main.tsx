@@ -34,7 +34,7 @@ createRoot(document.getElementById('root')!).render(
     <QueryClientProvider client={queryClient}>
       <Notices />
       <ErrorBoundary offer={<SlotContent slot={updatePanel} props={{}} />}>
-        <RouterProvider router={router} useTransitions={false} />
+        <RouterProvider router={router} />
       </ErrorBoundary>
       <SaveBeforeCloseDialogs />
       <RestartNotice />

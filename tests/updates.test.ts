@@ -15,6 +15,7 @@ import type { Zippable } from 'fflate';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Database } from '#backend/core/database.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
 import { DATA_HELD } from '#desktop/program.ts';
 import { missingTools, startScreen } from '#desktop/testing.ts';
@@ -72,7 +73,7 @@ const publish = (...releases: Published[]) => {
 
 /** Starts the installed program with a window, and returns its page. */
 async function start(): Promise<{ page: Page; port: number }> {
-  const port = 20_000 + Math.floor(Math.random() * 20_000);
+  const port = await freePort();
   const browser = join(installed, 'browser');
   // The application drives its browser over a pipe; a port lets the test look in too.
   writeFileSync(

@@ -18,6 +18,7 @@ import { setIsClient } from '../../core/installation.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { storeDocument } from '../../files/files.ts';
 import { setCurrentPatient } from '../../patients/patients.ts';
+import { freePort } from '../../server/testing-ports.ts';
 import { setSession } from '../../sessions/sessions.ts';
 import { startExecutorCalls } from '../executor-call.ts';
 import { buildExtension } from './extension.ts';
@@ -37,7 +38,7 @@ afterEach(stopMcpServer);
 async function openPractice() {
   const practice = testPractice();
   setIsClient(false);
-  setMcpPort(20_000 + Math.floor(Math.random() * 20_000));
+  setMcpPort(await freePort());
   await practice.ask('set-mcp-enabled', { enabled: true });
   return practice;
 }
@@ -226,7 +227,7 @@ test('the bridge reaches the server, and answers for it while the application is
   const { command } = await ask('get-mcp-address');
   const start = () => connect(new StdioClientTransport(command));
   const open = await start();
-  expect((await open.call('list_ai_tasks')).waiting).toBe(1);
+  expect(await open.call('list_ai_tasks')).toMatchObject({ waiting: 1 });
   await ask('set-mcp-enabled', { enabled: false });
   const ended = createServer((socket) => void socket.once('data', () => socket.destroy()));
   await new Promise<void>((resolve) => ended.listen(getMcpPort(), '127.0.0.1', resolve));
