@@ -30,7 +30,7 @@ class LongFirst extends BaseSequencer {
 
 export default defineConfig({
   test: {
-    globalSetup: 'tools/temporary-folder.ts',
+    globalSetup: ['tools/current-build.ts', 'tools/temporary-folder.ts'],
     sequence: { sequencer: LongFirst },
     silent: 'passed-only',
     reporters: ['default', failedTests],

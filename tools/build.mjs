@@ -4,9 +4,19 @@ import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { languageBundles } from './language-bundles.mjs';
-import { top } from './setup.mjs';
+import { goOnInPinnedRuntime, top } from './setup.mjs';
 
-const sources = ['backend', 'desktop', 'rules', 'screens', 'shared', 'stand-ins', 'package-lock.json'];
+const sources = [
+  'backend',
+  'desktop',
+  'rules',
+  'screens',
+  'shared',
+  'stand-ins',
+  'package-lock.json',
+  'tools/build.mjs',
+  'tools/language-bundles.mjs',
+];
 
 /** The bundles' entry points: the back end, its workers and its child processes. */
 const programs = () => ({
@@ -44,9 +54,24 @@ const withoutDownloadProxy = {
 
 export async function buildAll() {
   const out = join(top, 'dist');
+  mkdirSync(out, { recursive: true });
+  // A build empties the folder, so a second one waits here, and then finds its work done. The system frees the lock of
+  // a killed process.
+  const { DatabaseSync } = await import('node:sqlite');
+  const lock = new DatabaseSync(join(out, 'lock'), { timeout: 600_000 });
+  lock.exec('BEGIN EXCLUSIVE');
+  try {
+    await buildInto(out);
+  } finally {
+    lock.close();
+  }
+  return out;
+}
+
+async function buildInto(out) {
   const stamp = join(out, 'stamp');
   const wanted = fingerprint();
-  if (readIfThere(stamp) === wanted) return out;
+  if (readIfThere(stamp) === wanted) return;
   console.log('Building …');
   rmSync(stamp, { force: true });
   const { build } = await import('vite');
@@ -90,9 +115,7 @@ export async function buildAll() {
       },
     }),
   ]);
-  mkdirSync(out, { recursive: true });
   writeFileSync(stamp, wanted);
-  return out;
 }
 
 function fingerprint() {
@@ -119,4 +142,7 @@ function readIfThere(file) {
   }
 }
 
-if (process.argv[1] === import.meta.filename) await buildAll();
+if (process.argv[1] === import.meta.filename) {
+  await goOnInPinnedRuntime();
+  await buildAll();
+}

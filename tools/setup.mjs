@@ -13,16 +13,23 @@ export const top = join(import.meta.dirname, '..');
 export async function setUp() {
   // All programs started from here inherit it; see package/start.sh.
   process.env.MALLOC_ARENA_MAX ??= '2';
-  const [major, minor] = process.versions.node.split('.').map(Number);
+  const [major, minor] = nodeVersion();
   if (major < 20 || (major === 20 && minor < 19)) {
     stop(`Vuzo needs Node.js 20.19 or later; this is ${process.versions.node}.`);
   }
   installPackages();
+  await goOnInPinnedRuntime();
+}
+
+const nodeVersion = () => process.versions.node.split('.').map(Number);
+
+/** Returns only in the pinned Node.js, or in one as new where npm has none. */
+export async function goOnInPinnedRuntime() {
   const pinned = pinnedRuntime();
   if (process.versions.node === pinned?.version) return;
   if (pinned && existsSync(pinned.program))
     await runInstead(pinned.program, [...process.execArgv, ...process.argv.slice(1)]);
-  if (major < 26) {
+  if (nodeVersion()[0] < 26) {
     stop(
       `npm has installed no Node.js for this system (${process.platform}, ${process.arch}).\nInstall Node.js 26 or later: https://nodejs.org`,
     );
