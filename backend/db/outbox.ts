@@ -6,7 +6,7 @@ import { announce } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
-import { Refusal } from '../core/refusal.ts';
+import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
 import { heldUntil, noteWrite } from './hold-writes.ts';
 
@@ -69,6 +69,25 @@ export function retryOutbox(owner: DoctorData): void {
   }
 }
 
+export const isAnyWaiting = (db: Database, key: string): boolean =>
+  db.get`SELECT 1 FROM outbox WHERE key = ${key}` !== undefined;
+
+/**
+ * Tries the oldest entry of a key now, or waits for it if it is just running. If it fails, this refuses: nothing may
+ * overtake it.
+ */
+export async function finishOldest(owner: DoctorData, key: string): Promise<void> {
+  const { db } = owner;
+  drain(owner, key);
+  const hasSucceeded = await running.get(queueOf(owner, key));
+  if (hasSucceeded ?? !isAnyWaiting(db, key)) return;
+  const error = db.value<string>`SELECT last_error FROM outbox WHERE key = ${key} ORDER BY id LIMIT 1`;
+  const { code, detail } = readRefusal(error ?? '') ?? {};
+  if (!code || code === 'service_outcome_unknown')
+    refuse('service_not_sent', { reason: 'an earlier change' });
+  refuse(code, detail);
+}
+
 /** Picks up what the last run of the application left undone. */
 export function resumeOutboxes(): void {
   for (const doctor of heldDoctors()) withDatabase(doctor, retryOutbox);
@@ -84,11 +103,16 @@ export const listStuckEntries = (db: Database) =>
   db.all<{ id: number; kind: string; createdAt: string; error: string }>`
     SELECT id, kind, created_at AS createdAt, last_error AS error FROM outbox
     WHERE attempts >= ${STUCK_AFTER} ORDER BY id`.map((entry) => {
-    const { code, ...detail } = asObject(parseJson(entry.error));
-    if (typeof code !== 'string') return { ...entry, detail: {}, canBePutAside: false };
-    const canBePutAside = findTask(entry.kind)?.finalRefusal === code;
-    return { ...entry, error: code, detail, canBePutAside };
+    const refusal = readRefusal(entry.error);
+    if (!refusal) return { ...entry, detail: {}, canBePutAside: false };
+    const { code, detail } = refusal;
+    return { ...entry, error: code, detail, canBePutAside: findTask(entry.kind)?.finalRefusal === code };
   });
+
+function readRefusal(error: string): Pick<Refusal, 'code' | 'detail'> | null {
+  const { code, ...detail } = asObject(parseJson(error));
+  return typeof code === 'string' ? { code: code as RefusalCode, detail } : null;
+}
 
 /** Gives up a stuck entry that was refused for good, and goes on with those that it has held back. */
 export function putEntryAside(owner: DoctorData, id: number): void {
@@ -100,8 +124,10 @@ export function putEntryAside(owner: DoctorData, id: number): void {
   drain(owner, key);
 }
 
-/** By doctor and key: the queues whose first entry is running, and those that wait for a retry. */
-const running = new Set<string>();
+const queueOf = ({ doctor }: DoctorData, key: string) => `${doctor} ${key}`;
+/** The queues whose first entry is running, each with whether it will have succeeded. */
+const running = new Map<string, Promise<boolean> | undefined>();
+/** The queues that wait for a retry. */
 const timers = new Map<string, NodeJS.Timeout>();
 
 /** Runs a key's entries until one fails. It stays synchronous as long as the tasks are. */
@@ -112,7 +138,7 @@ function drain(
   report?: (row: Row, outcome: FirstAttempt<unknown>) => void,
 ): void {
   const { doctor, db } = owner;
-  const queue = `${doctor} ${key}`;
+  const queue = queueOf(owner, key);
   if (running.has(queue)) return;
   const held = heldUntil(doctor);
   if (held) return void held.then(() => withDatabase(doctor, (now) => drain(now, key, known)));
@@ -127,6 +153,7 @@ function drain(
     if (row.attempts >= STUCK_AFTER) announce('outbox', doctor);
     report?.(row, { done: true, result });
     drain(owner, key, known, report);
+    return true;
   };
   const fail = (thrown: unknown) => {
     running.delete(queue);
@@ -139,9 +166,10 @@ function drain(
       thrown instanceof Refusal ? JSON.stringify({ ...thrown.detail, code: thrown.code }) : error;
     db.run`UPDATE outbox SET attempts = attempts + 1, last_error = ${stored} WHERE id = ${row.id}`;
     if (row.attempts + 1 === STUCK_AFTER) announce('outbox', doctor);
+    return false;
   };
 
-  running.add(queue);
+  running.set(queue, undefined);
   let result: unknown;
   try {
     const task = known?.kind === row.kind ? known : taskOf(row.kind);
@@ -152,10 +180,12 @@ function drain(
   }
   if (result instanceof Promise) {
     const end = noteWrite({ name: row.kind, doctor });
-    result
-      .then(succeed, fail)
-      .catch((error) => retryLater(doctor, error))
-      .finally(end);
+    const hasSucceeded = result.then(succeed, fail).catch((error) => {
+      retryLater(doctor, error);
+      return false;
+    });
+    running.set(queue, hasSucceeded);
+    void hasSucceeded.finally(end);
   } else succeed(result);
 }
 

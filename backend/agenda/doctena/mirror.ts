@@ -9,9 +9,9 @@ import { dayOf, timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { printedDay } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { enqueue, waitingEntries } from '../../db/outbox.ts';
+import { waitingEntries } from '../../db/outbox.ts';
+import { settle, settlingTask } from '../../db/settle.ts';
 import { getOnlineAppointmentDetails, readOnlineAppointment } from '../online/appointments.ts';
 import { isConnectionFailure } from '../online/connection.ts';
 import { type Booked, readBooked } from '../online/read-appointment.ts';
@@ -30,41 +30,6 @@ export type AgendaBooking = Omit<DoctenaBooking, 'patientName' | 'status' | 'vis
   doctenaVisitReasonId?: number | null;
 };
 
-/** The first attempts that still run, by their key. Each says whether it left anything to do. */
-const attempts = new Map<string, Promise<{ isSettled: boolean }>>();
-
-const attempted = z.object({ attempt: z.string() });
-type Attempted = z.output<typeof attempted>;
-
-/** Runs `first` now, and the task only if that leaves something to do, or is cut off. */
-async function settle<Entry, Answer>(
-  here: DoctorData,
-  task: OutboxTask<Entry & Attempted, Promise<void>>,
-  entry: Entry,
-  first: (leaveOpen: () => void) => Promise<Answer>,
-): Promise<Answer> {
-  const attempt = randomUUID();
-  let isSettled = true;
-  enqueue(here, task, `doctena:${attempt}`, { ...entry, attempt });
-  const answer = first(() => {
-    isSettled = false;
-  });
-  const outcome = () => ({ isSettled });
-  attempts.set(attempt, answer.then(outcome, outcome));
-  try {
-    return await answer;
-  } finally {
-    attempts.delete(attempt);
-  }
-}
-
-/** Waits for the first attempt. After a restart there is none. */
-async function isSettledBy({ attempt }: Attempted): Promise<boolean> {
-  // The entry is stored, and its task started, just before the first attempt begins.
-  await null;
-  return (await attempts.get(attempt))?.isSettled === true;
-}
-
 /** Nothing reached the service. */
 const isUnsent = (error: unknown) =>
   error instanceof Refusal && ['calendar_no_connection', 'service_not_sent'].includes(error.code);
@@ -78,7 +43,7 @@ const isFinal = (error: unknown) => !isUnsent(error) && !isConnectionFailure(err
 export function bookWithDoctena(here: DoctorData, given: AgendaBooking): Promise<Booked> {
   const unfinished = findUnfinished(here, given.requestKey);
   const booking = unfinished ?? given;
-  return settle(here, doctenaBookingTask, { booking }, async (leaveOpen) => {
+  return settle(here, doctenaBookingTask, `doctena:${randomUUID()}`, { booking }, async (attempt) => {
     let isAtPlatform = false;
     try {
       const platform = await bookAtPlatform(here, booking);
@@ -87,7 +52,7 @@ export function bookWithDoctena(here: DoctorData, given: AgendaBooking): Promise
       return { ...booked, repeated: booked.repeated || unfinished !== undefined };
     } catch (error) {
       if (isFinal(error) || (isUnsent(error) && !isAtPlatform)) throw error;
-      leaveOpen();
+      attempt.leaveOpen();
       throw new Refusal('doctena_booking_pending');
     }
   });
@@ -140,11 +105,10 @@ const booking: z.ZodType<AgendaBooking> = z.looseObject({
 });
 
 /** Both requests can be repeated with the booking's key, so it simply goes on. */
-export const doctenaBookingTask: OutboxTask<{ booking: AgendaBooking } & Attempted, Promise<void>> = {
+export const doctenaBookingTask = settlingTask({
   kind: 'doctena-booking',
-  entry: attempted.extend({ booking }),
-  async run({ booking, ...entry }, here) {
-    if (await isSettledBy(entry)) return;
+  entry: z.object({ booking }),
+  async run({ booking }, here) {
     try {
       await bookInAgenda(here, booking, await bookAtPlatform(here, booking));
       announce('appointments', here.doctor, { person: booking.personId });
@@ -152,7 +116,7 @@ export const doctenaBookingTask: OutboxTask<{ booking: AgendaBooking } & Attempt
       if (!isFinal(error)) throw error;
     }
   },
-};
+});
 
 interface NewState {
   startAt: string;
@@ -167,17 +131,12 @@ export function changeWithDoctena<Answer>(
   after: NewState,
   changeAgenda: () => Promise<Answer>,
 ): Promise<Answer> {
-  return settle(here, doctenaChangeTask, { id: before.id }, async (leaveOpen) => {
-    try {
-      await tellPlatform(here, before, after);
-    } catch (error) {
-      if (!isFinal(error) && !isUnsent(error)) leaveOpen();
-      throw error;
-    }
+  return settle(here, doctenaChangeTask, `doctena:${before.id}`, { id: before.id }, async (attempt) => {
+    await tellPlatform(here, before, after);
     try {
       return await changeAgenda();
     } catch (error) {
-      leaveOpen();
+      attempt.leaveOpen();
       throw error;
     }
   });
@@ -206,12 +165,11 @@ async function tellPlatform(
 }
 
 /** Makes the platform's appointment what the agenda's is. */
-export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<void>> = {
+export const doctenaChangeTask = settlingTask({
   kind: 'doctena-change',
-  entry: attempted.extend({ id: z.number() }),
+  entry: z.object({ id: z.number() }),
   finalRefusal: 'doctena_change_refused',
-  async run({ id, ...entry }, here) {
-    if (await isSettledBy(entry)) return;
+  async run({ id }, here) {
     const now = await readOnlineAppointment(here, id).catch((error) => {
       if (!hasStatus(error, 404)) throw error;
     });
@@ -223,4 +181,4 @@ export const doctenaChangeTask: OutboxTask<{ id: number } & Attempted, Promise<v
       throw new Refusal('doctena_change_refused', { patient, moment });
     });
   },
-};
+});

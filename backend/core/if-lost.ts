@@ -1,0 +1,14 @@
+import { Refusal } from './refusal.ts';
+
+/** Made by whoever finds out afterwards what arrived, such as `settle`, for the function that sends. */
+export class FollowUp {
+  /** Without it, any object would do. */
+  protected readonly isFollowedUp = true;
+}
+
+/** Whether the service may have done what a failed request asked. */
+export const mayHaveArrived = (error: unknown): boolean =>
+  error instanceof Refusal &&
+  // A proxy answers with such a status, too.
+  (error.code === 'service_outcome_unknown' ||
+    (error.code === 'service_refused' && Number(error.detail.status) >= 500));
