@@ -15,6 +15,7 @@ import { isObject, parseJson } from '#shared/json.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
+import { lastNumber } from '../db/numbers.ts';
 import { readCard } from '../patients/patients.ts';
 import { NOW, patientStore } from '../record/record.ts';
 
@@ -81,7 +82,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
   return {
     list: (db, patientIds) => rows.list(db, patientIds).map(readRow<Kind>),
     get,
-    nextId: (db) => (db.value<number>`SELECT seq FROM sqlite_sequence WHERE name = ${table}` ?? 0) + 1,
+    nextId: (db) => lastNumber(db, table) + 1,
     add: (here, patientId, body) =>
       rows.insert(here, patientId, {
         ...valuesOf(here.db, patientId, body),

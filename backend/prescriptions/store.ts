@@ -12,6 +12,7 @@ import * as field from '../core/fields.ts';
 import { runHooks } from '../core/hooks.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
+import { lastNumber } from '../db/numbers.ts';
 import { filedLines, localTime, mergeIntoDraft, noteFiled, patientStore } from '../record/record.ts';
 
 /** The input fields that every kind of prescription has. */
@@ -102,8 +103,7 @@ export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
   return {
     get,
     list: rows.list,
-    nextId: (db: Database): number =>
-      (db.value<number>`SELECT seq FROM sqlite_sequence WHERE name = ${table}` ?? 0) + 1,
+    nextId: (db: Database): number => lastNumber(db, table) + 1,
     /** Returns the new row's id. */
     insert: (here: DoctorData, patientId: number, head: HeadBody, own: Own = {}): number =>
       here.db.transaction(() => {

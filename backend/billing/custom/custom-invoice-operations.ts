@@ -6,6 +6,7 @@ import { announce } from '../../core/events.ts';
 import { day, filled, listOf, moment, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { nextNumber } from '../../db/numbers.ts';
 
 interface Recipient {
   id: number;
@@ -94,8 +95,11 @@ export const customInvoiceOperations = {
         const { db } = call;
         const id = insert(db, 'custom_invoices', {
           ...columnsOf(db, given),
-          // Deleted invoices count too, so that no number is given twice.
-          invoice_number: sql`(SELECT coalesce(max(invoice_number), 0) + 1 FROM custom_invoices)`,
+          invoice_number: nextNumber(
+            db,
+            'custom invoices',
+            db.value`SELECT max(invoice_number) FROM custom_invoices`,
+          ),
         });
         announce(reads, call.doctor);
         logActivity(call, 'invoices', 'createCustomInvoice', { customInvoiceId: id });

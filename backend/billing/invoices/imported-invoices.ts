@@ -3,6 +3,7 @@ import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { lastNumber, raiseLastNumber } from '../../db/numbers.ts';
 import { cnsBankAccountIdOf, currentDoctorId } from '../payers/bank-accounts.ts';
 import { billingSettings } from '../settings.ts';
 import { withHistory } from './change-history.ts';
@@ -108,12 +109,8 @@ export function findFreeInvoiceIdRange(db: Database, count: number): number | nu
 
 /** Sets the number of the next new invoice. Returns false where a later one exists, or was given before. */
 export function setNextInvoiceId(db: Database, next: number): boolean {
-  const last = db.value<number>`SELECT max(coalesce((SELECT max(id) FROM invoices), 0),
-    coalesce((SELECT seq FROM sqlite_sequence WHERE name = 'invoices'), 0))`!;
-  if (!Number.isFinite(next) || next <= 1 || last >= Math.floor(next)) return false;
-  const { changes } =
-    db.run`UPDATE sqlite_sequence SET seq = ${Math.floor(next) - 1} WHERE name = 'invoices'`;
-  if (!changes) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES ('invoices', ${Math.floor(next) - 1})`;
+  if (!Number.isFinite(next) || next <= 1 || lastNumber(db, 'invoices') >= Math.floor(next)) return false;
+  raiseLastNumber(db, 'invoices', Math.floor(next) - 1);
   return true;
 }
 

@@ -1,6 +1,7 @@
 import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { localDay } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
+import { nextNumber } from '../../db/numbers.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { billingSettings } from '../settings.ts';
 
@@ -30,5 +31,5 @@ function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): str
     WHERE custom_invoice_number >= ${year} AND custom_invoice_number < ${String(Number(year) + 1)}
       AND length(custom_invoice_number) >= ${year.length + COUNT_DIGITS}
       AND custom_invoice_number NOT GLOB '*[^0-9]*'`;
-  return year + String((last ?? 0) + 1).padStart(COUNT_DIGITS, '0');
+  return year + String(nextNumber(db, `invoices of ${year}`, last)).padStart(COUNT_DIGITS, '0');
 }

@@ -3,6 +3,7 @@ import { logActivity } from '../../core/activity-log.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';
+import { nextNumber } from '../../db/numbers.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { knownPatient } from './known-patient.ts';
 import { lineSourceKinds } from './line-sources.ts';
@@ -14,12 +15,10 @@ export function addInvoicePreview(
   { db, doctor }: Here,
   preview: { patientId: number; codesCNS: unknown[]; totalAmount: number },
 ): { lastInsertRowId: number; changes: number } {
-  // SQLite gives the last row's id again once that is deleted. One that was billed must not come back as another.
   const { id, changes } = db.run`
     INSERT INTO invoices_preview (id, doctor_id, patient_id, created_at, data, total_amount)
     VALUES (
-      (SELECT max(source_id) + 1 FROM invoice_sources WHERE kind = 'preview'
-        HAVING max(source_id) >= (SELECT coalesce(max(id), 0) FROM invoices_preview)),
+      ${nextNumber(db, 'invoice previews', db.value`SELECT max(id) FROM invoices_preview`)},
       ${currentDoctorId(db)}, ${knownPatient(db, preview.patientId)}, datetime('now'),
       ${JSON.stringify(preview.codesCNS)}, ${preview.totalAmount})`;
   announce('invoices', doctor);

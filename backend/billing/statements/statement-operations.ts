@@ -6,6 +6,7 @@ import { announce } from '../../core/events.ts';
 import { flag, moment, oneOf, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { nextNumber } from '../../db/numbers.ts';
 import { cnsBankAccountIdOf } from '../payers/bank-accounts.ts';
 
 /** A statement starts where the last one ended, so its first moment still belongs to that one. */
@@ -108,9 +109,9 @@ function addStatement(call: Call, kind: keyof typeof statementPayerKinds) {
     logActivity(call, 'invoices', 'addCNSReleves', { ...logged, skipped: true });
     return { message: { from } };
   }
-  const { id } = db.run`
-    INSERT INTO cns_releves (other_payer_ids, type, created_at, from_at, to_at)
-    VALUES (${JSON.stringify(payerIds)}, ${kind}, ${now}, ${from}, ${now})`;
+  const id = nextNumber(db, 'cns statements', db.value`SELECT max(id) FROM cns_releves`);
+  db.run`INSERT INTO cns_releves (id, other_payer_ids, type, created_at, from_at, to_at)
+    VALUES (${id}, ${JSON.stringify(payerIds)}, ${kind}, ${now}, ${from}, ${now})`;
   changed(call, 'addCNSReleves', { ...logged, insertedId: id });
   return { message: 'ok' as const };
 }

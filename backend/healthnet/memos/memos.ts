@@ -27,6 +27,7 @@ import { cents } from '#shared/money.ts';
 import { actPrices } from '../../billing/billing.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { nextNumber } from '../../db/numbers.ts';
 import { healthNetConfig } from '../config.ts';
 import { matriculeOf, requireCourse } from '../courses/courses.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
@@ -78,7 +79,8 @@ export function insertMemo(
   extras: MemoExtras,
 ): HealthNetMemo {
   const { db } = here;
-  const number = nextNumber(db);
+  // Whatever memos are here: those of another place have numbers of their own.
+  const number = nextNumber(db, 'cns memos');
   const id = insert(db, 'cns_memos', {
     number,
     patient_id: course.patientId,
@@ -120,12 +122,6 @@ export const amountColumns = ({ brut, net, part }: LineAmounts) => ({
   net: inEuros(net),
   part: inEuros(part),
 });
-
-/** The CNS names memos by their numbers, so none is given twice: neither a deleted one's nor one that only a file names. */
-const nextNumber = (db: Database): number =>
-  1 +
-  db.value<number>`SELECT max(
-    (SELECT coalesce(max(number), 0) FROM cns_memos), (SELECT coalesce(max(number), 0) FROM cns_file_memos))`!;
 
 /** Bills chosen sessions of a course, to the CNS ("TP") or to the patient ("PD"). */
 export function createMemoFromSessions(
