@@ -10,6 +10,7 @@ import { DoctorCode } from './doctor-code.ts';
 import {
   getDoctorName,
   getIsServer,
+  getMachineHash,
   getStoredUserPassword,
   heldDoctors,
   knownDoctors,
@@ -52,5 +53,21 @@ test('a password that was remembered in the clear is sealed once it is read; ano
   expect(getStoredUserPassword(doctor)).toBe('tilleul');
   setDesktop({ secure: await storage('elsewhere') } as Desktop);
   expect(getStoredUserPassword(doctor)).toBe(null);
+  rmSync(folder, { recursive: true });
+});
+
+test('a data folder that was copied from another computer gets an id of its own, and an older one keeps it', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-installation-'));
+  const opened = () => {
+    setUserDataFolder(folder);
+    return getMachineHash();
+  };
+  writeFileSync(join(folder, 'machineHash.json'), '{"machineHash": "from-an-earlier-version"}');
+  expect(opened()).toBe('from-an-earlier-version');
+  expect(opened()).toBe('from-an-earlier-version');
+  writeFileSync(join(folder, 'hashedMachine.json'), '{"hashedMachine": "another computer"}');
+  const own = opened();
+  expect(own).toMatch(/^[\da-f]{32}$/);
+  expect(opened()).toBe(own);
   rmSync(folder, { recursive: true });
 });

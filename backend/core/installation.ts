@@ -8,6 +8,7 @@ import { desktop } from './desktop.ts';
 import { DoctorCode } from './doctor-code.ts';
 import { announce } from './events.ts';
 import { foldersIn, readJson, writeFileAtomic, writeJson } from './files.ts';
+import { machineDigest } from './machine-id.ts';
 
 /**
  * The settings of this installation, as opposed to those of one doctor: one small file each in the
@@ -177,9 +178,16 @@ export function reportsAllowedForDoctor(doctor: DoctorCode | null): boolean {
 }
 
 const [getStoredMachineHash, setMachineHash] = defineSetting('machineHash', z.string().nullable(), null);
-/** An anonymous id of this computer. */
-export const getMachineHash = (): string =>
-  getStoredMachineHash() ?? setMachineHash(randomBytes(16).toString('hex'))!;
+/** The computer that got it. */
+const [getHashedMachine, setHashedMachine] = defineSetting('hashedMachine', z.string().nullable(), null);
+/** An anonymous id of this computer. If the data folder was copied from another one, it gets its own. */
+export function getMachineHash(): string {
+  const machine = machineDigest();
+  const isCopied = machine !== null && ![null, machine].includes(getHashedMachine());
+  const hash = (!isCopied && getStoredMachineHash()) || setMachineHash(randomBytes(16).toString('hex'))!;
+  if (machine && getHashedMachine() !== machine) setHashedMachine(machine);
+  return hash;
+}
 
 /** Returns the doctors whose databases are on this computer: none on a client workstation. */
 export function heldDoctors(): DoctorCode[] {

@@ -11,6 +11,7 @@ const personsFiles = [
   'windowSize.json',
   'openAtLogin.json',
   'machineHash.json',
+  'hashedMachine.json',
   'printers.json',
   'scanner.json',
   'recentPatients.json',
