@@ -120,19 +120,66 @@ function mergeIfTexts(...versions: [start: unknown, theirs: unknown, mine: unkno
 }
 
 /** For `mergeField`: merges lists item by item. What two people added stays; an item that both changed is a conflict. */
-export const mergeLists: MergeField = (_, { start, theirs, mine }) => {
+export const mergeLists: MergeField = (_, versions) => mergeItems(versions, () => null);
+
+/**
+ * The two versions of a field that is a conflict, each with everything that only one person changed: in a list or a text
+ * of several lines, they differ only in what both changed.
+ */
+export function versionsWithRest(versions: { start: unknown; theirs: unknown; mine: unknown }): {
+  theirs: unknown;
+  mine: unknown;
+} {
+  const keep = (settle: Settle): unknown => {
+    const [start, theirs, mine] = [versions.start, versions.theirs, versions.mine].map((text) => text ?? '');
+    const areTexts = typeof start === 'string' && typeof theirs === 'string' && typeof mine === 'string';
+    return areTexts ? mergeLines(start, theirs, mine, settle) : mergeItems(versions, settle);
+  };
+  return {
+    theirs: keep((theirs) => theirs) ?? versions.theirs,
+    mine: keep((_, mine) => mine) ?? versions.mine,
+  };
+}
+
+/** Undefined unless all three are lists and each item that both changed is settled. */
+function mergeItems(
+  { start, theirs, mine }: { start: unknown; theirs: unknown; mine: unknown },
+  settle: Settle,
+): unknown[] | undefined {
   const lists = [start, theirs, mine];
   if (!lists.every(Array.isArray)) return undefined;
-  const [before, stored, wanted] = lists.map((items) => items.map(asLine).join('\n')) as [
-    string,
-    string,
-    string,
-  ];
-  const merged = mergeLines(before, stored, wanted, (left, right, isInsertion) =>
-    isInsertion ? `${left}\n${right}` : null,
+  const items = new Map<string, unknown>();
+  const [before, stored, wanted] = lists.map((list) =>
+    list
+      .map((item) => {
+        const line = asLine(item);
+        items.set(line, item);
+        return line;
+      })
+      .join('\n'),
+  ) as [string, string, string];
+  const merged = mergeLines(
+    before,
+    stored,
+    wanted,
+    (left, right, isInsertion, all) =>
+      isInsertion ? `${left}\n${right}` : settle(left, right, isInsertion, all),
+    (line, other) => likeness(items.get(line), items.get(other)),
   );
-  return merged === null ? undefined : merged.split('\n').flatMap((line) => (line ? JSON.parse(line) : []));
-};
+  return merged === null ? undefined : linesOf(merged).map((line) => items.get(line));
+}
+
+/** How much of two records is the same, by the length of their values. A changed dose leaves the medicine's name. */
+function likeness(one: unknown, other: unknown): number {
+  if (!isObject(one) || !isObject(other)) return 0;
+  let [same, all] = [0, 0];
+  for (const key of new Set([...Object.keys(one), ...Object.keys(other)])) {
+    const [left, right] = [JSON.stringify(one[key] ?? ''), JSON.stringify(other[key] ?? '')];
+    all += Math.max(left.length, right.length);
+    if (isSame(one[key], other[key])) same += left.length - '""'.length;
+  }
+  return same / all;
+}
 
 /** Equal items give equal texts, whatever the order of their fields. */
 const asLine = (item: unknown): string =>
@@ -198,9 +245,18 @@ interface Hunk {
 /** Decides about lines that both changed. Null makes the whole text a conflict. */
 type Settle = (theirs: string, mine: string, isInsertion: boolean, start: string) => string | null;
 
-function mergeLines(startText: string, theirText: string, myText: string, settle: Settle): string | null {
+/** From 0 for two lines that have nothing in common, to 1. */
+type Likeness = (line: string, other: string) => number;
+
+function mergeLines(
+  startText: string,
+  theirText: string,
+  myText: string,
+  settle: Settle,
+  likeness?: Likeness,
+): string | null {
   const start = linesOf(startText);
-  const waiting = [theirText, myText].map((text) => hunksOf(start, linesOf(text)));
+  const waiting = [theirText, myText].map((text) => hunksOf(start, linesOf(text), likeness));
   const merged: string[] = [];
   let at = 0;
   for (;;) {
@@ -240,7 +296,7 @@ const meet = (hunk: Hunk, place: Omit<Hunk, 'lines'>): boolean =>
   (hunk.start === place.start && hunk.end === place.end);
 
 /** One person's changes. Where as many lines came as went, or none came, each line is a change of its own. */
-function hunksOf(start: readonly string[], text: readonly string[]): Hunk[] {
+function hunksOf(start: readonly string[], text: readonly string[], likeness?: Likeness): Hunk[] {
   const hunks: { start: number; end: number; lines: string[] }[] = [];
   let isOpen = false;
   let at = 0;
@@ -260,13 +316,30 @@ function hunksOf(start: readonly string[], text: readonly string[]): Hunk[] {
   }
   return hunks.flatMap((hunk) => {
     const { length } = hunk.lines;
-    if (length && length !== hunk.end - hunk.start) return hunk;
+    if (length && length !== hunk.end - hunk.start)
+      return likeness ? splitByLikeness(start, hunk, likeness) : hunk;
     return start.slice(hunk.start, hunk.end).map((_, index) => ({
       start: hunk.start + index,
       end: hunk.start + index + 1,
       lines: hunk.lines.slice(index, index + 1),
     }));
   });
+}
+
+/** Takes each line for a changed one if a new line is like it, so that it is a change of its own beside what was added. */
+function splitByLikeness(start: readonly string[], { lines, ...place }: Hunk, likeness: Likeness): Hunk[] {
+  const hunks: Hunk[] = [];
+  let next = 0;
+  for (let at = place.start; at < place.end; at++) {
+    const alike = lines.map((line, index) => (index < next ? 0 : likeness(start[at]!, line)));
+    const best = alike.indexOf(Math.max(...alike));
+    const isChanged = alike[best]! > 0;
+    if (isChanged && best > next) hunks.push({ start: at, end: at, lines: lines.slice(next, best) });
+    hunks.push({ start: at, end: at + 1, lines: isChanged ? [lines[best]!] : [] });
+    if (isChanged) next = best + 1;
+  }
+  if (next < lines.length) hunks.push({ start: place.end, end: place.end, lines: lines.slice(next) });
+  return hunks;
 }
 
 /** What one person made of these lines. */

@@ -113,7 +113,12 @@ export async function runOperation<Answer>(
 }
 
 export function readInput(operation: Operation, input: unknown): z.output<typeof operation.input> {
-  if (!operation.largeInput) checkInputSize(Object(input));
+  if (!operation.largeInput) {
+    // The record that an edit started from may be as large as the edit itself.
+    const { base, ...given } = Object(input);
+    checkInputSize(given);
+    checkInputSize({ base });
+  }
   const read = operation.input.safeParse(input ?? {});
   if (read.success) return read.data;
   const { path, message } = read.error.issues[0]!;

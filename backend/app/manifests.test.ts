@@ -92,3 +92,136 @@ test('a screen or the back end asks every local operation', () => {
     .filter(([name]) => !backEnd!.includes(`perations['${name}']`));
   expect(unasked.map(([name]) => name).sort()).toEqual(Object.keys(unaskedOnPurpose).sort());
 });
+
+/** Edits that replace what is stored, by the reason why nobody loses anything. */
+const replacesOnPurpose = {
+  'a value that its caller names, or a choice': [
+    'change-estimation-created-at',
+    'change-invoice-created-at',
+    'change-invoice-paid-by-cns-at',
+    'change-invoice-paid-by-patient-at',
+    'change-invoice-paid-by-patient-at-2',
+    'change-pid-invoice-paid-by-patient-at',
+    'change-releve-dates',
+    'bulk-change-invoices-paid-by-cns-at',
+    'mark-invoice-as-paid-by-patient',
+    'move-appointment',
+    'set-chat-reaction',
+    'set-default-instruction',
+    'set-patient-email',
+    'set-patient-phone',
+    'set-payment-methods-interface-settings',
+    'update-certificate-travail-identifiant-externe',
+    'update-doctor-reason-persons',
+    'update-estimation-documents',
+    'update-file-label',
+    'update-hours-exception',
+    'update-note-type',
+    'update-payer',
+    'update-practice-specialities',
+    'update-working-hours',
+  ],
+  'a password': ['update-user-password', 'update-imap-email-account', 'reauthorize-email-account'],
+  'it adds a row, and keeps the earlier ones': [
+    'convert-invoice-to-pid',
+    'insert-consultation-data',
+    'save-template',
+  ],
+  'it compares by itself': [
+    'batch-update-auto-savings',
+    'save-fixed-data-by-matricule',
+    'save-fixed-data-by-patient-id',
+    'update-patient-from-app',
+  ],
+  'only its author writes it': ['edit-chat-message', 'edit-chat-broadcast'],
+  'only other programs call it': ['update-doctor-reason', 'update-temp-patient'],
+};
+
+/** These await their `stored`. */
+const unguarded = [
+  'set-email-account-signature',
+  'update-agenda-person',
+  'update-agenda-reason',
+  'update-aides-visuelles',
+  'update-analyses',
+  'update-appointment',
+  'update-certificate-armee',
+  'update-certificate-cure-mondorf',
+  'update-certificate-driving-license',
+  'update-certificate-familiales',
+  'update-certificate-foreigner-medical',
+  'update-certificate-maternite',
+  'update-certificate-presence',
+  'update-certificate-schengen',
+  'update-certificate-scolare',
+  'update-certificate-travail',
+  'update-cns-code',
+  'update-cns-codes-templates',
+  'update-cns-index',
+  'update-compression',
+  'update-consultation-data-template',
+  'update-custom-invoice',
+  'update-custom-invoice-recipient',
+  'update-declaration-soins-palliatifs',
+  'update-demande-adapto',
+  'update-demande-anapath-dermato',
+  'update-demande-anapath-general',
+  'update-demande-assurance-dependance',
+  'update-demande-carte-stationnement',
+  'update-demande-cyto-gyneco',
+  'update-demande-genetique',
+  'update-demande-protocole-cns',
+  'update-demande-reprise-progressive',
+  'update-demande-ritalin-initiale',
+  'update-demande-transfert-etranger',
+  'update-dietetique',
+  'update-estimation-accident',
+  'update-estimation-remarks',
+  'update-file',
+  'update-imagerie-medicale',
+  'update-kinesitherapie',
+  'update-medications-list',
+  'update-orthophonie',
+  'update-pai-form',
+  'update-patient',
+  'update-payer-organization',
+  'update-perio-exam',
+  'update-practice-reason',
+  'update-prescription-template-analyses',
+  'update-prescription-template-medicaments',
+  'update-prescription-template-text',
+  'update-psychomotricite',
+  'update-psychotherapie',
+  'update-rapport-r1',
+  'update-sage-femme',
+  'update-soins-infirmiers',
+  'update-text',
+];
+
+/** Whether a field can hold what somebody has typed at length, or several values. */
+function holdsTyping({
+  type,
+  format,
+  enum: choices,
+  maxLength = Infinity,
+  anyOf = [],
+}: z.core.JSONSchema.BaseSchema): boolean {
+  if (type === 'object' || type === 'array') return true;
+  const isText = type === 'string' && !format && !choices;
+  return (isText && maxLength > 1000) || anyOf.map(Object).some(holdsTyping);
+}
+
+// Otherwise a form that was opened before a colleague saved writes the old values back.
+test('an edit of a stored record tells what it started from', () => {
+  const replacing = operations.flatMap(([name, { route, input, stored }]) => {
+    const [method = '', path = ''] = route.split(' ');
+    const named = [...path.matchAll(/:(\w+)/g)].map(([, field]) => field);
+    if (!/^(PUT|PATCH)$/.test(method) || !named.length) return [];
+    const { properties = {} } = z.toJSONSchema(input, { io: 'input', unrepresentable: 'any' });
+    const fields = Object.entries(properties).filter(([field]) => !named.includes(field));
+    const isGuarded = stored || 'base' in properties || 'before' in properties;
+    const isRecord = fields.length > 1 || fields.some(([, field]) => holdsTyping(Object(field)));
+    return isRecord && !isGuarded ? [name] : [];
+  });
+  expect(replacing.sort()).toEqual([...Object.values(replacesOnPurpose).flat(), ...unguarded].sort());
+});

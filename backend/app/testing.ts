@@ -21,11 +21,18 @@ import type { operations } from './operations.ts';
 
 type All = typeof operations;
 
-/** Calls an operation by name as a window does: through the dispatch, with its rights check and input validation. */
+/**
+ * Calls an operation by name as a window does: through the dispatch, with its rights check and input validation. Without
+ * a `base`, an edit replaces what is stored, as other programs' do.
+ */
 export type Ask = <Name extends keyof All>(
   name: Name,
-  input?: z.input<All[Name]['input']>,
+  input?: WithoutBase<z.input<All[Name]['input']>>,
 ) => Promise<Awaited<ReturnType<All[Name]['run']>>>;
+
+type WithoutBase<Input> = Input extends { base: object | null }
+  ? Omit<Input, 'base'> & Partial<Pick<Input, 'base'>>
+  : Input;
 
 export interface TestDoctor extends DoctorData {
   /** Asks as the administrator, or as anybody while the doctor has no users. */

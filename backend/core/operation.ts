@@ -1,13 +1,14 @@
 import type { Readable } from 'node:stream';
 import { z } from 'zod';
 import type { Transfer } from '#desktop/file-answer.ts';
+import { isSame } from '#shared/changes.ts';
 import type { Language } from '#shared/languages.ts';
 import type { Permission } from '#shared/permissions.ts';
 import type { Database } from './database.ts';
 import type { DoctorCode } from './doctor-code.ts';
 import type { ChangeKind } from './events.ts';
 import type { PathPlace } from './path-places.ts';
-import type { Refusal } from './refusal.ts';
+import { type Refusal, refuse } from './refusal.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -174,6 +175,13 @@ interface Declaration<Shape extends z.ZodRawShape, Answer> {
    * provided that the caller sends the same key.
    */
   once?: true;
+  /**
+   * The operation changes a stored record that somebody else may be editing. This reads the record exactly as the screens
+   * get it. The caller sends the record that the user started from as `base`. If it has changed since, nothing is
+   * written, and the refusal "changed_meanwhile" carries the `present` one; `useRecordEdit` merges the two. Return only
+   * what the caller may read, and don't await anything in `run` before it writes.
+   */
+  stored?(input: z.output<z.ZodObject<Shape>>, call: Call): unknown;
   /** The input carries a whole file or document as text or list, so the usual size limits don't apply. */
   largeInput?: true;
   /** The operation only makes its answer, so it ends with `call.signal`. A workstation then gives up the request. */
@@ -195,14 +203,46 @@ export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer =
 }
 
 /**
+ * What an operation with `stored` takes beside its declared input. Screens must send it, so the type demands it: null
+ * replaces whatever is stored. Other programs may leave it out, and their values are written as they are.
+ */
+const baseInput = {
+  base: z.union([z.looseObject({}), z.array(z.unknown())]).nullish() as unknown as z.ZodType<
+    object | null,
+    object | null
+  >,
+};
+export type BaseInput = typeof baseInput;
+
+/**
  * Declares an operation that windows and client workstations can call. The dispatch, the HTTP route, the rights
  * check, the time-out and the screens' types all derive from this declaration.
  */
 export function operation<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
   route: Route,
+  declaration: Declaration<Shape, Answer> & Required<Pick<Declaration<Shape, Answer>, 'stored'>>,
+): Operation<Shape & BaseInput, Answer>;
+export function operation<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
+  route: Route,
   declaration: Declaration<Shape, Answer>,
-): Operation<Shape, Answer> {
-  return { ...declaration, route, input: z.object(declaration.input ?? ({} as Shape)) };
+): Operation<Shape, Answer>;
+export function operation(route: Route, declaration: Declaration<z.ZodRawShape, unknown>): Operation {
+  const { input = {}, stored, run } = declaration;
+  if (!stored) return { ...declaration, route, input: z.object(input) };
+  return {
+    ...declaration,
+    route,
+    input: z.object({ ...input, ...baseInput }),
+    run({ base, ...input }, call) {
+      if (!base) return run(input, call);
+      const write = (present: unknown) => {
+        if (present && !isSame(present, base)) refuse('changed_meanwhile', { present });
+        return run(input, call);
+      };
+      const present = stored(input, call);
+      return present instanceof Promise ? present.then(write) : write(present);
+    },
+  };
 }
 
 export type Operations = Record<string, Operation>;

@@ -56,6 +56,7 @@ export const memoOperations = {
     needs,
     refusals: invalidMemo,
     input: { memoId: field.whole, text: z.string() },
+    stored: ({ memoId }, { db }) => memos.get(db, memoId),
     run: ({ memoId, text }, call) =>
       memos.update(call, memoId, { text, updated_at: NOW }).changes ? { success: true } : refuse('not_found'),
   }),

@@ -17,6 +17,8 @@ import { cardOfMatricule, judgeCards, readCard } from '../patients/patients.ts';
 export interface PatientStore<Row> {
   /** Returns the rows that aren't deleted. For a read by matricule, pass `patientIdsOf`. */
   list(db: Database, patientIds: readonly number[]): Row[];
+  /** Returns the row as `list` does: it is the `stored` of an operation that edits it. */
+  get(db: Database, id: number): Row | undefined;
   /** Returns the new row's id. */
   insert(here: DoctorData, patientId: number, values: Columns): number;
   /** Changes nothing if the row is missing or deleted. */
@@ -63,6 +65,10 @@ export function patientStore<Row>(tableName: string, options: StoreOptions = {})
       select ??= selectOf(db);
       return db.all<Row>`${select} WHERE patient_id IN ${sql.list(patientIds)} AND deleted_at IS NULL
         ORDER BY ${order}`;
+    },
+    get(db, id) {
+      select ??= selectOf(db);
+      return db.get<Row>`${select} WHERE id = ${id} AND deleted_at IS NULL`;
     },
     insert({ db, doctor }, patientId, values) {
       requirePatient(db, patientId);

@@ -12,15 +12,18 @@ import {
   Tooltip,
 } from '@mantine/core';
 import { IconNote, IconTrash } from '@tabler/icons-react';
+import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { Origin, PatientMemo } from '#shared/records/aggregate.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { useHeaderDisplay } from '../../patients/open/patient-facts.tsx';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
@@ -70,7 +73,8 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
   const { own, ofColleagues, isIncomplete, retry } = useMemos(patientId);
   const [typed, setTyped] = useState('');
   // Edits live apart from the stored notes, so that saving one note discards none of the others'.
-  const [edits, setEdits] = useState<Record<number, string>>({});
+  // Each holds the note as it stood when its typing began: until then, the field follows the stored one.
+  const [edits, setEdits] = useState<Record<number, MemoEdit>>({});
   const add = useAction('add-memo', {
     onSuccess: (_, { text }) => setTyped((now) => (now.trim() === text ? '' : now)),
   });
@@ -78,7 +82,7 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
     <Dialog
       title={t('notes.modalTitle', 'Notes')}
       size="form"
-      isChanged={own.some(({ id, text }) => (edits[id] ?? text) !== text)}
+      isChanged={own.some(({ id, text }) => (edits[id]?.text ?? text) !== text)}
       onClose={onClose}
     >
       <Stack>
@@ -103,8 +107,13 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
           <OwnMemo
             key={memo.id}
             memo={memo}
-            text={edits[memo.id] ?? memo.text}
-            onChange={(text) => setEdits({ ...edits, [memo.id]: text })}
+            edit={edits[memo.id]}
+            onChange={(edit) =>
+              setEdits((now) =>
+                edit.text === edit.begun.text ? without(memo.id, now) : { ...now, [memo.id]: edit },
+              )
+            }
+            onSaved={(text) => setEdits((now) => (now[memo.id]?.text === text ? without(memo.id, now) : now))}
           />
         ))}
         {ofColleagues.length > 0 && (
@@ -118,17 +127,37 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
   );
 }
 
+const without = (id: number, { [id]: _, ...others }: Record<number, MemoEdit>) => others;
+
+interface MemoEdit {
+  begun: PatientMemo;
+  text: string;
+}
+
 function OwnMemo({
   memo,
-  text,
+  edit = { begun: memo, text: memo.text },
   onChange,
+  onSaved,
 }: {
   memo: PatientMemo;
-  text: string;
-  onChange(text: string): void;
+  edit?: MemoEdit;
+  onChange(edit: MemoEdit): void;
+  onSaved(text: string): void;
 }) {
   const { t } = useTranslation();
-  const save = useAction('update-memo');
+  const { begun, text } = edit;
+  const send = useRecordEdit('update-memo', {
+    record: begun,
+    read: ({ text }: PatientMemo) => ({ text }),
+    write: ({ text }) => ({ memoId: begun.id, text }),
+    describe: () => ({ name: t('notes.text', 'Texte de la note'), hasLines: true }),
+  });
+  const save = useMutation({
+    mutationFn: send,
+    onError: notifyError,
+    onSuccess: (_, sent) => onSaved(sent.text),
+  });
   const remove = useAction('delete-memo');
   return (
     <Stack gap="xs">
@@ -141,15 +170,10 @@ function OwnMemo({
         autosize
         aria-label={t('notes.text', 'Texte de la note')}
         value={text}
-        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        onChange={({ currentTarget }) => onChange({ begun, text: currentTarget.value })}
       />
       {text !== memo.text && (
-        <Button
-          variant="default"
-          ml="auto"
-          loading={save.isPending}
-          onClick={() => save.mutate({ memoId: memo.id, text })}
-        >
+        <Button variant="default" ml="auto" loading={save.isPending} onClick={() => save.mutate({ text })}>
           {t('notes.save', 'Enregistrer')}
         </Button>
       )}

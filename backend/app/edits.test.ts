@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { insert, sql } from '../core/database.ts';
+import type { Operations } from '../core/operation.ts';
+import { operations } from './operations.ts';
+import { type TestDoctor, testPractice } from './testing.ts';
+
+type Edit = {
+  /** The operation's input, without the record that it started from. */
+  input: object;
+  /** Reads the record as the screen does that edits it. */
+  read(): Promise<unknown>;
+};
+
+/** For each operation with `stored`, a record that somebody edits. */
+const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<Edit>> = {
+  async 'update-memo'({ ask }, patientId) {
+    const { id } = await ask('add-memo', { patientId, text: 'Allergie' });
+    const read = async () => (await ask('get-patient-aggregate-history', { patientId })).memos[0];
+    return { input: { memoId: id, text: 'Allergie au latex' }, read };
+  },
+};
+
+const addPatient = ({ db }: TestDoctor) =>
+  insert(db, 'patients', {
+    uuid: sql`make_uuid()`,
+    matricule: '1893120105732',
+    title: '',
+    name: 'Jean',
+    surname: 'Muller',
+    address: '',
+  });
+
+test('each edit with a stored record is tried here', () => {
+  const all = Object.entries(operations as Operations).filter(([, { stored }]) => stored);
+  expect(Object.keys(edits).sort()).toEqual(all.map(([name]) => name).sort());
+});
+
+test.each(Object.entries(edits))(
+  '%s takes the record as its screen has read it, and refuses it once it has changed',
+  async (name, prepare) => {
+    const doctor = testPractice();
+    const { input, read } = await prepare(doctor, addPatient(doctor));
+    const ask = doctor.ask as (name: string, input: object) => Promise<unknown>;
+    const base = await read();
+    expect(base).toBeInstanceOf(Object);
+    await ask(name, { ...input, base });
+    const present = await read();
+    expect(present).not.toEqual(base);
+    await expect(ask(name, { ...input, base })).rejects.toMatchObject({
+      code: 'changed_meanwhile',
+      detail: { present },
+    });
+    expect(await read()).toEqual(present);
+    // Another program that knows nothing of it.
+    await ask(name, input);
+  },
+);

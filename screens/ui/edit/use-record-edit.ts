@@ -1,0 +1,105 @@
+import i18next from 'i18next';
+import { use, useRef } from 'react';
+import { isSame } from '#shared/changes.ts';
+import { mergeVersions, type Together, withChosen } from '#shared/merge-versions.ts';
+import { Refusal, wasRefused } from '../../data/bridge.ts';
+import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
+import { openConflictDialog, type ShownConflict } from './conflict-dialog.tsx';
+
+/** The operations that declare `stored`. */
+export type EditName = { [Of in Name]: InputOf<Of> extends { base: object | null } ? Of : never }[Name];
+
+/** How a conflict names a field, and shows a value that isn't a text. */
+export interface DescribedField extends Pick<ShownConflict, 'name' | 'show' | 'merge'> {
+  /** A text of several lines, whose two versions can be joined. Two dates, or two doses, can't. */
+  hasLines?: boolean;
+}
+
+export interface RecordEdit<Of extends EditName, Stored extends object, Values extends object> {
+  /**
+   * The record as it was read when the typing began. Keep it in the same state as the typed values, or old text passes
+   * for new. Null replaces what is stored: only for what this form has itself stored a moment ago.
+   */
+  record: Stored | null;
+  /** What the form edits of the record. */
+  read(record: Stored): Values;
+  /** The input without its `base`. `start` holds the values that the edit began with, to send only what changed. */
+  write(values: Values, start: Values | null): Omit<InputOf<Of>, 'base'>;
+  /** Names a field that two people changed, such as "data.2", or a group of `together`. */
+  describe(field: string): DescribedField;
+  /** Fields that only make sense from one person: an address, a period, a number with its birth date. */
+  together?: Together;
+  /**
+   * For what nobody may store unseen, such as a list of medicines: the form takes over the merged values with the record
+   * that they now start from. The save ends with a notice, and the user saves again.
+   */
+  onMerged?(values: Values, record: Stored): void;
+  doctor?: string;
+}
+
+/** After so many refusals in a row, somebody saves as often as we do, or the record is never read as it was sent. */
+const MOST_TRIES = 3;
+
+/**
+ * Saves a stored record that somebody else may be editing too: `const save = useRecordEdit('update-memo', { … })`, then
+ * `save(values)`. What two people changed in different places is merged without a question; where they changed the same,
+ * the user sees both versions and chooses. The operation declares `stored`.
+ */
+export function useRecordEdit<Of extends EditName, Stored extends object, Values extends object>(
+  name: Of,
+  edit: RecordEdit<Of, Stored, Values>,
+): (values: Values) => Promise<AnswerOf<Of>> {
+  const ownDoctor = use(WindowDoctor);
+  /** What this form has sent since it read the record. Found in the record, it is no colleague's change. */
+  const sent = useRef({ record: edit.record, attempts: [] as Values[] });
+  const send = makeRequest as (name: Of, input: object, doctor?: string) => Promise<AnswerOf<Of>>;
+  return async (typed) => {
+    const { record, read, write, describe, together, onMerged, doctor = ownDoctor } = edit;
+    if (sent.current.record !== record) sent.current = { record, attempts: [] };
+    const { current } = sent;
+    let [base, values] = [record, typed];
+    for (let tries = 1; ; tries++) {
+      try {
+        const answer = await send(name, { ...write(values, base && read(base)), base }, doctor);
+        current.attempts = [values];
+        return answer;
+      } catch (error) {
+        const present = presentRecordOf<Stored>(error);
+        if (!wasRefused(error)) current.attempts.push(values);
+        if (!base || !present || tries === MOST_TRIES) throw error;
+        const versions = { start: read(base), theirs: read(present), mine: values };
+        const { merged, conflicts } = mergeVersions(versions, { together, attempts: current.attempts });
+        const chosen = conflicts.length
+          ? await openConflictDialog({
+              conflicts: conflicts.map((each) => ({ ...each, ...shownAs(describe(each.field)) })),
+            })
+          : {};
+        if (!chosen) throw error;
+        values = withChosen(merged, conflicts, chosen, together);
+        base = present;
+        if (!onMerged || isSame(values, typed)) continue;
+        onMerged(values, present);
+        throw new ExplainedError(mergedNotice());
+      }
+    }
+  };
+}
+
+export const mergedNotice = (): string =>
+  i18next.t(
+    'changedMeanwhile.merged',
+    'Quelqu’un d’autre a modifié cela entre-temps. Les deux versions sont maintenant réunies ici : relisez, puis enregistrez.',
+  );
+
+/** The record as it is stored now, if the call was refused because it isn't the one that the edit started from. */
+export const presentRecordOf = <Stored extends object>(error: unknown): Stored | undefined =>
+  error instanceof Refusal && error.code === 'changed_meanwhile'
+    ? (error.detail.present as Stored | undefined)
+    : undefined;
+
+const shownAs = ({ hasLines = false, ...shown }: DescribedField) => ({
+  ...shown,
+  // The dialog offers to join versions that it shows as plain texts.
+  show: shown.show ?? (hasLines ? undefined : (value: unknown) => String(value ?? '')),
+});
