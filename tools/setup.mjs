@@ -136,8 +136,13 @@ export async function needBrowser() {
   );
 }
 
-/** The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and smart cards, verify signatures, serve mail and files, relay calls, build and run programs for Windows, send and check DICOM images, and read an encrypted package, with their packages. */
-const testTools = {
+/**
+ * The programs by which tests and benches see real windows, scan and check PDFs, read 2D codes, make certificates and
+ * smart cards, verify signatures, serve mail and files, relay calls, build and run programs for Windows, send and check
+ * DICOM images, query a database, talk to a panel, and read an encrypted package, with their packages. The check fails
+ * on a program that is missing here.
+ */
+export const testTools = {
   Xvfb: 'xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
@@ -145,11 +150,15 @@ const testTools = {
   xclip: 'xclip',
   dmtxread: 'dmtx-utils',
   pdftoppm: 'poppler-utils',
+  pdftotext: 'poppler-utils',
+  pdfimages: 'poppler-utils',
   qpdf: 'qpdf',
   openssl: 'openssl',
   xmlsec1: 'xmlsec1',
   '/usr/sbin/dovecot': 'dovecot-imapd',
   dcmsend: 'dcmtk',
+  storescp: 'dcmtk',
+  echoscu: 'dcmtk',
   '/usr/sbin/proftpd': 'proftpd-core',
   '/usr/lib/proftpd/mod_sftp.so': 'proftpd-mod-crypto',
   java: 'default-jre-headless',
@@ -164,11 +173,16 @@ const testTools = {
   'x86_64-w64-mingw32-gcc': 'gcc-mingw-w64-x86-64-win32',
   wineserver: 'wine64',
   wine: 'wine',
+  tsql: 'freetds-bin',
+  'dbus-daemon': 'dbus-daemon',
+  gdbus: 'libglib2.0-bin',
   '/usr/lib/python3/dist-packages/cryptography': 'python3-cryptography',
 };
 
 export async function wantTestTools() {
-  const missing = () => Object.entries(testTools).flatMap(([program, name]) => (has(program) ? [] : [name]));
+  const missing = () => [
+    ...new Set(Object.entries(testTools).flatMap(([program, name]) => (has(program) ? [] : [name]))),
+  ];
   const complete = () => !missing().length;
   if (complete() || (await installOnDebian(missing(), complete))) return;
   console.warn(
@@ -182,15 +196,32 @@ async function installOnDebian(packages, isThere) {
   console.log(`Installing ${packages.join(', ')} …`);
   const quiet = {
     stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' },
   };
   for (let attempt = 0; attempt < 3; attempt++) {
     await wait(5000 * attempt);
-    spawnSync('apt-get', ['update', '-qq'], quiet);
-    spawnSync('apt-get', ['install', '-y', '-qq', ...packages], quiet);
+    await updatePackageLists(quiet);
+    spawnSync('apt-get', ['install', '-y', '-qq', '-o', 'DPkg::Lock::Timeout=120', ...packages], quiet);
     if (isThere()) return true;
   }
   return false;
+}
+
+/** Waits up to two minutes for another apt-get. Only `install` has an option for that. */
+async function updatePackageLists(quiet) {
+  const started = Date.now();
+  while (true) {
+    const { stderr } = spawnSync('apt-get', ['update', '-qq'], {
+      ...quiet,
+      stdio: ['ignore', 'ignore', 'pipe'],
+      encoding: 'utf8',
+    });
+    if (!stderr.includes('Could not get lock') || Date.now() - started > 120_000) {
+      process.stderr.write(stderr);
+      return;
+    }
+    await wait(2000);
+  }
 }
 
 function tryTo(work) {

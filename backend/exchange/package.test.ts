@@ -35,7 +35,7 @@ test('another program reads our package, and we read the one that it writes', as
   expect(totals).toEqual([2, 2, 700_002]);
 
   const python = (action: string, file: string, target: string) =>
-    execFileSync('python3', ['stand-ins/exchange-package.py', action, at(file), at(target)], {
+    execFileSync('/usr/bin/python3', ['stand-ins/exchange-package.py', action, at(file), at(target)], {
       input: password,
     });
   python('read', 'ours.vnx', 'theirs');
