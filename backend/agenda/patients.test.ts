@@ -44,7 +44,7 @@ test('a caller with a matricule gets a card, unless the number is taken, and fol
   expect(await here.read(id)).toMatchObject({
     patientFullName: 'Müller Weber Élise',
     patientPhone: elise.phone,
-    ...{ patientStreet: home.address, patientHouseNumber: null },
+    ...{ patientStreet: home.address, patientHouseNumber: null, patientBirthDate: '1985-03-15' },
   });
   expect(resolveAppointmentPatientName(here.db, { name: ' Lise ' }, cardId).patientName).toBe(
     'Lise Müller Weber',

@@ -47,6 +47,8 @@ export function setPhoneClean(db: Database, id: number, phoneClean: string | nul
   if (!changes) refuse('patient_missing');
 }
 
+type Contacts = Pick<PatientRow, 'phone' | 'email'>;
+
 /**
  * Corrects the number that the page showed, on the card and on those of the colleagues who have it too; their other
  * numbers stay. An empty text removes it. Without `shown`, the card's first number is meant.
@@ -54,7 +56,7 @@ export function setPhoneClean(db: Database, id: number, phoneClean: string | nul
 export function setPatientMainPhone(call: Call, id: number, typed: string, shown?: string) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
   const wrong = shown ?? card.phone;
-  const correct = ({ phone }: PatientRow) => correctNumbers(phone, wrong, typed);
+  const correct = ({ phone }: Contacts) => correctNumbers(phone, wrong, typed);
   const phone = correct(card);
   correctContact(call, id, (each) => ({ phone: correct(each) }));
   return { success: true, phone, phoneClean: normalizePhoneList(phone) ?? '' };
@@ -63,7 +65,7 @@ export function setPatientMainPhone(call: Call, id: number, typed: string, shown
 export function setPatientEmail(call: Call, id: number, typed: string, shown?: string) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
   const wrong = (shown ?? card.email ?? '').trim();
-  const correct = ({ email }: PatientRow) => ((email ?? '').trim() === wrong ? typed.trim() : (email ?? ''));
+  const correct = ({ email }: Contacts) => ((email ?? '').trim() === wrong ? typed.trim() : (email ?? ''));
   correctContact(call, id, (each) => ({ email: correct(each) }));
   return { success: true, email: correct(card) };
 }
@@ -72,7 +74,7 @@ export function setPatientEmail(call: Call, id: number, typed: string, shown?: s
 function correctContact(
   call: Call,
   id: number,
-  correct: (card: PatientRow) => { phone: string } | { email: string },
+  correct: (card: Contacts) => { phone: string } | { email: string },
 ): void {
   for (const { patientId, ...at } of [
     { db: call.db, doctor: call.doctor, patientId: id },

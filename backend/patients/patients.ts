@@ -20,6 +20,7 @@ export {
   type PatientCard,
   type PatientRow,
   readCard,
+  shownRow,
 } from './cards/card.ts';
 export {
   changeImportedPatient,

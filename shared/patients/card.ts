@@ -8,11 +8,23 @@ import {
 
 type Text = string | null | undefined;
 
+declare const raw: unique symbol;
+/** The text of a column that may be empty though the value is known: `shownIdentity` returns that one. */
+export interface RawText {
+  [raw]: true;
+}
+
+/** The columns that a card leaves empty where its matricule and title tell the same. */
+export interface StoredIdentity {
+  birth_date: RawText;
+  sex: RawText;
+}
+
 interface Card {
   matricule: unknown;
-  birth_date?: Text;
+  birth_date?: Text | RawText;
   no_matricule?: unknown;
-  sex?: Text;
+  sex?: Text | RawText;
   title?: Text;
 }
 
@@ -20,10 +32,11 @@ interface Card {
 export function shownIdentity(card: Card): { birth_date: string | null; no_matricule: 0 | 1; sex: string } {
   const hasNumber =
     normalizeMatricule(card.matricule).length === 13 && birthDateFromMatricule(card.matricule);
+  const { birth_date, sex } = card as Record<keyof StoredIdentity, Text>;
   return {
-    birth_date: card.birth_date?.trim() || birthDateFromMatricule(card.matricule),
+    birth_date: birth_date?.trim() || birthDateFromMatricule(card.matricule),
     no_matricule: card.no_matricule !== 1 && hasNumber ? 0 : 1,
-    sex: card.sex?.trim() || sexOfTitle(card.title),
+    sex: sex?.trim() || sexOfTitle(card.title),
   };
 }
 

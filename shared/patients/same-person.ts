@@ -1,4 +1,4 @@
-import { shownIdentity, trustOfNumber } from './card.ts';
+import { type RawText, shownIdentity, trustOfNumber } from './card.ts';
 import { normalizeMatricule } from './matricule.ts';
 import { isSamePerson, type PersonName, spellingsOf } from './names.ts';
 
@@ -21,13 +21,13 @@ export const personOf = (card: StoredPerson): Person => ({
   maidenName: card.maiden_name,
   matricule: card.matricule,
   noMatricule: card.no_matricule === 1,
-  birthDate: card.birth_date,
+  birthDate: card.birth_date as string | null,
 });
 
 interface StoredPerson extends Pick<Person, 'uuid' | 'name' | 'surname' | 'matricule'> {
   maiden_name: string | null;
   no_matricule: number | null;
-  birth_date: string | null;
+  birth_date: string | null | RawText;
 }
 
 /** "ask" means that only somebody who knows the person can tell: nothing is written, and nothing hidden. */

@@ -2,7 +2,7 @@ import type { Appointment } from '#shared/agenda/appointment.ts';
 import { cardFieldsOfPatient } from '#shared/agenda/patients.ts';
 import { findCountry } from '#shared/countries.ts';
 import { addressFields } from '#shared/patients/address.ts';
-import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { phoneKeysOf, stripLuxPhonePrefix } from '#shared/phones.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { cardOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
@@ -67,7 +67,7 @@ export function compareWithCard(inApp: PatientCard, card: PatientRow): FieldDiff
 export function cardWithOwnNumber(card: PatientRow): PatientCard {
   const hasNumber = card.no_matricule !== 1 && /^[12]\d{12}$/.test(digits(String(card.matricule)));
   const matricule = hasNumber ? String(card.matricule) : '';
-  const birthDate = card.birth_date?.slice(0, 10) || birthDateFromMatricule(matricule);
+  const birthDate = birthDateOf({ ...personOf(card), matricule });
   return { ...cardOf(card), matricule, noMatricule: !hasNumber, birthDate };
 }
 

@@ -1,4 +1,5 @@
 import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { fold } from '#shared/text.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import type { TempPatient } from './temp-patients.ts';
@@ -69,7 +70,7 @@ export const candidateOf = (patient: TempPatient): CalendarPatientCandidate => (
   maidenName: patient.maiden_name,
   displayName: agendaPatientName(patient.surname, patient.name, patient.maiden_name) ?? 'Unknown',
   matricule: patient.matricule,
-  birthDate: patient.birth_date,
+  birthDate: shownIdentity(patient).birth_date,
   phone: patient.phone,
   email: patient.email,
   hasPublicKey: false,

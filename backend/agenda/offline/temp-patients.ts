@@ -1,3 +1,4 @@
+import { shownIdentity } from '#shared/patients/card.ts';
 import { compareCards, type Person, type SamePerson } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -99,7 +100,8 @@ export function requireCard(db: Database, id: number): PatientRow {
  * address is taken as a whole, or a new street would get the old house number.
  */
 export function fieldsOfRow(card: PatientRow): Fields {
-  const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule) });
+  const { birth_date: birthDate, sex } = shownIdentity(card);
+  const fields = fieldsOfCard({ ...cardOf(card), matricule: String(card.matricule), birthDate, sex });
   const isHome = (name: string) => homeFields.includes(name as Field);
   const hasHome = Boolean(fields.street || fields.city);
   return Object.fromEntries(

@@ -14,7 +14,7 @@ import { reportError } from '../../core/reports.ts';
 import { askWorker } from '../../core/worker.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { convertToPdfA1b } from '../../documents/documents.ts';
-import { readCard } from '../../patients/patients.ts';
+import { readCard, shownRow } from '../../patients/patients.ts';
 import { failureText } from '../failure-text.ts';
 import type { printTasks } from './print.worker.ts';
 import {
@@ -35,7 +35,7 @@ const print = askWorker<typeof printTasks>('esante-print');
 
 /** The form as PDF/A-1b, with what tells it from another version. */
 async function generateAnnotatedPDF(db: Database, id: number, data: SummaryForm) {
-  const patient = readCard(db, id) ?? refuse('patient_missing');
+  const patient = shownRow(readCard(db, id) ?? refuse('patient_missing'));
   const doctor = getDoctorRow(db) ?? refuse('no_doctor');
   const values = summaryValues(data, { patient, doctor } as Parameters<typeof summaryValues>[1]);
   const title = 'Résumé patient adulte';

@@ -1,4 +1,4 @@
-import { trustOfNumber } from '#shared/patients/card.ts';
+import { type RawText, shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { isCheckedRealMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import { findKnownCard, keepAnswer, type PatientRow, readCard } from '../../patients/patients.ts';
@@ -158,8 +158,8 @@ export class People {
 
 type CardValues = Pick<
   PatientRow,
-  'name' | 'surname' | 'maiden_name' | 'birth_date' | 'no_matricule' | 'address' | 'phone'
-> & { matricule: string | number | null };
+  'name' | 'surname' | 'maiden_name' | 'no_matricule' | 'address' | 'phone'
+> & { matricule: string | number | null; birth_date: string | null | RawText };
 
 const textOf = (value: unknown): string | null => (value == null || value === '' ? null : String(value));
 
@@ -178,7 +178,7 @@ const shown = (card: CardValues): ShownPerson => ({
   surname: card.surname,
   maidenName: card.maiden_name,
   name: card.name,
-  birthDate: card.birth_date,
+  birthDate: shownIdentity(card).birth_date,
   matricule: textOf(card.matricule),
   address: card.address,
   phone: card.phone,

@@ -1,6 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
 import { importDay } from '#shared/imports/values.ts';
-import { shownIdentity } from '#shared/patients/card.ts';
+import { type RawText, shownIdentity } from '#shared/patients/card.ts';
 import type { Database } from '../../core/database.ts';
 import { inPieces } from '../../core/work.ts';
 import { type DbswinItem, matchImagePatient } from '../../imaging/imaging.ts';
@@ -77,7 +77,7 @@ const MOST_BY_NAME = 15;
 const MOST_FOUND = 20;
 
 type Card = Pick<PatientRow, 'id' | 'surname' | 'name' | 'maiden_name' | 'matricule'> & {
-  birth_date?: string | null;
+  birth_date: string | null | RawText;
 };
 
 const candidatesOf = (cards: readonly Card[]): ImageCandidate[] =>

@@ -4,7 +4,7 @@ import { type Database, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { type PatientCard, readCard } from '../../patients/patients.ts';
+import { cardOf, type PatientCard, readCard } from '../../patients/patients.ts';
 import { foundBy, lookalikesOf } from './answers.ts';
 import { type Candidate, type Decision, readPersonPlans, type StoredPlan } from './plan-store.ts';
 
@@ -121,11 +121,8 @@ function describe(db: Database, doctor: DoctorCode, candidate: Candidate) {
       choice: `patient:${patientId}`,
       id: patientId,
       ...shownCard({
-        ...stored,
-        maidenName: stored.maiden_name,
-        birthDate: stored.birth_date,
+        ...cardOf(stored),
         matricule: String(stored.matricule),
-        noMatricule: stored.no_matricule === 1,
       }),
       counts: null,
       isRemoved,

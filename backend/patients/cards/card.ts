@@ -1,4 +1,5 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { type StoredIdentity, shownIdentity } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { normalizePhoneList } from '#shared/phones.ts';
 import { type Database, insert, sql, update } from '../../core/database.ts';
@@ -39,7 +40,9 @@ export type PatientCard = { [Key in Exclude<CardKey, 'noMatricule'>]?: string | 
 };
 
 /** A card as it is stored. */
-export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>]: string | null } & {
+export type PatientRow = StoredIdentity & {
+  [Key in Exclude<Column, 'matricule' | 'no_matricule' | keyof StoredIdentity>]: string | null;
+} & {
   id: number;
   /** In hexadecimal. */
   uuid: string | null;
@@ -52,6 +55,14 @@ export type PatientRow = { [Key in Exclude<Column, 'matricule' | 'no_matricule'>
   updated_at: string | null;
   deleted_at: string | null;
 };
+
+/** A card with the birth date and sex that matricule and title tell where their columns are empty. */
+export type ShownRow = Omit<PatientRow, keyof StoredIdentity> & Record<keyof StoredIdentity, string | null>;
+
+export function shownRow(row: PatientRow): ShownRow {
+  const { birth_date, sex } = shownIdentity(row);
+  return { ...row, birth_date, sex: sex || null };
+}
 
 const columns = [
   ...fields.map(([column]) => column),

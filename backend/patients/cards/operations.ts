@@ -12,7 +12,7 @@ import { refuse } from '../../core/refusal.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { keepAnswer } from '../practice/same-person.ts';
 import { takeCard } from '../practice/take-card.ts';
-import { cardOfMatricule, readCard } from './card.ts';
+import { cardOfMatricule, readCard, shownRow } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
@@ -180,7 +180,7 @@ export const cardOperations = {
   'get-deleted-patients': operation('GET patients/deleted', {
     needs: 'user',
     reads: 'patients',
-    run: (_, { db }) => listDeletedPatients(db),
+    run: (_, { db }) => listDeletedPatients(db).map(shownRow),
   }),
   /** `appAccount` answers the question that "appAccountHeld" asks. */
   'restore-patient': operation('POST patients/:id/restore', {

@@ -1,4 +1,4 @@
-import { shownIdentity } from '#shared/patients/card.ts';
+import type { StoredIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
@@ -24,6 +24,8 @@ import {
   type PatientCard,
   type PatientRow,
   readCard,
+  type ShownRow,
+  shownRow,
   writeCard,
 } from './card.ts';
 import { resolvePseudoMatricule } from './pseudo-number.ts';
@@ -34,9 +36,8 @@ export interface NumberInUse {
   conflicts: NumberHolder[];
 }
 
-/** A card with the birth date and sex as they are shown. Their columns are empty where matricule and title tell them. */
-export interface ShownCard extends PatientRow {
-  stored: Pick<PatientRow, 'birth_date' | 'sex'>;
+export interface ShownCard extends ShownRow {
+  stored: StoredIdentity;
   answers: ReturnType<typeof answersAbout>;
 }
 
@@ -48,9 +49,8 @@ export function getPatient({ db, doctor, user, executor }: Call, id: number): Sh
   });
   const card = readCard(db, id);
   if (!card) return null;
-  const { birth_date, sex } = shownIdentity(card);
   const stored = { birth_date: card.birth_date, sex: card.sex };
-  return { ...card, birth_date, sex: sex || null, stored, answers: answersAbout(db, card) };
+  return { ...shownRow(card), stored, answers: answersAbout(db, card) };
 }
 
 /**
@@ -150,7 +150,7 @@ export function updatePatient(
     return changeCard(here, stored, { ...card, ...ownPseudoNumber(here, stored, card) }, options);
   }
   // A real number tells the birth date, better than what was typed before the number was known.
-  const birthDate = birthDateFromMatricule(newNumber(stored, card)) ?? stored.birth_date;
+  const birthDate = birthDateFromMatricule(newNumber(stored, card)) ?? personOf(stored).birthDate;
   return changeCard(here, stored, { ...card, birthDate }, options);
 }
 

@@ -1,10 +1,6 @@
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
-import {
-  birthDateFromMatricule,
-  isCheckedRealMatricule,
-  normalizeMatricule,
-} from '#shared/patients/matricule.ts';
+import { isCheckedRealMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { foldName, nameKeys, spellingsOf } from '#shared/patients/names.ts';
 import { birthDateOf, type Person, personOf } from '#shared/patients/same-person.ts';
 import { phoneKeysOf, splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
@@ -126,7 +122,7 @@ export function findPatientByName(
   const ids = fullName.trim().includes(' ') ? findPatientIdsByFullName(db, fullName) : [];
   const fitting = ids.filter((id) => {
     const card = readCard(db, id)!;
-    const born = card.birth_date?.slice(0, 10) || birthDateFromMatricule(card.matricule);
+    const born = birthDateOf(personOf(card));
     if (birthDate && born !== birthDate) return false;
     if (card.backend_patient_id && card.backend_patient_id !== backendPatientId) return false;
     return !(hasRealMatricule && card.no_matricule !== 1 && isCheckedRealMatricule(String(card.matricule)));

@@ -86,7 +86,7 @@ export function updateAppointmentPatient(
   const matricule = card.matricule?.replace(/\D/g, '');
   const isNew = matricule !== normalizeMatricule(stored.matricule);
   const birthDate =
-    card.birthDate?.trim() || (isNew && birthDateFromMatricule(matricule)) || stored.birth_date;
+    card.birthDate?.trim() || (isNew && birthDateFromMatricule(matricule)) || personOf(stored).birthDate;
   const known = { ...card, birthDate, matricule, noMatricule: false };
   const isNumbered = matricule || normalizeMatricule(stored.matricule);
   const made = isNumbered ? {} : (resolvePseudoMatricule(here, known) ?? refuse('birth_date_missing'));

@@ -6,7 +6,7 @@ import {
   normalizeMatricule,
 } from '#shared/patients/matricule.ts';
 import { isSamePerson, nameKeys, type PersonName } from '#shared/patients/names.ts';
-import { personOf } from '#shared/patients/same-person.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
 import { cardColumns, type PatientRow } from '../cards/card.ts';
 
@@ -34,9 +34,9 @@ export function buildPatientMatchIndex(db: Database): PatientMatchIndex {
   };
   for (const row of db.all<PatientRow>`SELECT ${cardColumns} FROM patients`) {
     const matricule = normalizeMatricule(row.matricule);
-    const day = /^\d{4}-\d{2}-\d{2}/.exec(row.birth_date ?? '')?.[0];
-    const birthDate = day ?? birthDateFromMatricule(matricule);
-    const card = { ...personOf(row), id: row.id, matricule, deleted: row.deleted_at !== null, birthDate };
+    const person = personOf(row);
+    const birthDate = birthDateOf(person) ?? birthDateFromMatricule(matricule);
+    const card = { ...person, id: row.id, matricule, deleted: row.deleted_at !== null, birthDate };
     add(index.byMatricule, matricule, card);
     if (birthDate) add(index.byBirthDate, birthDate, card);
     if (isPlaceholder(matricule)) for (const key of nameKeys(card)) add(index.noMatriculeByName, key, card);

@@ -1,9 +1,6 @@
-import {
-  birthDateFromMatricule,
-  isCheckedRealMatricule,
-  normalizeMatricule,
-} from '#shared/patients/matricule.ts';
+import { isCheckedRealMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
+import { birthDateOf, personOf } from '#shared/patients/same-person.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import type { PatientRow } from '../cards/card.ts';
@@ -48,14 +45,13 @@ export function findFirstVisitDates(
   for (const { db } of [here, ...otherDoctors(here.doctor)]) {
     const isOwn = db === here.db;
     for (const card of visitedCards(db, visitors, isOwn)) {
-      const birthDate = card.birth_date?.slice(0, 10) || birthDateFromMatricule(card.matricule);
       const keys = visitorKeys({
         matricule: String(card.matricule),
         backendPatientId: card.backend_patient_id,
         remoteTempId: card.remote_temp_id,
         localPatientId: isOwn ? card.id : null,
         fullName: card.deleted_at ? null : `${card.surname} ${card.name}`,
-        birthDate,
+        birthDate: birthDateOf(personOf(card)),
       });
       for (const key of keys) {
         const visitor = asked.get(key);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { fullName } from '#shared/documents/people.ts';
-import { trustOfNumber } from '#shared/patients/card.ts';
+import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
@@ -261,7 +261,7 @@ function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string,
       throw new CardSkipped(message, { reason: 'duplicate', ...details });
     }
     db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
-      birth_date = COALESCE(${card.birth_date}, birth_date) WHERE id = ${stale.id}`;
+      birth_date = COALESCE(${personOf(card).birthDate}, birth_date) WHERE id = ${stale.id}`;
     runHooks('patient-changed', db, { doctor, patientId: stale.id });
     return { patients: [named(stale)] };
   });
@@ -300,7 +300,7 @@ export function findMatriculeOwnerInOtherDbs(doctor: DoctorCode, typed: string) 
   for (const colleague of matricule ? otherDoctors(doctor) : []) {
     const card = liveCard(colleague, matricule);
     if (card) {
-      const birthDate = card.birth_date;
+      const birthDate = shownIdentity(card).birth_date;
       return { ...holderAt(colleague, card), birthDate, matricule: String(card.matricule) };
     }
   }

@@ -90,9 +90,9 @@ export const practiceOperations = {
       if (fromDoctor === call.doctor) return { patientId };
       const card = (await call.ask(readPatient, { id: patientId }, fromDoctor)) ?? refuse('patient_missing');
       const { uuid, matricule, updated_at: updatedAt } = card;
-      const stored = { ...card, ...card.stored };
-      const birthDate = isBirthDate(stored.birth_date) ? stored.birth_date : undefined;
-      return call.ask(takePatient, { ...cardOf(stored), uuid, birthDate, matricule, updatedAt });
+      const stored = cardOf({ ...card, ...card.stored });
+      const birthDate = isBirthDate(stored.birthDate) ? stored.birthDate : undefined;
+      return call.ask(takePatient, { ...stored, uuid, birthDate, matricule, updatedAt });
     },
   }),
   /** Keeps at both doctors whether a card of the calling one and a colleague's are the same person's. */

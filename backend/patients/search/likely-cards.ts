@@ -85,7 +85,7 @@ const scoreOf = ({ birth, surname, name }: { birth: boolean; surname: boolean; n
   Number(birth) + Number(surname) + Number(name !== null);
 
 /** The stored birth date and the one in the number: an old card may have only one of them right. */
-function birthDatesOf({ birth_date, matricule }: PatientRow): string[] {
-  const days = [birth_date?.slice(0, 10), birthDateFromMatricule(matricule)];
+function birthDatesOf(card: PatientRow): string[] {
+  const days = [personOf(card).birthDate?.slice(0, 10), birthDateFromMatricule(card.matricule)];
   return [...new Set(days.filter((day) => day != null && day !== ''))] as string[];
 }

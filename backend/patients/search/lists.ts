@@ -1,6 +1,6 @@
 import { foldName } from '#shared/patients/names.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { cardAsJson, cardColumns, cardOf, type PatientRow } from '../cards/card.ts';
+import { cardAsJson, cardColumns, cardOf, type PatientRow, shownRow } from '../cards/card.ts';
 import { searchRow } from './search.ts';
 
 /** The live cards, all of them or those asked for, the newest first, with what the record holds of each. */
@@ -122,6 +122,8 @@ export const listQueueCards = (db: Database, ids: readonly number[]) =>
     id: card.id,
     matricule: String(card.matricule),
     ...cardOf(card),
+    birthDate: shownRow(card).birth_date,
+    sex: shownRow(card).sex,
     // The names under which other programs read the address.
     street: card.address,
     house_number: card.house_number,

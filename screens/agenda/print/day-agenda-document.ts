@@ -4,6 +4,7 @@ import { intervalOn, minutesBetween, timeOf, timeRangeOf, timesOn } from '#share
 import { localDay, printedDay } from '#shared/dates.ts';
 import { type Html, html, lines, raw } from '#shared/documents/html.ts';
 import { joined } from '#shared/documents/people.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { isGeneratedMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { longDay } from '../day-texts.ts';
@@ -135,11 +136,13 @@ function timeCell(entry: Appointment, { compact }: Options): Html {
 
 function patientCell(appointment: Appointment, { day, options }: DayList): Html {
   const facts = appointmentFacts(appointment);
+  const { patientMatricule: matricule, patientBirthDate } = appointment;
+  const { birth_date: birthDate } = shownIdentity({ matricule, birth_date: patientBirthDate });
   const details = joined(
     ' · ',
-    options.showBirthDate ? birthText(appointment.patientBirthDate, day) : null,
-    options.showMatricule && !(options.showBirthDate && isGeneratedMatricule(appointment.patientMatricule))
-      ? shownMatricule(appointment.patientMatricule)
+    options.showBirthDate ? birthText(birthDate, day) : null,
+    options.showMatricule && !(options.showBirthDate && isGeneratedMatricule(matricule))
+      ? shownMatricule(matricule)
       : null,
   );
   const phone = options.showPhone ? facts.phone : null;

@@ -1,4 +1,4 @@
-import { trustOfNumber } from '../../patients/card.ts';
+import { type RawText, shownIdentity, trustOfNumber } from '../../patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '../../patients/matricule.ts';
 import { phoneKeysOf, stripLuxPhonePrefix } from '../../phones.ts';
 import { toIsoBirthDate } from './dates.ts';
@@ -10,7 +10,7 @@ export interface PatientIdentity {
   id: number;
   matricule: string | number;
   no_matricule: number | null;
-  birth_date: string | null;
+  birth_date: string | null | RawText;
   surname: string | null;
   maiden_name: string | null;
   name: string | null;
@@ -28,7 +28,7 @@ export const hasRealMatricule = (card: PatientIdentity): boolean =>
   trustOfNumber(card) > 0 && birthDateFromMatricule(card.matricule) !== null;
 
 export const patientBirthDate = (card: PatientIdentity): string | null =>
-  toIsoBirthDate(card.birth_date) ?? birthDateFromMatricule(card.matricule);
+  toIsoBirthDate(shownIdentity(card).birth_date) ?? birthDateFromMatricule(card.matricule);
 
 const known = new WeakMap<PatientIdentity, string[][]>();
 

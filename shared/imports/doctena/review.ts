@@ -1,4 +1,4 @@
-import { compareCards, type SamePerson } from '../../patients/same-person.ts';
+import { compareCards, personOf, type SamePerson } from '../../patients/same-person.ts';
 import {
   classifyDoctenaPerson,
   confirmByNameAndBirthDate,
@@ -95,12 +95,7 @@ function isWellFounded(person: DoctenaPerson, { patient, matchedBy }: DoctenaMat
 /** The best that any of the birth dates says which the person gave. */
 function judge(person: DoctenaPerson, card: PatientIdentity): SamePerson {
   const { matricule, surname, name } = person;
-  const patient = {
-    ...card,
-    maidenName: card.maiden_name,
-    noMatricule: card.no_matricule === 1,
-    birthDate: card.birth_date,
-  };
+  const patient = personOf(card);
   const dates = [person.birthDate, ...person.birthDates, ...person.bookedBirthDates];
   const verdicts = dates.map((birthDate) =>
     compareCards({ surname, name, birthDate, matricule, noMatricule: !matricule }, patient),
