@@ -18,6 +18,44 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
     const read = async () => (await ask('get-patient-aggregate-history', { patientId })).memos[0];
     return { input: { memoId: id, text: 'Allergie au latex' }, read };
   },
+  async 'update-cns-code'({ ask }) {
+    const code = { code: 'ZZ1', desc: 'Certificat', coefficient: '10,00' };
+    await ask('add-cns-codes', code);
+    const read = async () => (await ask('get-cns-codes')).find((each) => each.code === 'ZZ1');
+    return { input: { ...code, desc: 'Certificat privé' }, read };
+  },
+  async 'update-cns-codes-templates'({ ask }) {
+    await ask('add-cns-codes-templates', { name: 'Suivi', codes: '[]' });
+    const read = async () => (await ask('get-cns-codes-templates')).at(-1);
+    return { input: { id: (await read())!.id, name: 'Suivi', codes: '[{"code":"C1"}]' }, read };
+  },
+  async 'update-cns-index'({ ask }) {
+    const read = async () => (await ask('get-cns-indexes'))[0];
+    const history = [{ valid_from: '2000-01-01', cns_index: '4,5' }];
+    return { input: { nomenclature: (await read())!.nomenclature, history }, read };
+  },
+  async 'update-custom-invoice-recipient'({ ask }) {
+    const { id } = await ask('create-custom-invoice-recipient', { name: 'Maison médicale', address: 'Esch' });
+    const read = async () => (await ask('get-custom-invoice-recipients'))[0];
+    return { input: { id, name: 'Maison médicale', address: 'Diekirch' }, read };
+  },
+  async 'update-custom-invoice'({ ask }) {
+    const recipient = await ask('create-custom-invoice-recipient', {
+      name: 'Maison médicale',
+      address: 'Esch',
+    });
+    const invoice = {
+      recipient_id: recipient.id,
+      issue_date: '2026-03-02',
+      intro_text: 'Gardes',
+      quantity_header: 'Heures',
+      unit_price_header: 'Prix',
+      items: [{ date: '2026-03-01', quantity: 8, unitPrice: 50 }],
+    };
+    const { id } = await ask('create-custom-invoice', invoice);
+    const read = async () => (await ask('get-custom-invoices'))[0];
+    return { input: { id, ...invoice, intro_text: 'Gardes de mars' }, read };
+  },
 };
 
 const addPatient = ({ db }: TestDoctor) =>

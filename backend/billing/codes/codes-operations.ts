@@ -84,6 +84,7 @@ export const codesOperations = {
   'update-cns-code': operation('PUT cns-codes/:code', {
     needs: 'settings.access',
     input: ownCode,
+    stored: ({ code }, { db }) => listOwnCodes(db).find((own) => own.code === code),
     run: (code, call) => changeOwnCode(call, code),
   }),
   'delete-cns-code': operation('DELETE cns-codes/:code', {
@@ -108,6 +109,7 @@ export const codesOperations = {
     needs: 'settings.access',
     status: 201,
     input: { id: rowId, ...template },
+    stored: ({ id }, { db }) => listCodeTemplates(db).find((each) => each.id === id),
     run: (changed, call) => saveCodeTemplate(call, changed),
   }),
   'delete-cns-codes-templates': operation('DELETE cns-codes-templates/:id', {
@@ -125,6 +127,8 @@ export const codesOperations = {
   'update-cns-index': operation('PUT cns-indexes/:nomenclature', {
     needs: 'settings.access',
     input: { nomenclature: whole, history: listOf(indexValue).optional(), value: filled.optional() },
+    stored: ({ nomenclature }, { db }) =>
+      getCnsIndexes(db).find((index) => index.nomenclature === nomenclature),
     run: ({ nomenclature, history, value }, call) =>
       setCnsIndex(
         call,

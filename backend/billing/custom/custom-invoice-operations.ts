@@ -52,6 +52,7 @@ export const customInvoiceOperations = {
   'update-custom-invoice-recipient': operation('PUT custom-invoice-recipients/:id', {
     needs: 'user',
     input: { id: rowId, ...recipient },
+    stored: ({ id }, { db }) => recipientsWhere(db, sql`id = ${id} AND deleted_at IS NULL`)[0],
     run: ({ id, name, address }, { db, doctor }) => {
       db.run`
         UPDATE custom_invoice_recipients SET name = ${name}, address = ${address}, updated_at = datetime('now')
@@ -109,6 +110,7 @@ export const customInvoiceOperations = {
   'update-custom-invoice': operation('PUT custom-invoices/:id', {
     needs: 'user',
     input: { id: rowId, ...invoice },
+    stored: ({ id }, { db }) => invoicesWhere(db, sql`item.id = ${id}`)[0],
     run: ({ id, ...given }, call) => {
       change(call, 'updateCustomInvoice', id, sql.set(columnsOf(call.db, given)));
       return getCustomInvoice(call.db, id);

@@ -11,8 +11,9 @@ import {
 } from '#shared/billing/codes/cns-indexes.ts';
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { useAnswer, useRequest } from '../../data/operations.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -26,15 +27,24 @@ type Entry = CnsIndexValue & { key: string };
 export function CnsIndexesPage() {
   const { t } = useTranslation();
   const today = useToday();
-  const request = useRequest();
+  const saveEdit = useRecordEdits('update-cns-index');
   const indexes = useAnswer('get-cns-indexes', {});
-  const [edits, setEdits] = useState<Record<number, Entry[]>>({});
-  const edited = Object.entries(edits);
+  /** The values of each edited index, and the index as it was when its typing began. */
+  const [edits, setEdits] = useState<Record<number, { begun: CnsIndex; entries: Entry[] }>>({});
+  const edited = Object.values(edits);
   const save = useMutation({
     async mutationFn() {
-      for (const [nomenclature, entries] of edited) {
-        const history = entries.map(({ key, ...value }) => value);
-        await request('update-cns-index', { nomenclature: Number(nomenclature), history });
+      for (const { begun, entries } of edited) {
+        const edit = {
+          record: begun,
+          read: (index: CnsIndex) => ({ history: valuesOf(entriesOf(index)) }),
+          write: ({ history }: { history: CnsIndexValue[] }) => ({
+            nomenclature: begun.nomenclature,
+            history,
+          }),
+          describe: () => ({ name: begun.name, show: shownValues }),
+        };
+        await saveEdit(edit, { history: valuesOf(entries) });
       }
       await indexes.refetch();
     },
@@ -52,7 +62,9 @@ export function CnsIndexesPage() {
             isPage
             submit={t('ui.save', 'Enregistrer')}
             isChanged={edited.length > 0}
-            isComplete={edited.every(([, list]) => !findInvalidIndexValue(list) && inForce(list, today))}
+            isComplete={edited.every(
+              ({ entries }) => !findInvalidIndexValue(entries) && inForce(entries, today),
+            )}
             onSubmit={() => save.mutateAsync()}
           >
             <Text c="dimmed">
@@ -67,8 +79,13 @@ export function CnsIndexesPage() {
                 <IndexValues
                   key={index.nomenclature}
                   index={index}
-                  entries={edits[index.nomenclature] ?? entriesOf(index)}
-                  onChange={(entries) => setEdits({ ...edits, [index.nomenclature]: entries })}
+                  entries={edits[index.nomenclature]?.entries ?? entriesOf(index)}
+                  onChange={(entries) =>
+                    setEdits((edits) => {
+                      const begun = edits[index.nomenclature]?.begun ?? index;
+                      return { ...edits, [index.nomenclature]: { begun, entries } };
+                    })
+                  }
                 />
               ))}
           </Form>
@@ -83,6 +100,17 @@ const entriesOf = ({ history, cns_index }: CnsIndex): Entry[] =>
   (history ?? [{ valid_from: '2000-01-01', cns_index }])
     .map((value) => ({ ...value, key: value.valid_from }))
     .reverse();
+
+/** By day, so that a colleague's added value finds its place among them. */
+const valuesOf = (entries: readonly Entry[]): CnsIndexValue[] =>
+  entries
+    .map(({ valid_from, cns_index }) => ({ valid_from, cns_index }))
+    .sort((one, other) => other.valid_from.localeCompare(one.valid_from));
+
+const shownValues = (values: unknown) =>
+  (values as CnsIndexValue[])
+    .map(({ valid_from, cns_index }) => `${printedDay(valid_from)} : ${cns_index}`)
+    .join('\n');
 
 const inForce = (entries: readonly Entry[], today: string): Entry | undefined =>
   entries

@@ -4,12 +4,16 @@ import { useTranslation } from 'react-i18next';
 import { cents } from '#shared/money.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { DecimalField } from './decimal-field.tsx';
 
+export type OwnCode = AnswerOf<'get-cns-codes'>[number];
+export type OwnCodeCard = Record<'code' | 'desc' | 'coefficient', string> & { send_to_cns: boolean };
+
 interface Props {
   /** The code that is changed. Without it, a new one is added. */
-  edited?: AnswerOf<'get-cns-codes'>[number];
+  edited?: OwnCode;
   /** Never sent to the CNS, so that isn't asked. */
   isPrivate?: boolean;
   onSaved?(code: string): void;
@@ -35,7 +39,8 @@ export function OwnCodeDialog({ edited, isPrivate, onSaved, onClose }: Props) {
     done: t('cnsCodesPage.newCodeSuccess', 'Code ajouté.'),
     onSuccess,
   });
-  const change = useAction('update-cns-code', { onSuccess });
+  const [begun] = useState(edited ?? null);
+  const change = useRecordEdit('update-cns-code', codeEdit(begun, titles));
   const isFree = !!card.coefficient && !cents(card.coefficient);
   return (
     <Dialog title={edited ? edited.code : t('cnsCodesPage.addNewCode', 'Nouveau code')} onClose={onClose}>
@@ -43,7 +48,7 @@ export function OwnCodeDialog({ edited, isPrivate, onSaved, onClose }: Props) {
         submit={edited ? t('ui.save', 'Enregistrer') : t('diversPage.add', 'Ajouter')}
         isComplete={!isTaken && !(isPrivate && isFree)}
         onCancel={onClose}
-        onSubmit={() => (edited ? change : add).mutateAsync(card)}
+        onSubmit={() => (edited ? change(card).then(onSuccess) : add.mutateAsync(card))}
       >
         {!edited && (
           <TextInput
@@ -80,6 +85,17 @@ export function OwnCodeDialog({ edited, isPrivate, onSaved, onClose }: Props) {
     </Dialog>
   );
 }
+
+/** How a doctor's own act is edited, for `useRecordEdit`. */
+export const codeEdit = (record: OwnCode | null, titles: ReturnType<typeof useCodeTitles>) => ({
+  record,
+  read: ({ code, desc, coefficient, send_to_cns }: OwnCode): OwnCodeCard => ({
+    ...{ code, desc, coefficient },
+    send_to_cns: !!send_to_cns,
+  }),
+  write: (card: OwnCodeCard) => card,
+  describe: (field: string) => ({ name: titles[field as keyof typeof titles] }),
+});
 
 export function useCodeTitles() {
   const { t } = useTranslation();

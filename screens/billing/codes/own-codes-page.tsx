@@ -5,14 +5,19 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { DecimalField } from './decimal-field.tsx';
-import { OwnCodeDialog, useCodeTitles } from './own-code-dialog.tsx';
-
-type Card = Record<'code' | 'desc' | 'coefficient', string> & { send_to_cns: boolean };
+import {
+  codeEdit,
+  type OwnCode,
+  type OwnCodeCard,
+  OwnCodeDialog,
+  useCodeTitles,
+} from './own-code-dialog.tsx';
 
 /** The doctor's own acts, which the nomenclature lacks or which he prices differently. */
 export function CnsCodesPage() {
@@ -42,18 +47,20 @@ export function CnsCodesPage() {
 function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refetch(): unknown }) {
   const { t } = useTranslation();
   const titles = useCodeTitles();
-  const request = useRequest();
-  const [edits, setEdits] = useState<Record<number, Partial<Card>>>({});
-  const edited = stored.filter(({ id }) => edits[id]);
+  const saveEdit = useRecordEdits('update-cns-code');
+  /** The changed values of each row, and the row as it was when its typing began. */
+  const [edits, setEdits] = useState<Record<number, { begun: OwnCode; changes: Partial<OwnCodeCard> }>>({});
   const remove = useAction('delete-cns-code', { done: t('cnsCodesPage.codeDeleted', 'Code supprimé.') });
   const save = useMutation({
     async mutationFn() {
-      for (const { id, code, desc, coefficient, send_to_cns } of edited) {
-        await request('update-cns-code', {
-          code,
-          desc: edits[id]?.desc?.trim() || desc,
-          coefficient: edits[id]?.coefficient || coefficient,
-          send_to_cns: edits[id]?.send_to_cns ?? !!send_to_cns,
+      for (const { begun, changes } of Object.values(edits)) {
+        const edit = codeEdit(begun, titles);
+        const { desc, coefficient } = changes;
+        await saveEdit(edit, {
+          ...edit.read(begun),
+          ...changes,
+          desc: desc?.trim() || begun.desc,
+          coefficient: coefficient || begun.coefficient,
         });
       }
       await refetch();
@@ -81,9 +88,10 @@ function OwnCodes({ stored, refetch }: { stored: AnswerOf<'get-cns-codes'>; refe
         </Table.Thead>
         <Table.Tbody>
           {stored.map((row) => {
-            const card = { ...row, ...edits[row.id] };
-            const edit = (change: Partial<Card>) =>
-              setEdits({ ...edits, [row.id]: { ...edits[row.id], ...change } });
+            const { begun, changes } = edits[row.id] ?? { begun: row, changes: {} };
+            const card = { ...row, ...changes };
+            const edit = (change: Partial<OwnCodeCard>) =>
+              setEdits({ ...edits, [row.id]: { begun, changes: { ...changes, ...change } } });
             return (
               <Table.Tr key={row.id}>
                 <Table.Td fw={600}>{row.code}</Table.Td>

@@ -1,4 +1,5 @@
 import { Alert, Anchor, Button, Group, Paper, Stack, Text, TextInput } from '@mantine/core';
+import { useMutation } from '@tanstack/react-query';
 import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type LivreBleu, livreBleuSpecialtyOf } from '#rules/rules.ts';
@@ -7,7 +8,9 @@ import { suffixSlots } from '#shared/billing/codes/suffixes.ts';
 import { fastTextOf, readTemplateCodes } from '#shared/billing/fast-text.ts';
 import type { Pricing } from '#shared/billing/pricing.ts';
 import { specialityLabel } from '#shared/doctors/specialities.ts';
+import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
@@ -73,9 +76,11 @@ export function CnsTemplatesPage() {
 /** A template stores no prices, so it can be edited without the tables. */
 const noPrices: Pricing = { codes: {}, indexes: [] };
 
+type Template = AnswerOf<'get-cns-codes-templates'>[number];
+
 interface CardProps {
   /** Without it, the card is a new template. */
-  template?: AnswerOf<'get-cns-codes-templates'>[number];
+  template?: Template;
   livreBleu?: LivreBleu;
   pricing: Pricing;
   onClose?(): void;
@@ -85,19 +90,46 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
   const { t } = useTranslation();
   const doctor = useAnswer('get-doctor', {}).data;
   const specialty = livreBleuSpecialtyOf(doctor);
-  const stored = useMemo(() => linesOf(template?.codes), [template?.codes]);
+  // The template as it was when its typing began. Until then, the card follows the stored one.
+  const [begun, setBegun] = useState(template);
+  const [latest, setLatest] = useState(template);
+  const stored = useMemo(() => linesOf(begun?.codes), [begun?.codes]);
   const [name, setName] = useState(template?.name ?? '');
   const [lines, change] = useActLines(stored);
   const [isUnnamed, setUnnamed] = useState(false);
-  const rows = lines.flatMap(({ code, suffixes }) =>
-    code ? { code, suffixes: suffixes.filter(Boolean) } : [],
-  );
-  const isChanged = name.trim() !== (template?.name ?? '').trim() || fastTextOf(rows) !== fastTextOf(stored);
+  const rows = rowsOf(lines);
+  const isChanged = name.trim() !== (begun?.name ?? '').trim() || fastTextOf(rows) !== fastTextOf(stored);
+  if (template !== latest) {
+    setLatest(template);
+    if (template && !isChanged) {
+      setBegun(template);
+      setName(template.name);
+      change(() => linesOf(template.codes));
+    }
+  }
   const unsaved = useUnsaved(isChanged);
   const cancel = async () => (await unsaved.giveUp()) && onClose?.();
+  const nameLabel = t('cnsTemplatesPage.templateName', 'Nom du modèle');
   const done = t('cnsTemplatesPage.templateUpdated', 'Modèle enregistré.');
   const add = useAction('add-cns-codes-templates', { done, onSuccess: onClose });
-  const update = useAction('update-cns-codes-templates', { done });
+  const send = useRecordEdit('update-cns-codes-templates', {
+    record: begun ?? null,
+    read: ({ name, codes }: Template) => ({ name, codes: codesOf(rowsOf(linesOf(codes))) }),
+    // Acts of two versions would add up to an invoice that nobody meant.
+    write: (values) => ({ id: begun!.id, ...values }),
+    describe: (field) => ({
+      name: field === 'name' ? nameLabel : t('invoiceLines.label', 'Actes'),
+      ...(field === 'codes' && { show: (codes) => fastTextOf(rowsOf(linesOf(String(codes)))) }),
+    }),
+  });
+  const update = useMutation({
+    mutationFn: send,
+    onError: notifyError,
+    onSuccess(_, saved) {
+      notifySuccess(done);
+      setBegun((begun) => begun && { ...begun, ...saved });
+    },
+  });
   const remove = useAction('delete-cns-codes-templates', {
     done: t('cnsTemplatesPage.templateDeleted', 'Modèle supprimé.'),
   });
@@ -105,8 +137,8 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
   const save = () => {
     setUnnamed(!name.trim());
     if (!name.trim() || isBusy) return;
-    const codes = JSON.stringify(rows.map(({ code, suffixes }) => ({ code, prefixes: suffixes.join('') })));
-    if (template) update.mutate({ id: template.id, name, codes });
+    const codes = codesOf(rows);
+    if (template) update.mutate({ name, codes });
     else add.mutate({ name, codes });
   };
   const hintOf = ({ code }: CnsCodeLine) => {
@@ -124,8 +156,8 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
       <Stack>
         <TextInput
           autoFocus={!template}
-          aria-label={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
-          placeholder={t('cnsTemplatesPage.templateName', 'Nom du modèle')}
+          aria-label={nameLabel}
+          placeholder={nameLabel}
           value={name}
           error={
             isUnnamed &&
@@ -158,6 +190,12 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
     </Paper>
   );
 }
+
+const rowsOf = (lines: readonly CnsCodeLine[]) =>
+  lines.flatMap(({ code, suffixes }) => (code ? { code, suffixes: suffixes.filter(Boolean) } : []));
+
+const codesOf = (rows: ReturnType<typeof rowsOf>): string =>
+  JSON.stringify(rows.map(({ code, suffixes }) => ({ code, prefixes: suffixes.join('') })));
 
 const linesOf = (codes: string | undefined): CnsCodeLine[] =>
   readTemplateCodes(codes).flatMap(({ code, suffixes }) =>

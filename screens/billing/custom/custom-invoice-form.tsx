@@ -8,10 +8,12 @@ import {
   customInvoiceDefaults,
   customTotal,
 } from '#shared/billing/invoices/custom-invoices.ts';
-import { localDay } from '#shared/dates.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { shownAmount } from '../history/amounts.ts';
@@ -40,6 +42,16 @@ const lineOf = (item?: CustomInvoiceItem): Line => ({
   unitPrice: '',
   ...item,
 });
+const headOf = (head: Omit<Draft, 'lines'>): Omit<Draft, 'lines'> => ({
+  recipient_id: head.recipient_id,
+  bank_account_id: head.bank_account_id,
+  issue_date: head.issue_date,
+  intro_text: head.intro_text,
+  quantity_header: head.quantity_header,
+  unit_price_header: head.unit_price_header,
+});
+const shownItem = ({ date, quantity, unitPrice }: CustomInvoiceItem) =>
+  `${printedDay(date)} : ${quantity} × ${shownAmount(unitPrice * 100)}`;
 const itemOf = ({ date, quantity, unitPrice }: Line) => ({
   date: date ?? '',
   quantity: Number(quantity) || 0,
@@ -64,18 +76,55 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
   const recipients = useAnswer('get-custom-invoice-recipients', {}).data ?? [];
   const accounts = (useAnswer('get-doctor-bank-accounts', {}).data ?? []).filter(bankAccountLabel);
 
-  const outcome = { done: t('customInvoicesPage.saved', 'Facture enregistrée.'), onSuccess: onClose };
+  const finish = () => {
+    notifySuccess(t('customInvoicesPage.saved', 'Facture enregistrée.'));
+    onClose();
+  };
   const request = useRequest();
   const create = useAction('create-custom-invoice', {
-    ...outcome,
-    onStored: ({ id }, body) => request('update-custom-invoice', { ...body, id }),
+    onSuccess: finish,
+    onStored: (base, body) => request('update-custom-invoice', { ...body, id: base.id, base }),
   });
-  const update = useAction('update-custom-invoice', outcome);
+  const [begun] = useState(invoice ?? null);
+  const labels = {
+    recipient_id: t('customInvoicesPage.recipient', 'Destinataire'),
+    bank_account_id: t('customInvoicesPage.bankAccount', 'Compte bancaire'),
+    issue_date: t('consultationsInvoices.date', 'Date'),
+    intro_text: t('customInvoicesPage.introText', 'Introduction'),
+    quantity_header: t('customInvoicesPage.quantityHeader', 'Titre des quantités'),
+    unit_price_header: t('customInvoicesPage.unitPriceHeader', 'Titre des prix'),
+    items: t('invoiceLines.label', 'Actes'),
+  };
+  const shown: Partial<Record<string, (value: unknown) => string>> = {
+    recipient_id: (id) => recipients.find((each) => each.id === id)?.name ?? '',
+    bank_account_id: (id) =>
+      accounts
+        .filter((each) => each.id === id)
+        .map(bankAccountLabel)
+        .join(),
+    issue_date: (day) => printedDay(String(day)),
+    items: (value) => (value as { items: CustomInvoiceItem[] }).items.map(shownItem).join('\n'),
+  };
+  const update = useRecordEdit('update-custom-invoice', {
+    record: begun,
+    read: ({ items, ...invoice }: CustomInvoice) => ({
+      ...headOf(invoice),
+      items: (JSON.parse(items) as CustomInvoiceItem[]).map(({ amount: _, ...item }) => item),
+    }),
+    write: (values) => ({ ...values, id: begun!.id }),
+    // Lines of two versions would add up to an invoice that nobody wrote.
+    together: { items: ['items'] },
+    describe: (field) => ({
+      name: labels[field as keyof typeof labels],
+      show: shown[field],
+      hasLines: field === 'intro_text',
+    }),
+  });
   const items = draft.lines.map(itemOf);
   const save = () => {
     const bank_account_id = draft.bank_account_id ?? (accounts.length === 1 ? accounts[0]!.id : null);
-    const body = { ...draft, bank_account_id, items };
-    return invoice ? update.mutateAsync({ ...body, id: invoice.id }) : create.mutateAsync(body);
+    const body = { ...headOf(draft), bank_account_id, items };
+    return begun ? update(body).then(finish) : create.mutateAsync(body);
   };
   const text = (field: keyof typeof customInvoiceDefaults) => ({
     autosize: true,
@@ -102,7 +151,7 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
             required
             searchable
             openOnFocus={!invoice}
-            label={t('customInvoicesPage.recipient', 'Destinataire')}
+            label={labels.recipient_id}
             data={recipients.map(({ id, name }) => ({ value: String(id), label: name }))}
             value={draft.recipient_id ? String(draft.recipient_id) : null}
             onChange={(id) => change({ recipient_id: Number(id) })}
@@ -114,13 +163,13 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
         <FormRow spans={[3, 9]}>
           <DateField
             required
-            label={t('consultationsInvoices.date', 'Date')}
+            label={labels.issue_date}
             value={draft.issue_date || null}
             onChange={(day) => change({ issue_date: day ?? '' })}
           />
           {accounts.length > 1 && (
             <Select
-              label={t('customInvoicesPage.bankAccount', 'Compte bancaire')}
+              label={labels.bank_account_id}
               data={accounts.map((account) => ({
                 value: String(account.id),
                 label: bankAccountLabel(account),
@@ -130,22 +179,10 @@ export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoic
             />
           )}
         </FormRow>
-        <Textarea
-          minRows={2}
-          label={t('customInvoicesPage.introText', 'Introduction')}
-          {...text('intro_text')}
-        />
+        <Textarea minRows={2} label={labels.intro_text} {...text('intro_text')} />
         <FormRow>
-          <Textarea
-            required
-            label={t('customInvoicesPage.quantityHeader', 'Titre des quantités')}
-            {...text('quantity_header')}
-          />
-          <Textarea
-            required
-            label={t('customInvoicesPage.unitPriceHeader', 'Titre des prix')}
-            {...text('unit_price_header')}
-          />
+          <Textarea required label={labels.quantity_header} {...text('quantity_header')} />
+          <Textarea required label={labels.unit_price_header} {...text('unit_price_header')} />
         </FormRow>
         <Lines
           lines={draft.lines}

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useRequest } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 
 export type Recipient = AnswerOf<'create-custom-invoice-recipient'>;
@@ -20,13 +21,26 @@ export function RecipientForm({ recipient, onClose }: Props) {
   const request = useRequest();
   const create = useAction('create-custom-invoice-recipient', {
     onSuccess: onClose,
-    onStored: ({ id }, card) => request('update-custom-invoice-recipient', { id, ...card }),
+    onStored: (base, card) => request('update-custom-invoice-recipient', { id: base.id, ...card, base }),
   });
-  const update = useAction('update-custom-invoice-recipient', { onSuccess: onClose });
+  const labels = {
+    name: t('bankReconciliation.matchName', 'Nom'),
+    address: t('customInvoicesPage.recipientAddress', 'Adresse'),
+  };
+  const [begun] = useState(recipient ?? null);
+  const update = useRecordEdit('update-custom-invoice-recipient', {
+    record: begun,
+    read: ({ name, address }: Recipient) => ({ name, address }),
+    write: (card) => ({ id: begun!.id, ...card }),
+    // Half an address of each version would be wrong.
+    together: { address: ['address'] },
+    describe: (field) => ({
+      name: labels[field as keyof typeof labels],
+      ...(field === 'address' && { show: (value) => (value as Recipient).address }),
+    }),
+  });
   const save = () =>
-    recipient
-      ? update.mutateAsync({ id: recipient.id, name, address })
-      : create.mutateAsync({ name, address });
+    begun ? update({ name, address }).then(onClose) : create.mutateAsync({ name, address });
   const title = recipient
     ? t('customInvoicesPage.editRecipient', 'Modifier le destinataire')
     : t('customInvoicesPage.newRecipient', 'Nouveau destinataire');
@@ -36,7 +50,7 @@ export function RecipientForm({ recipient, onClose }: Props) {
         <TextInput
           data-autofocus
           required
-          label={t('bankReconciliation.matchName', 'Nom')}
+          label={labels.name}
           value={name}
           onChange={(event) => setName(event.currentTarget.value)}
         />
@@ -45,7 +59,7 @@ export function RecipientForm({ recipient, onClose }: Props) {
           autosize
           minRows={4}
           spellCheck={false}
-          label={t('customInvoicesPage.recipientAddress', 'Adresse')}
+          label={labels.address}
           value={address}
           onChange={(event) => setAddress(event.currentTarget.value)}
         />

@@ -1,5 +1,5 @@
 import i18next from 'i18next';
-import { use, useRef } from 'react';
+import { use, useState } from 'react';
 import { isSame } from '#shared/changes.ts';
 import { mergeVersions, type Together, withChosen } from '#shared/merge-versions.ts';
 import { Refusal, wasRefused } from '../../data/bridge.ts';
@@ -50,26 +50,34 @@ export function useRecordEdit<Of extends EditName, Stored extends object, Values
   name: Of,
   edit: RecordEdit<Of, Stored, Values>,
 ): (values: Values) => Promise<AnswerOf<Of>> {
+  const save = useRecordEdits(name);
+  return (values) => save(edit, values);
+}
+
+/** The same for a page that edits several records of a kind: `save({ record, … }, values)` for each. */
+export function useRecordEdits<Of extends EditName>(name: Of) {
   const ownDoctor = use(WindowDoctor);
-  /** What this form has sent since it read the record. Found in the record, it is no colleague's change. */
-  const sent = useRef({ record: edit.record, attempts: [] as Values[] });
+  /** What was sent of each edited record. Found in the stored one, it is no colleague's change. */
+  const [attempts] = useState(() => new WeakMap<object, object[]>());
   const send = makeRequest as (name: Of, input: object, doctor?: string) => Promise<AnswerOf<Of>>;
-  return async (typed) => {
-    const { record, read, write, describe, together, onMerged, doctor = ownDoctor } = edit;
-    if (sent.current.record !== record) sent.current = { record, attempts: [] };
-    const { current } = sent;
+  return async <Stored extends object, Values extends object>(
+    { record, read, write, describe, together, onMerged, doctor = ownDoctor }: RecordEdit<Of, Stored, Values>,
+    typed: Values,
+  ): Promise<AnswerOf<Of>> => {
+    const sent = ((record && attempts.get(record)) ?? []) as Values[];
+    if (record) attempts.set(record, sent);
     let [base, values] = [record, typed];
     for (let tries = 1; ; tries++) {
       try {
         const answer = await send(name, { ...write(values, base && read(base)), base }, doctor);
-        current.attempts = [values];
+        sent.splice(0, Infinity, values);
         return answer;
       } catch (error) {
         const present = presentRecordOf<Stored>(error);
-        if (!wasRefused(error)) current.attempts.push(values);
+        if (!wasRefused(error)) sent.push(values);
         if (!base || !present || tries === MOST_TRIES) throw error;
         const versions = { start: read(base), theirs: read(present), mine: values };
-        const { merged, conflicts } = mergeVersions(versions, { together, attempts: current.attempts });
+        const { merged, conflicts } = mergeVersions(versions, { together, attempts: sent });
         const chosen = conflicts.length
           ? await openConflictDialog({
               conflicts: conflicts.map((each) => ({ ...each, ...shownAs(describe(each.field)) })),
