@@ -161,6 +161,10 @@ test('a long letter goes to two colleagues with a copy for the patient, and is s
   expect(
     await page.$eval('[role=dialog] button::-p-text(Imprimer)', (label) => label.closest('button')!.disabled),
   ).toBe(true);
+  await press('Escape');
+  await page.waitForSelector('::-p-text(Abandonner ce que vous avez saisi)');
+  await press('Enter');
+  await page.waitForSelector('[aria-label="Nom et adresse"]:focus');
   await press('Backspace');
   await withControl('Enter');
   await page.waitForSelector('[aria-label="Retirer Dr Kieffer"]');

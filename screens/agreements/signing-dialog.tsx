@@ -72,6 +72,7 @@ export function AgreementSigningDialog({
   return (
     <Dialog
       centered
+      isChanged={false}
       size="wide"
       zIndex={300}
       classNames={{ content: classes.dialog, body: classes.body }}

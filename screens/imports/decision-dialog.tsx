@@ -11,7 +11,7 @@ import { Question } from './questions.tsx';
 export function DecisionDialog({ person, onClose }: { person: ShownPerson; onClose(): void }) {
   const lookalikes = useAnswer('list-import-lookalikes', { id: person.id });
   return (
-    <Dialog size="form" title={person.name} onClose={onClose} closeOnClickOutside>
+    <Dialog size="form" title={person.name} isChanged={false} onClose={onClose} closeOnClickOutside>
       <Answered by={lookalikes}>
         {(candidates) => (
           <Question person={{ ...person, candidates }}>

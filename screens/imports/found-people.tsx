@@ -18,7 +18,7 @@ export function usePeopleSearch(group: keyof Review['people']) {
     { placeholderData: (before) => before },
   );
   const onChange = (event: ChangeEvent<HTMLInputElement>) => setTyped(event.currentTarget.value);
-  return { people, typed, field: { 'data-autofocus': true, value: typed, onChange } };
+  return { people, typed, field: { type: 'search', 'data-autofocus': true, value: typed, onChange } };
 }
 
 interface Props {

@@ -61,6 +61,7 @@ function RecordList({ records, reasonOf }: Pick<Props, 'records' | 'reasonOf'>) 
   return (
     <>
       <TextInput
+        type="search"
         data-autofocus
         label={t('imports.search', 'Chercher un patient ou un texte')}
         value={q}

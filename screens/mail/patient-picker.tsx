@@ -44,6 +44,7 @@ export function MailPatientPicker({ suggested = [], onPick, onClose }: Props) {
     <Dialog title={t('mail.patientRecord', 'Dossier du patient')} onClose={onClose}>
       <Stack gap="xs" mih="16rem" onKeyDown={(event) => moveFocus(event, 'input, button')}>
         <TextInput
+          type="search"
           data-autofocus
           aria-label={search}
           placeholder={search}

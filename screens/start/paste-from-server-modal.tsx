@@ -7,7 +7,7 @@ import { Refusal } from '../data/bridge.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { makeRequest } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../ui/dialog.tsx';
 
 type Outcome = 'saved' | 'unchanged' | 'tokenRefused' | 'unreachable';
 
@@ -48,7 +48,8 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
 
   return (
     <Dialog
-      onClose={() => !busy && onClose()}
+      isBusy={busy}
+      onClose={onClose}
       size="form"
       title={t('multiDb.pasteFromServer', 'Coller depuis le serveur')}
     >
@@ -108,9 +109,9 @@ export function PasteFromServerModal({ onClose }: { onClose(): void }) {
           />
         )}
         <Group justify="end">
-          <Button variant="default" disabled={busy} onClick={onClose}>
+          <DialogCloseButton variant="default" disabled={busy}>
             {t('ui.cancel', 'Annuler')}
-          </Button>
+          </DialogCloseButton>
           <Button disabled={taken.length === 0} loading={busy} onClick={save}>
             {t('serverPassword.connect', 'Connecter')}
           </Button>

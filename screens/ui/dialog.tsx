@@ -2,6 +2,7 @@ import { Button, type ButtonProps, Modal, type ModalProps } from '@mantine/core'
 import { createContext, type ReactNode, use, useLayoutEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { MainActionSlot } from './main-action.tsx';
+import { useTypedText } from './typed-text.ts';
 import { DialogForms, giveUp, useUnsaved } from './unsaved.ts';
 
 /** The widths of dialogs. */
@@ -25,21 +26,24 @@ interface Props extends Omit<ModalProps, 'opened' | 'onClose' | 'returnFocus' | 
   opened?: boolean;
   /** Without it, the user can't dismiss the dialog. It is called once nothing that he typed would be lost. */
   onClose?(): void;
-  /** What stands outside a `Form` has been changed, and closing would lose it. */
+  /**
+   * What stands outside a `Form` has been changed, and closing would lose it. Without this, text that was typed there
+   * counts. Pass false for filters, and for what is kept elsewhere or saved at once.
+   */
   isChanged?: boolean;
   /** Closing has to wait, for something outside a `Form`. */
   isBusy?: boolean;
 }
 
 /**
- * A modal dialog. Escape closes only the one that has the focus, and asks first if a `Form` inside was changed. A click
- * outside does nothing unless `closeOnClickOutside` is set.
+ * A modal dialog. Escape closes only the one that has the focus, and asks first if something typed would be lost. A
+ * click outside does nothing unless `closeOnClickOutside` is set.
  */
 export function Dialog({
   size = 'question',
   opened = true,
   onClose,
-  isChanged = false,
+  isChanged,
   isBusy = false,
   children,
   'aria-label': label,
@@ -48,6 +52,7 @@ export function Dialog({
   const { t } = useTranslation();
   const root = useRef<HTMLDivElement>(null);
   const forms = useRef(new Map()).current;
+  const typed = useTypedText();
   const opener = useReturnOfFocus(opened, root);
   useHeldFocus(opened, root, opener);
   const close = async () => {
@@ -67,9 +72,14 @@ export function Dialog({
       opened={opened}
       onClose={close}
       returnFocus={false}
+      onInput={typed.onInput}
     >
       <DialogForms value={useMemo(() => ({ forms, isOpen: opened }), [forms, opened])}>
-        <Unsaved isChanged={isChanged} isBusy={isBusy} />
+        <Unsaved
+          isChanged={isChanged ?? typed.isTyped}
+          isHeld={isChanged ? undefined : typed.isHeld}
+          isBusy={isBusy}
+        />
         <CloseDialog value={close}>
           <MainActionSlot value={undefined}>{children}</MainActionSlot>
         </CloseDialog>
@@ -88,8 +98,8 @@ export function DialogCloseButton(button: ButtonProps & { children: ReactNode })
   return <Button {...button} onClick={useDialogClose()} />;
 }
 
-function Unsaved({ isChanged, isBusy }: { isChanged: boolean; isBusy: boolean }) {
-  useUnsaved(isChanged, isBusy);
+function Unsaved(props: { isChanged: boolean; isBusy: boolean; isHeld?(): boolean }) {
+  useUnsaved(props.isChanged, props.isBusy, props.isHeld);
   return null;
 }
 

@@ -137,6 +137,7 @@ export function Form({
     <form
       ref={form}
       id={id}
+      data-form
       noValidate
       onSubmit={onFormSubmit}
       onKeyDown={onKeyDown}

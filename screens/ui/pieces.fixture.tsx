@@ -1,5 +1,6 @@
 import { MantineProvider } from '@mantine/core';
 import '@mantine/core/styles.css';
+import { ModalsProvider } from '@mantine/modals';
 import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -97,9 +98,21 @@ function Nested({ depth }: { depth: number }) {
       </button>
       {isOpen && (
         <Dialog title={`Dialog ${depth}`} onClose={() => setOpen(false)}>
-          {depth > 1 && <Nested depth={depth - 1} />}
+          {depth > 1 ? <Nested depth={depth - 1} /> : <Adding />}
         </Dialog>
       )}
+    </>
+  );
+}
+
+/** Fields that stand in no form: a search, and a text that "Ajouter" takes out of its field. */
+function Adding() {
+  const [text, setText] = useState('');
+  return (
+    <>
+      <input type="search" aria-label="Chercher" />
+      <input aria-label="Adresse" value={text} onChange={(event) => setText(event.currentTarget.value)} />
+      <button type="button" aria-label="Ajouter" onClick={() => setText('')} />
     </>
   );
 }
@@ -107,7 +120,9 @@ function Nested({ depth }: { depth: number }) {
 createRoot(document.getElementById('root')!).render(
   <MantineProvider theme={theme}>
     <QueryClientProvider client={new QueryClient()}>
-      <Pieces />
+      <ModalsProvider>
+        <Pieces />
+      </ModalsProvider>
     </QueryClientProvider>
   </MantineProvider>,
 );

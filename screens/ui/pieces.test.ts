@@ -126,6 +126,38 @@ test('of two dialogs Escape closes the upper one, and the focus goes back to whe
   expect(await page.$('[role=dialog]')).toBe(null);
 });
 
+test('a dialog asks about a text that stands in no form while its field holds it, and never about a search', async () => {
+  const open = async () => {
+    await page.focus('#opener-1');
+    await press('Enter');
+    await page.waitForSelector('[role=dialog] ::-p-aria(Adresse)');
+  };
+  const typeInto = async (name: string) => {
+    await page.focus(`[role=dialog] ::-p-aria(${name})`);
+    await page.keyboard.type('1, rue du Test');
+  };
+  const isBack = () => page.waitForSelector('#opener-1:focus');
+  await page.click('#opener-2');
+  await page.waitForSelector('[role=dialog] #opener-1');
+  await open();
+  await typeInto('Chercher');
+  await press('Escape');
+  await isBack();
+
+  await open();
+  await typeInto('Adresse');
+  await press('Escape');
+  await page.waitForSelector('::-p-text(Abandonner ce que vous avez saisi)');
+  await press('Enter');
+  await page.waitForFunction(() => document.activeElement?.getAttribute('aria-label') === 'Adresse');
+  await page.click('::-p-aria(Ajouter)');
+  await press('Escape');
+  await isBack();
+  // The dialog below has seen none of it.
+  await press('Escape');
+  await page.waitForSelector('#opener-2:focus');
+});
+
 test('a failure stays while it is asked again, and a second failure returns the focus to its button', async () => {
   const retry = await page.waitForSelector('[role=alert] button');
   await retry!.focus();

@@ -12,13 +12,15 @@ import {
 import { useBlocker } from 'react-router';
 import { confirm } from './confirm.tsx';
 
-/** The forms with typed work that only their own button saves. */
-const unsaved = new Set<object>();
+/** The forms with typed work that only their own button saves, and whether it is still there. */
+const unsaved = new Map<object, () => boolean>();
+const isUnsaved = (): boolean => [...unsaved.values()].some((isHeld) => isHeld());
 
 /** Work that outlives its page, but not its window. */
 const untilClose = new Set<() => ReactNode>();
 
-type Forms = Map<object, 'changed' | 'busy'>;
+type Forms = Map<object, { isBusy: boolean; isHeld(): boolean }>;
+const always = () => true;
 
 /** The dialog around a component, with its changed and busy forms. Once closed, it fades out for a moment. */
 export const DialogForms = createContext<{ forms: Forms; isOpen: boolean } | null>(null);
@@ -26,28 +28,30 @@ export const DialogForms = createContext<{ forms: Forms; isOpen: boolean } | nul
 /**
  * While `isChanged`, leaving the form, its dialog, its page or its window asks first. While `isBusy`, its text is on its
  * way: the dialog stays, and the page may move on. `Form` and `Dialog` call this; use it for what stands in neither.
+ * `isHeld` is asked on leaving, for a text that may have gone meanwhile.
  */
-export function useUnsaved(isChanged: boolean, isBusy = false) {
+export function useUnsaved(isChanged: boolean, isBusy = false, isHeld = always) {
   const form = useRef({}).current;
   const page = useRef({ forms: new Map() as Forms, isOpen: true }).current;
   const { forms, isOpen } = use(DialogForms) ?? page;
   // Before anything can navigate.
   useLayoutEffect(() => {
     if (!isOpen || !(isChanged || isBusy)) return;
-    forms.set(form, isBusy ? 'busy' : 'changed');
-    if (!isBusy) unsaved.add(form);
+    forms.set(form, { isBusy, isHeld });
+    if (!isBusy) unsaved.set(form, isHeld);
     return () => {
       forms.delete(form);
       unsaved.delete(form);
     };
-  }, [form, forms, isOpen, isChanged, isBusy]);
+  }, [form, forms, isOpen, isChanged, isBusy, isHeld]);
   return { giveUp: () => giveUp(forms) };
 }
 
 /** Asks whether what these forms hold may be lost. False if the user goes on typing, or if one of them is busy. */
 export async function giveUp(forms: Forms): Promise<boolean> {
   const states = [...forms.values()];
-  if (states.includes('busy') || (states.length > 0 && !(await askToGiveUp()))) return false;
+  if (states.some(({ isBusy }) => isBusy)) return false;
+  if (states.some(({ isHeld }) => isHeld()) && !(await askToGiveUp())) return false;
   for (const form of forms.keys()) unsaved.delete(form);
   return true;
 }
@@ -103,7 +107,7 @@ function runGuards(leaving: Leaving): Promise<boolean> {
 /** Returns false if the user stays with what he typed. */
 export async function discardForClose(showWindow: () => void): Promise<boolean> {
   const elsewhere = [...untilClose].map((nameUnsaved) => nameUnsaved()).filter(Boolean);
-  if (unsaved.size || elsewhere.length) {
+  if (isUnsaved() || elsewhere.length) {
     showWindow();
     if (!(await askToGiveUp(elsewhere))) return false;
   }
@@ -111,13 +115,13 @@ export async function discardForClose(showWindow: () => void): Promise<boolean> 
 }
 
 /** A reload asks only about forms, since drafts survive it. */
-export const discardForReload = async (): Promise<boolean> => !unsaved.size || askToGiveUp();
+export const discardForReload = async (): Promise<boolean> => !isUnsaved() || askToGiveUp();
 
 let isCleared = false;
 
 /** For a step that must know before it navigates. After true, the navigation that follows at once isn't held back. */
 export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boolean> {
-  if (unsaved.size && !(await askToGiveUp())) return false;
+  if (isUnsaved() && !(await askToGiveUp())) return false;
   if (!(await runGuards({ isClosing: false, isTabClosing, showWindow: () => {} }))) return false;
   unsaved.clear();
   isCleared = true;
@@ -130,7 +134,7 @@ export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boole
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
   const blocker = useBlocker(
-    () => !isCleared && (unsaved.size > 0 || [...guards.values()].some((isNeeded) => isNeeded())),
+    () => !isCleared && (isUnsaved() || [...guards.values()].some((isNeeded) => isNeeded())),
   );
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => (mayLeave ? blocker.proceed?.() : blocker.reset?.()));

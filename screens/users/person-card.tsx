@@ -17,7 +17,7 @@ import { adminDeniablePermissions, allPermissions, type Permission } from '#shar
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { confirm } from '../ui/confirm.tsx';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../ui/dialog.tsx';
 import { FormRow } from '../ui/form-row.tsx';
 import { JoinPersonsModal } from './join-persons-modal.tsx';
 import classes from './people-table.module.css';
@@ -54,15 +54,16 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
   });
 
   const isNameMissing = person.name !== null && name.trim() === '';
+  const change = {
+    ...(name.trim() !== (person.name ?? '') && { name }),
+    ...(password && { password }),
+    ...(Object.keys(rights).length && { rights }),
+  };
+  const isChanged = Object.keys(change).length > 0;
   const submit = (event: FormEvent) => {
     event.preventDefault();
     if (isNameMissing || save.isPending) return;
-    const change = {
-      ...(name.trim() !== (person.name ?? '') && { name }),
-      ...(password && { password }),
-      ...(Object.keys(rights).length && { rights }),
-    };
-    if (!Object.keys(change).length) return onClose();
+    if (!isChanged) return onClose();
     save.mutate({ uuid: person.uuid, ...change });
   };
   const removeEverywhere = async () => {
@@ -92,7 +93,7 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
   if (dialog === 'join') return <JoinPersonsModal {...{ view, person, candidates, onClose }} />;
   if (dialog === 'separate') return <SeparateSignInModal {...{ person, doctors: separable, onClose }} />;
   return (
-    <Dialog onClose={onClose} size="wide" title={p}>
+    <Dialog isChanged={isChanged} isBusy={save.isPending} onClose={onClose} size="wide" title={p}>
       <form onSubmit={submit}>
         <Stack miw="30rem">
           <FormRow>
@@ -154,9 +155,9 @@ export function PersonCard({ view, doctors, person, onClose }: Props) {
               )}
             </Group>
             <Group gap="sm">
-              <Button variant="default" disabled={save.isPending} onClick={onClose}>
+              <DialogCloseButton variant="default" disabled={save.isPending}>
                 {t('ui.cancel', 'Annuler')}
-              </Button>
+              </DialogCloseButton>
               {(person.editable || isAdminSomewhere) && (
                 <Button type="submit" loading={save.isPending}>
                   {t('userManagement.save', 'Enregistrer')}

@@ -21,6 +21,7 @@ export function SignInLogModal({ doctor, onClose }: { doctor: PracticeDoctor; on
   return (
     <Dialog
       onClose={onClose}
+      isChanged={false}
       closeOnClickOutside
       size="form"
       title={`${t('userManagement.logsTitle', 'Journal')} · ${doctor.shortName}`}

@@ -29,7 +29,8 @@ interface Props {
   /** Returns the focus to the lines. */
   goToLines(): void;
   onOldClassic(): void;
-  onEstimate(): void;
+  /** Missing for a colleague's patient, whose estimates have no page here. */
+  onEstimate?(): void;
 }
 
 /** The toolbar above the lines: frequent acts as buttons, rarer actions in a menu. */
@@ -131,9 +132,11 @@ export function EntryActions(props: Props) {
               ? t('invoiceStep1.fewerColumns', 'Masquer dent, heure, séance et lieu')
               : t('invoiceStep1.moreColumns', 'Afficher dent, heure, séance et lieu')}
           </Menu.Item>
-          <Menu.Item disabled={!acts.length} onClick={props.onEstimate}>
-            {t('invoiceDevisPage.create', 'Établir un devis dentaire')}
-          </Menu.Item>
+          {props.onEstimate && (
+            <Menu.Item disabled={!acts.length} onClick={props.onEstimate}>
+              {t('invoiceDevisPage.create', 'Établir un devis dentaire')}
+            </Menu.Item>
+          )}
           <Menu.Item disabled={!acts.length} onClick={props.onOldClassic}>
             {t('invoiceStep1.oldClassic', 'Facturer sur l’ancien modèle')}
           </Menu.Item>

@@ -31,12 +31,13 @@ interface Props {
   given?: InvoiceStepState;
   /** The day of new acts, today by default. */
   day?: string;
+  onTyped?(): void;
   onClassic(state: InvoiceStepState): void;
   onDirect(state: InvoiceStepState): void;
 }
 
 /** The first step of an invoice: its acts. They are the patient's draft until the invoice is written. */
-export function EntryStep({ patientId, given, day = localDay(), onClassic, onDirect }: Props) {
+export function EntryStep({ patientId, given, day = localDay(), onTyped, onClassic, onDirect }: Props) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
@@ -143,13 +144,16 @@ export function EntryStep({ patientId, given, day = localDay(), onClassic, onDir
       className={classes.step}
       data-fills-page
       onKeyDownCapture={onShortcut}
-      onInput={() => setProblem(null)}
+      onInput={() => {
+        setProblem(null);
+        onTyped?.();
+      }}
     >
       {pricing && settings ? (
         <>
           <EntryActions
             {...{ state, setState, acts, pricing, change, shortcuts, settings, replaceAll }}
-            onEstimate={writeEstimate}
+            onEstimate={drafts.isKept ? writeEstimate : undefined}
             onOldClassic={() => goOn('classic-v1')}
             goToLines={() => setTurn(turn + 1)}
           />

@@ -35,7 +35,7 @@ export function useInvoiceDrafts() {
       const rest = acts.filter(({ uuid }) => !billed.includes(uuid));
       if (rest.length < acts.length) set(patientId, rest.length ? { patientId, codesCNS: rest } : {});
     };
-    return { get, set, holds, removeActs };
+    return { isKept: isOwn, get, set, holds, removeActs };
   }, [patients, isOwn]);
 }
 

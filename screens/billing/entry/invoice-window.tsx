@@ -2,6 +2,7 @@ import { type ReactNode, use, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf, withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
@@ -95,6 +96,8 @@ function InvoiceWindow({
   const [isLocked, setLocked] = useState(false);
   const [paymentKey, setPaymentKey] = useState<string>();
   const [isPaidDirectly, setPaidDirectly] = useState(false);
+  const hasDraft = doctor === useInstallation().doctor;
+  const [isTyped, setTyped] = useState(false);
   const goTo = (next: InvoiceStep) => (nextState: InvoiceStepState, key?: string) => {
     setState({ ...nextState, ...visitOf(request.state) });
     setPaymentKey(key);
@@ -103,6 +106,7 @@ function InvoiceWindow({
   const canGoBack = startsWithActs && (step === 'payment' || (step === 'direct' && !paymentKey));
   return (
     <Dialog
+      isChanged={isTyped && !hasDraft && step !== 'print' && !isPaidDirectly}
       onClose={isLocked ? undefined : () => onClose(step === 'print' || isPaidDirectly)}
       title={<StepTitle {...{ step, state, isLocked }} onBack={canGoBack && (() => setStep('entry'))} />}
       size="90%"
@@ -119,6 +123,7 @@ function InvoiceWindow({
               patientId={state.patientId}
               given={withAllActs(state)}
               day={state.visitDay}
+              onTyped={() => setTyped(true)}
               onClassic={goTo('payment')}
               onDirect={goTo('direct')}
             />

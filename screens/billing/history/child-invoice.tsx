@@ -2,11 +2,12 @@ import { Alert, Button, Group, Stack, Text, Title } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isFilled } from '#shared/billing/act-line.ts';
-import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { Answered, Failed, Loading } from '../../ui/states.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { useActLines } from '../entry/acts/act-lines.ts';
 import { pointAtProblem } from '../entry/acts/act-problem.ts';
 import { LineEditor } from '../entry/acts/line-editor.tsx';
@@ -39,7 +40,7 @@ export function ChildInvoice({ parent }: { parent: Invoice }) {
       </Group>
       {childId && <Answered by={child}>{({ invoice_data }) => <ActList data={invoice_data} />}</Answered>}
       {isOpen && (
-        <Dialog size="wide" title={title} onClose={() => setOpen(false)}>
+        <Dialog size="wide" title={title} isChanged={false} onClose={() => setOpen(false)}>
           <ChildForm parent={parent} child={child.data} onClose={() => setOpen(false)} />
         </Dialog>
       )}
@@ -50,7 +51,8 @@ export function ChildInvoice({ parent }: { parent: Invoice }) {
 function ChildForm({ parent, child, onClose }: { parent: Invoice; child?: Invoice; onClose(): void }) {
   const { t } = useTranslation();
   const { pricing, error, retry } = usePricing(parent.patient_insurance);
-  const [lines, change] = useActLines(readInvoiceData(child?.invoice_data)?.lines);
+  const [before] = useState(() => readInvoiceData(child?.invoice_data)?.lines ?? []);
+  const [lines, change] = useActLines(before);
   const [requestKey] = useState(() => crypto.randomUUID());
   const [problem, setProblem] = useState<string | null>(null);
   const editor = useRef<HTMLDivElement>(null);
@@ -59,6 +61,7 @@ function ChildForm({ parent, child, onClose }: { parent: Invoice; child?: Invoic
     onError: () => {},
     onSuccess: onClose,
   });
+  useUnsaved(writeClassicData(lines.filter(isFilled)) !== writeClassicData(before), save.isPending);
   const submit = () => {
     const acts = lines.filter(isFilled);
     const found =
@@ -93,9 +96,7 @@ function ChildForm({ parent, child, onClose }: { parent: Invoice; child?: Invoic
         </Alert>
       )}
       <Group justify="end" gap="sm">
-        <Button variant="default" onClick={onClose}>
-          {t('ui.cancel', 'Annuler')}
-        </Button>
+        <DialogCloseButton variant="default">{t('ui.cancel', 'Annuler')}</DialogCloseButton>
         <Button loading={save.isPending} onClick={submit}>
           {t('ui.save', 'Enregistrer')}
         </Button>

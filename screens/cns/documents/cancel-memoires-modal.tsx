@@ -1,4 +1,4 @@
-import { Button, Group, Stack, Text, TextInput } from '@mantine/core';
+import { Group, Stack, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
@@ -9,7 +9,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
 import { useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { SendButton } from './send-button.tsx';
 import { mayBeWithdrawn, WithdrawalQuestion } from './withdrawal-question.tsx';
@@ -72,7 +72,8 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
     <Dialog
       size="form"
       title={t('cnsCancel.title', 'Annuler auprès de la CNS')}
-      onClose={() => isPending || onClose()}
+      isBusy={isPending}
+      onClose={onClose}
     >
       <Stack gap="lg">
         <Text>
@@ -102,9 +103,9 @@ export function CancelMemoiresModal({ rows, onClose }: { rows: InvoiceHistoryRow
           </Stack>
         ))}
         <Group justify="end" gap="sm">
-          <Button variant="default" disabled={isPending} onClick={onClose}>
+          <DialogCloseButton variant="default" disabled={isPending}>
             {t('ui.close', 'Fermer')}
-          </Button>
+          </DialogCloseButton>
           <SendButton variant="filled" color="red" loading={isPending} onSend={start}>
             {t('cnsCancel.submit', 'Annuler et supprimer')}
           </SendButton>

@@ -12,7 +12,13 @@ export function TunnelDialog({ executor, onClose }: { executor?: string; onClose
   const { t } = useTranslation();
   const answer = useAnswer('get-mcp-tunnel', { executor });
   return (
-    <Dialog size="form" title={t('tasks.board.tunnelMenu', 'Accès par tunnel')} onClose={onClose}>
+    // The switch saves the fields, and the dialog stays open.
+    <Dialog
+      size="form"
+      title={t('tasks.board.tunnelMenu', 'Accès par tunnel')}
+      isChanged={false}
+      onClose={onClose}
+    >
       <Answered by={answer}>{(tunnel) => <TunnelFields {...{ tunnel, executor }} />}</Answered>
     </Dialog>
   );

@@ -16,6 +16,7 @@ import {
 import { useAnswer } from '../../data/operations.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { askToGiveUp } from '../../ui/unsaved.ts';
 
 interface Props {
   patientName: string;
@@ -213,6 +214,7 @@ function ManualAddress({ value, onChange, onEnd }: AddressProps) {
   const { lines, tooManyLines, pending } = manualAddressState(value);
   const canAdd = pending && !tooManyLines;
   const max = MOST_ADDRESS_LINES;
+  const cancel = async () => (!value.trim() || (await askToGiveUp())) && onEnd(null);
   return (
     <>
       <Textarea
@@ -229,7 +231,7 @@ function ManualAddress({ value, onChange, onEnd }: AddressProps) {
         onChange={(event) => onChange(event.currentTarget.value)}
         onFocus={({ currentTarget }) => currentTarget.setSelectionRange(value.length, value.length)}
         onKeyDown={({ key, ctrlKey, metaKey }) => {
-          if (key === 'Escape') onEnd(null);
+          if (key === 'Escape') void cancel();
           if (key === 'Enter' && (ctrlKey || metaKey) && canAdd) onEnd(lines);
         }}
       />
@@ -254,7 +256,7 @@ function ManualAddress({ value, onChange, onEnd }: AddressProps) {
         <Button variant="light" disabled={!canAdd} onClick={() => onEnd(lines)}>
           {t('printOrdonnanceModal.addManualDoctor', 'Ajouter')}
         </Button>
-        <Button variant="default" onClick={() => onEnd(null)}>
+        <Button variant="default" onClick={cancel}>
           {t('ui.cancel', 'Annuler')}
         </Button>
       </Group>

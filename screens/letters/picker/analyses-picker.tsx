@@ -134,6 +134,7 @@ export function AnalysesPicker({ patientId }: RecordFormProps) {
     <div ref={ref} className={classes.picker}>
       <Group gap="xs" wrap="nowrap">
         <TextInput
+          type="search"
           flex={1}
           autoFocus
           data-autofocus

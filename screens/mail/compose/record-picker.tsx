@@ -80,6 +80,7 @@ export function RecordAttachmentPicker({
       <Stack>
         {notice}
         <TextInput
+          type="search"
           data-autofocus
           aria-label={search}
           placeholder={search}

@@ -101,7 +101,12 @@ export function VidalCheckModal({ patientId, blocks, onClose }: Props) {
   }
 
   return (
-    <Dialog size="sheet" title={t('vidalCheck.title', 'Vérification VIDAL')} onClose={onClose}>
+    <Dialog
+      size="sheet"
+      title={t('vidalCheck.title', 'Vérification VIDAL')}
+      isChanged={false}
+      onClose={onClose}
+    >
       <Stack gap="md">
         <Group align="end" gap="lg">
           {chronic.lines.length > 0 && (

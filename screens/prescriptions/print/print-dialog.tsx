@@ -80,7 +80,14 @@ export function PrescriptionPrintDialog(props: Props) {
   const { html, error } = preview();
 
   return (
-    <Dialog size="sheet" title={title} onClose={() => isBusy || finish()}>
+    <Dialog
+      size="sheet"
+      title={title}
+      // Once stored, nothing in its fields is lost.
+      isChanged={isIncomplete || (storedId === null ? undefined : false)}
+      isBusy={isBusy}
+      onClose={finish}
+    >
       {error ? (
         <Failed error={error} />
       ) : (

@@ -72,7 +72,8 @@ function FormHost({ patientId, form, entry }: Props & { entry: PatientFormEntry 
 
   if (mode === 'modal') {
     return (
-      <Dialog title={title} size={form.dialogSize ?? '85%'} onClose={cancel}>
+      // What is typed is a draft, about which `cancel` asks.
+      <Dialog title={title} size={form.dialogSize ?? '85%'} isChanged={false} onClose={cancel}>
         {content}
         <div className={classes.dialogToggle}>{toggle}</div>
       </Dialog>

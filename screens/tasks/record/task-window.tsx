@@ -15,7 +15,14 @@ export function TaskWindow({ task, onClose }: { task: TaskRecord; onClose(): voi
   const board = useBoard({ withTasks: false });
   const [taskKey, setTaskKey] = useState(keyOf(task));
   return (
-    <Dialog size="form" withCloseButton={false} aria-label={t('tasks.board.task', 'Tâche')} onClose={onClose}>
+    <Dialog
+      size="form"
+      withCloseButton={false}
+      aria-label={t('tasks.board.task', 'Tâche')}
+      // Its texts save themselves, and a comment stays as a draft.
+      isChanged={false}
+      onClose={onClose}
+    >
       <Answered by={board.settings}>
         {() => (
           <TaskDetails
