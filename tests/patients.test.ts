@@ -315,12 +315,25 @@ test('relatives and payers typed into the form are written with it, and not with
   await page.waitForSelector('[role=grid][aria-rowcount="2"] ::-p-text(Wagner)');
 });
 
-test('a colleague’s card opens in the colleague’s account', async () => {
+test('a colleague’s card opens in the colleague’s account, and no way back opens it in another', async () => {
   const page = await application.openPage('/practice/patients');
   await page.locator('td ::-p-text(Kieffer)').click();
   await page.locator('tfoot td:last-child button').click();
   await page.waitForSelector('nav ::-p-text(Thill)');
   await page.waitForSelector('[data-patient-header] ::-p-text(Kieffer)');
+
+  const record = await page.evaluate(() => window.history.state.idx);
+  await page.locator('a[href="/leave"]').click();
+  await page.locator('main button ::-p-text(Dr Anna Weber)').click();
+  await page.waitForSelector('input[placeholder^="Nom, matricule"]:focus');
+  await page.evaluate(() => window.history.back());
+  await page.waitForFunction(
+    (index) => window.history.state.idx === index && location.pathname === '/patients/patient-search',
+    {},
+    record,
+  );
+  await page.waitForSelector('input[placeholder^="Nom, matricule"]:focus');
+  expect(await page.$('[data-patient-header]')).toBe(null);
 });
 
 test('pinned patients who can’t be read are no empty list', async () => {

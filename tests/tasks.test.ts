@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { addAgenda } from './agenda-practice.ts';
-import type { Application } from './application.ts';
-import { startApplication } from './application.ts';
+import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
+import { addAgenda, inDatabase, pointAt, weekDay } from './agenda-practice.ts';
+import { type Application, addDoctor, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
 let application: Application;
@@ -79,4 +81,46 @@ test('from a record, a task is noted there, its appointment booked, and it is do
   await click('Muller Élise');
   // The note stands for the task in the whole history, and leads to it.
   await expect.poll(row).toEqual([expect.stringMatching(/Contrôle de la tensionTâche/)]);
+});
+
+test('in the practice’s agenda, the patient of a task is booked at a colleague’s, who gets her card', async () => {
+  const colleague = '90000002';
+  application = await startApplication((data) => {
+    addPractice(data);
+    const klein = addDoctor(data, colleague, 'Dr Paul Klein');
+    addAgenda(data, '90000001', { 1: 'Dr Anna Weber' });
+    addAgenda(data, colleague, { 3: 'Dr Paul Klein' });
+    // His first card has the number of hers.
+    const db = openDoctorDatabase(klein, join(data, 'multi-corvan-tide', klein));
+    writeCard(db, null, { title: 'Monsieur', surname: 'Kieffer', name: 'Tom' });
+    closeAllDatabases();
+  });
+  const page = await application.openPage('/patients/patient-search');
+  const click = (label: string) => page.locator(`::-p-aria([name="${label}"][role="button"])`).click();
+  await page.keyboard.type('muller\n');
+  await click('Nouvelle tâche pour ce patient');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('Avis du Dr Klein\n');
+  await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Avis du Dr Klein)');
+  await click('Tâche');
+  await click('Rendez-vous');
+  await page.waitForSelector('[role=status] ::-p-text(Rendez-vous pour Muller Élise)');
+  // The practice's agenda is the same page, and shows both doctors.
+  await page.locator('a[href="/leave"]').click();
+  await page.waitForSelector('main button ::-p-text(Dr Paul Klein)');
+  await page.evaluate(() => window.history.back());
+  await page.waitForSelector('[role=status] ::-p-text(Rendez-vous pour Muller Élise)');
+  await page.locator('[data-calendar-sidebar-person-id="3"] button').click();
+  await page.mouse.click(...(await pointAt(page, 3, weekDay(2), 602)));
+  await page.waitForFunction(() => document.querySelector<HTMLInputElement>('[name=patient]')?.value);
+  await click('Enregistrer');
+  await page.waitForSelector('aside ::-p-text(Rouvrir)');
+  const booked = inDatabase(
+    application.data,
+    colleague,
+    (db) => db.all`SELECT patients.surname FROM calendar_appointments
+      JOIN calendar_temp_patients AS patient ON patient.id = patient_temp_id
+      JOIN patients ON patients.id = external_patient_id`,
+  );
+  expect(booked).toEqual([{ surname: 'Muller' }]);
 });

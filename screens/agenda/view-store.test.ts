@@ -17,6 +17,17 @@ test('an appointment that opens late leaves the open editor alone', () => {
   expect(agenda.state.editing).toMatchObject({ kind: 'new', person: weber });
 });
 
+test('whoever a time is being chosen for is a colleague’s patient in another doctor’s calendar', () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const agenda = new AgendaView('test');
+  const patient = { source: 'patients_local', id: 4, displayName: 'Muller Élise' } as const;
+  agenda.set({ bookingFor: { patient, doctor: 'W', onBooked: () => {} } });
+  agenda.book({ doctorCode: 'W' } as CalendarPerson);
+  expect(agenda.state.editing).toMatchObject({ patient });
+  agenda.book({ doctorCode: 'K' } as CalendarPerson);
+  expect(agenda.state.editing).toMatchObject({ patient: { source: 'colleague', doctor: 'W', id: 4 } });
+});
+
 test.each([
   ['day', '2026-12-24', '2026-12-24T08:00', '2026-12-27'],
   ['day', '2026-12-29', '2026-12-29T08:00', '2026-12-29'],

@@ -22,6 +22,8 @@ interface Opened {
 /** Another page has led here to choose a time for its patient, and hears of the appointment. */
 export interface BookingFor {
   patient: ChosenPatient;
+  /** The doctor who has the patient's card. */
+  doctor: string;
   onBooked(booked: { startAt: string; person: CalendarPerson }): void;
 }
 
@@ -150,8 +152,14 @@ export class AgendaView extends Observable<ViewState> {
   /** Opens the editor on a new slot: by default, half an hour of the day that is shown. */
   book(person: CalendarPerson, slot: Partial<Slot> = {}): void {
     if (this.isReadOnly(person)) return;
-    const patient = this.state.bookingFor?.patient;
+    const patient = this.patientFor(person);
     this.update({ editing: { kind: 'new', person, ...this.#nextSlot(), patient, ...slot } });
+  }
+
+  /** The patient for whom a time is being chosen, as the person's doctor knows him. */
+  patientFor({ doctorCode }: CalendarPerson): ChosenPatient | undefined {
+    const { patient, doctor } = this.state.bookingFor ?? {};
+    return patient && doctor && doctor !== doctorCode ? { ...patient, source: 'colleague', doctor } : patient;
   }
 
   edit(person: CalendarPerson, appointment: Appointment): void {

@@ -1,6 +1,6 @@
-import { use, useEffect, useState } from 'react';
+import { type ReactNode, use, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Outlet, useMatches } from 'react-router';
+import { Navigate, Outlet, useLocation, useMatches } from 'react-router';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Language } from '#shared/languages.ts';
 import { dateInWords } from '../data/date-words.ts';
@@ -23,6 +23,7 @@ export function App() {
   const isLanguageLoaded = useLanguage(installation.data?.lang);
   const page = (useMatches().at(-1)?.handle as readonly Page[] | undefined)?.at(-1);
   const ownPage = page?.isWindow && page;
+  const isOthersPage = useIsOthersPage(installation.data?.doctor);
   useWindowTitle(installation.data, ownPage);
   usePreload(Boolean(installation.data) && isLanguageLoaded && !ownPage, installation.data?.doctor);
   useUnsavedGuard();
@@ -50,7 +51,7 @@ export function App() {
       <Slots point={windowOverlays} props={{}} />
       {doctor ? (
         <WindowDoctor key={doctor} value={doctor}>
-          {account}
+          {isOthersPage ? startPage : account}
         </WindowDoctor>
       ) : (
         <>
@@ -62,15 +63,36 @@ export function App() {
   );
 }
 
-/** Always the same elements, so that a change of page draws only the page anew, and what shows the address. */
-const account = (
+const framed = (page: ReactNode) => (
   <>
     <AppShell navbar={<AppShellNavbar />} head={<Slots point={headerItems} props={{}} />}>
-      <Outlet />
+      {page}
     </AppShell>
     <Slots point={accountOverlays} props={{}} />
   </>
 );
+/** Always the same elements, so that a change of page draws only the page anew, and what shows the address. */
+const account = framed(<Outlet />);
+const startPage = framed(<Navigate to="/" replace />);
+
+/**
+ * Whether the way back has led to a page of another doctor's account, where its ids mean other patients and invoices. A
+ * page on which the account changes belongs to the new one from then on.
+ */
+function useIsOthersPage(doctor: string | null | undefined): boolean {
+  const { key } = useLocation();
+  const place = `account-of-page ${key}`;
+  /** The page that an account shows. */
+  const shown = useRef<string | null>(null);
+  const owner = sessionStorage.getItem(place);
+  // Every address that was typed or linked from outside has the same key.
+  const isOthers = !!doctor && !!owner && owner !== doctor && shown.current !== key && key !== 'default';
+  useLayoutEffect(() => {
+    shown.current = doctor && !isOthers ? key : null;
+    if (shown.current && doctor) sessionStorage.setItem(place, doctor);
+  }, [key, place, doctor, isOthers]);
+  return isOthers;
+}
 
 /** Once the window shows something, loads the most used pages in idle time, so that they open at once. */
 function usePreload(isShown: boolean, doctor: string | null | undefined): void {

@@ -38,9 +38,9 @@ export function AppointmentEditor({ persons }: { persons: readonly CalendarPerso
   const openDossier = useOpenDoctorDossier();
   const close = () => agenda.set({ editing: null });
   const tellBooked = ({ person, values: { patient, appointmentType, startAt } }: Draft) => {
-    const { bookingFor } = agenda.state;
-    const isForIt = patient?.id === bookingFor?.patient.id && patient?.source === bookingFor?.patient.source;
-    if (isForIt && appointmentType !== 'note') bookingFor?.onBooked({ startAt, person });
+    const expected = agenda.patientFor(person);
+    const isExpected = patient?.id === expected?.id && patient?.source === expected?.source;
+    if (isExpected && appointmentType !== 'note') agenda.state.bookingFor?.onBooked({ startAt, person });
   };
   // The view outlives the page, but an editor that was left doesn't come back.
   useEffect(() => () => agenda.set({ editing: null }), [agenda]);

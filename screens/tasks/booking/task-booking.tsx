@@ -8,6 +8,7 @@ import { type BookingFor, useAgendaView } from '../../agenda/view-store.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
+import { useInstallation } from '../../shell/context.ts';
 import { relativeTime } from '../board/times.ts';
 import { boardPathOf } from '../board-state.ts';
 import classes from './task-booking.module.css';
@@ -33,7 +34,9 @@ function Booking({ request }: { request: TaskBookingRequest }) {
   const navigate = useNavigate();
   const { doctorCode, uuid, patientId, patientName } = request;
   const card = usePatient(patientId, doctorCode).data;
-  const showTask = () => navigate(boardPathOf(request), { replace: true });
+  const isPractice = !useInstallation().doctor;
+  const showTask = () =>
+    navigate(`${isPractice ? '/practice' : ''}${boardPathOf(request)}`, { replace: true });
 
   const finish: BookingFor['onBooked'] = async ({ startAt, person }) => {
     try {
@@ -54,9 +57,11 @@ function Booking({ request }: { request: TaskBookingRequest }) {
   }, [agenda]);
   useEffect(() => {
     if (!card) return;
-    agenda.set({ bookingFor: { patient: chosenCard(card), onBooked: (booked) => onBooked(booked) } });
+    agenda.set({
+      bookingFor: { patient: chosenCard(card), doctor: doctorCode, onBooked: (booked) => onBooked(booked) },
+    });
     return () => agenda.set({ bookingFor: null });
-  }, [agenda, card]);
+  }, [agenda, card, doctorCode]);
   return (
     <Paper withBorder shadow="md" role="status" className={classes.banner}>
       <IconCalendarPlus size={18} />
