@@ -101,3 +101,39 @@ test('saving one note keeps what was typed in another', async () => {
   const texts = await page.$$eval('[role=dialog] textarea', (fields) => fields.map(({ value }) => value));
   expect(texts).toEqual(['', 'Première, corrigée', 'Seconde, en cours']);
 });
+
+test('two windows change one note: both changes stay, and where they differ the second person chooses', async () => {
+  const [one, other] = [await openRecord(), await openRecord()];
+  const noteOf = (page: Page) =>
+    page.$$eval('[role=dialog] textarea[aria-label="Texte de la note"]', ([note]) => note!.value);
+  const type = async (page: Page, text: string) =>
+    page.locator('[role=dialog] textarea[aria-label="Texte de la note"]').fill(text);
+  const saveButton = '[role=dialog] button ::-p-text(Enregistrer)';
+  const save = (page: Page) => page.locator(saveButton).click();
+  const isSaved = (page: Page) => page.waitForSelector(saveButton, { hidden: true });
+  for (const page of [one, other]) {
+    await page.bringToFront();
+    await page.locator('::-p-aria([name="Notes"][role="button"])').click();
+  }
+  const start = await noteOf(other);
+  await type(other, `${start}\nAppeler son fils`);
+  await one.bringToFront();
+  await type(one, 'Allergie');
+  await save(one);
+  await isSaved(one);
+  await other.bringToFront();
+  await save(other);
+  await expect.poll(() => noteOf(one)).toBe('Allergie\nAppeler son fils');
+  expect(await noteOf(other)).toBe('Allergie\nAppeler son fils');
+
+  await type(other, 'Allergie au latex\nAppeler son fils');
+  await one.bringToFront();
+  await type(one, 'Allergie aux noix\nAppeler son fils');
+  await save(one);
+  await isSaved(one);
+  await other.bringToFront();
+  await save(other);
+  await other.locator('[role=dialog] ::-p-text(Garder ma version)').click();
+  await other.locator('[role=dialog] form button[type=submit] ::-p-text(Enregistrer)').click();
+  await expect.poll(() => noteOf(one)).toBe('Allergie au latex\nAppeler son fils');
+});
