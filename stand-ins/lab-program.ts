@@ -6,9 +6,12 @@ export interface SentResult {
   surname?: string;
   name?: string;
   reference?: string;
+  laboratory?: string;
   status?: 'Partiel' | 'Complet';
   title?: string;
-  /** The haemoglobin. Below 12 it carries an alarm. */
+  /** Null for a report without values, as radiologists send. */
+  analysis?: string | null;
+  /** Of the analysis. Below 12 it carries an alarm. */
   value?: number;
 }
 
@@ -45,27 +48,32 @@ export function labProgram(folder: string) {
 
 export function resultFiles(result: SentResult): Record<Part, Buffer> {
   const { matricule, surname = 'MULLER', name = 'Élise', reference = 'R-1' } = result;
-  const { status = 'Complet', title = 'HEMATOLOGIE', value = 13.5 } = result;
+  const { laboratory = "Laboratoire d'essai" } = result;
+  const { status = 'Complet', title = 'HEMATOLOGIE', analysis = 'Hémoglobine', value = 13.5 } = result;
   const xml = `<?xml version="1.0" encoding="ISO-8859-1"?>
 <File><Record>
   <Header><LaboFileFormatVersion>1.0</LaboFileFormatVersion><SSNPatient>${matricule}</SSNPatient></Header>
   <Body>
-    <Sender><Organisation><OrganisationName>Laboratoire d'essai</OrganisationName></Organisation></Sender>
+    <Sender><Organisation><OrganisationName>${laboratory}</OrganisationName></Organisation></Sender>
     <Patient><Person><LastName>${surname}</LastName><FirstName>${name}</FirstName></Person></Patient>
     <ExaminationDate><Date year="2026" month="03" day="05"/></ExaminationDate>
     <ReferenceNumber>${reference}</ReferenceNumber><ExaminationStatus>${status}</ExaminationStatus>
   </Body>
   <Result><Title>${title}</Title></Result>
-  <Result>
-    <DescriptionInternal>Hémoglobine</DescriptionInternal><ResultValue>${value}</ResultValue><Unit>g/dl</Unit>
+  ${
+    analysis === null
+      ? ''
+      : `<Result>
+    <DescriptionInternal>${analysis}</DescriptionInternal><ResultValue>${value}</ResultValue><Unit>g/dl</Unit>
     <ReferenceValue>12 - 16</ReferenceValue><Alarm>${value < 12 ? 'L' : ''}</Alarm>
     <PrecedingValue>12.8</PrecedingValue><PrecedingDate><Date year="2025" month="09" day="12"/></PrecedingDate>
   </Result>
-  <Result><DescriptionInternal>Leucocytes</DescriptionInternal><ResultValue>6.4</ResultValue><Unit>G/l</Unit></Result>
+  <Result><DescriptionInternal>Leucocytes</DescriptionInternal><ResultValue>6.4</ResultValue><Unit>G/l</Unit></Result>`
+  }
 </Record></File>
 `;
   return {
-    pdf: pdfOf(`${surname} ${matricule} ${reference} ${title}: Hb ${value}`),
+    pdf: pdfOf(`${surname} ${matricule} ${reference} ${title}: ${analysis ?? ''} ${value}`),
     xml: Buffer.from(xml, 'latin1'),
   };
 }

@@ -1288,7 +1288,8 @@ CREATE TABLE files (
   regibox_lab TEXT,
   regibox_seen_at TEXT,
   regibox_patient_chosen INTEGER,
-  regibox_backup_id INTEGER
+  regibox_backup_id INTEGER,
+  regibox_analyses TEXT
 );
 CREATE INDEX idx_files_backup_id ON files (regibox_backup_id) WHERE regibox_backup_id IS NOT NULL;
 CREATE INDEX idx_files_cns_document_id ON files (cns_document_id) WHERE cns_document_id IS NOT NULL;

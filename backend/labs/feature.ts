@@ -5,6 +5,7 @@ import { closeCollector, openCollector, startRegiboxCollector } from './collecto
 import { collectorOperations } from './collector/collector-operations.ts';
 import { launchRegiboxProgram } from './collector/launch.ts';
 import { inboxOperations } from './inbox/inbox-operations.ts';
+import { completeOlderRequest } from './inbox/older-rows.ts';
 import { rememberRegiboxGoneNames } from './inbox/receipts.ts';
 import { typeRuleOperations } from './type-rules.ts';
 
@@ -12,6 +13,7 @@ export const labs = defineFeature({
   operations: { ...inboxOperations, ...collectorOperations, ...typeRuleOperations },
   changes: ['lab-collector'],
   hooks: [onHook('files-removing', (db, { files, reason }) => rememberRegiboxGoneNames(db, files, reason))],
+  outbox: [completeOlderRequest],
   jobs: [{ name: 'regibox_client', when: '* * * * *', run: startRegiboxCollector }],
   demo: {
     step: 'labs',

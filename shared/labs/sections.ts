@@ -14,6 +14,7 @@ export interface LabResultRow {
   comments?: string;
   isOutOfRange: boolean;
   rangeDirection?: RangeDirection;
+  isCulture?: true;
 }
 
 export interface LabResultSection {
@@ -142,6 +143,7 @@ function readCultures(block: XmlTree): LabResultSection[] {
       description: textBelow(culture, 'CultureName') ?? '',
       value: textBelow(culture, 'CultureConcentration'),
       isOutOfRange: false,
+      isCulture: true as const,
     }))
     .filter(({ description, value }) => description || value);
   return results.length ? [{ title: textBelow(block, 'Title') ?? '', titleHierarchy: [], results }] : [];

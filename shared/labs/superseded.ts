@@ -1,30 +1,41 @@
-import { groupBy } from '../group-by.ts';
 import { asArray, parseJson } from '../json.ts';
+import type { LabResultSection } from './sections.ts';
 
-interface Delivered {
-  regibox_lab: string | null;
-  regibox_reference: string | null;
-  regibox_examination_status: string | null;
-  regibox_titles: string | null;
+/** What a stored lab result holds. Both lists are JSON texts. */
+export interface LabContents {
+  status: string | null;
+  /** Its headings. */
+  titles: string | null;
+  /** As `analysesOf` gives them. Null if nobody has read them yet. */
+  analyses: string | null;
 }
 
 /**
- * Once a lab result is complete, its other deliveries are no longer listed. The files come newest first. Each
- * laboratory numbers its own requests, so a reference alone doesn't name one.
+ * Whether a complete result replaces an earlier one of the same request. Haematology and bacteriology come apart under
+ * one reference, also under one heading, so only a partial result goes by its headings. One without values, such as a
+ * radiology report, is never replaced.
  */
-export function withoutSuperseded<File extends Delivered>(files: readonly File[]): File[] {
-  const keyOf = (file: File) => JSON.stringify([file.regibox_lab, file.regibox_reference]);
-  const isComplete = (file: File) => file.regibox_reference && file.regibox_examination_status === 'Complet';
-  const complete = groupBy(files.filter(isComplete), keyOf);
-  return files.filter((file) => {
-    const others: readonly File[] = complete.get(keyOf(file)) ?? [];
-    const newer = isComplete(file) ? others.slice(0, others.indexOf(file)) : others;
-    return !newer.some((other) => coversTitles(other.regibox_titles, file.regibox_titles));
-  });
+export function supersedes(later: LabContents, earlier: LabContents): boolean {
+  if (isPartial(earlier.status)) return holdsAll(later.titles, earlier.titles);
+  return asArray(parseJson(earlier.analyses)).length > 0 && holdsAll(later.analyses, earlier.analyses);
 }
 
-/** Haematology and bacteriology come apart under one reference, so a result stands in only for what it holds itself. */
-export function coversTitles(titles: string | null, earlier: string | null): boolean {
-  const held = asArray(parseJson(titles));
-  return asArray(parseJson(earlier)).every((title) => held.includes(title));
+export const isFinal = (status: string | null | undefined): boolean => status === 'Complet';
+export const isPartial = (status: string | null | undefined): boolean => Boolean(status) && !isFinal(status);
+
+/** Names each analysis that has a result by its headings, which may say "urines", and itself. */
+export const analysesOf = (sections: readonly LabResultSection[]): string[] =>
+  sections.flatMap(({ titleHierarchy, titleNote, title, subTitle, results }) =>
+    results.flatMap(({ description, value, comments, isCulture }) =>
+      isCulture || (description && (value || comments))
+        ? [...titleHierarchy, titleNote, title, subTitle, description].filter(Boolean).join(' > ')
+        : [],
+    ),
+  );
+
+function holdsAll(list: string | null, earlier: string | null): boolean {
+  const [held, wanted] = [list, earlier].map((text) => asArray(parseJson(text)));
+  const count = (entries: readonly unknown[], entry: unknown) =>
+    entries.filter((each) => each === entry).length;
+  return wanted!.every((entry) => count(held!, entry) >= count(wanted!, entry));
 }

@@ -84,13 +84,14 @@ export interface PatientFile {
   uploaded_at: string | null;
   backend_file_id: number | null;
   regibox_reference: string | null;
-  regibox_lab: string | null;
   regibox_examination_status: string | null;
   regibox_titles: string | null;
   regibox_has_lab_data: number | null;
   child_file_id: number | null;
   child_file_name: string | null;
   child_file_type: string | null;
+  /** A later lab result says all that this one does: no list shows it. */
+  is_superseded: boolean;
 }
 
 /** The colleague whose record something comes from. It never carries an address or a token. */

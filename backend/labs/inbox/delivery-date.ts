@@ -1,12 +1,11 @@
 import { localMoment, parseMoment } from '#shared/dates.ts';
+import { isFinal, isPartial } from '#shared/labs/superseded.ts';
 import type { Database } from '../../core/database.ts';
 import {
   type Delivery,
   type DeliveryPart,
   type InboxRow,
   inboxColumns,
-  isFinal,
-  isPartial,
   NO_PERSON,
   type Side,
   type StoredDelivery,

@@ -1,5 +1,6 @@
 import { personOfReport } from '#shared/labs/person.ts';
 import type { LabReport } from '#shared/labs/report.ts';
+import { analysesOf } from '#shared/labs/superseded.ts';
 import { compactMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import { fold } from '#shared/text.ts';
 import { sql } from '../../core/database.ts';
@@ -57,6 +58,8 @@ export interface InboxRow {
   reference: string | null;
   status: string | null;
   titles: string | null;
+  /** Only the XML's row has them. */
+  analyses: string | null;
   person: string | null;
   lab: string | null;
   origin: string | null;
@@ -65,15 +68,13 @@ export interface InboxRow {
 export const inboxColumns = sql`id, parent_id AS parentId, uuid, name, type, source_path AS sourcePath,
   patient_id AS patientId, regibox_patient_chosen AS isPatientChosen, content_type AS contentType,
   created_at AS createdAt, regibox_seen_at AS seenAt, regibox_reference AS reference,
-  regibox_examination_status AS status, regibox_titles AS titles, regibox_person AS person, regibox_lab AS lab,
+  regibox_examination_status AS status, regibox_titles AS titles,
+  regibox_analyses AS analyses, regibox_person AS person, regibox_lab AS lab,
   regibox_origin AS origin, regibox_sha256 AS sha256`;
 
 export interface StoredDelivery extends Pair<InboxRow> {
   root: InboxRow;
 }
-
-export const isFinal = (status: string | null | undefined): boolean => status === 'Complet';
-export const isPartial = (status: string | null | undefined): boolean => Boolean(status) && !isFinal(status);
 
 export const NO_PERSON = 'none';
 export const isKnownPerson = (person: string | null): boolean => person !== null && person !== NO_PERSON;
@@ -95,6 +96,7 @@ export function metadataOf(report: LabReport | null | undefined, fallbackMatricu
     reference: report?.referenceNumber ?? report?.headerReference ?? null,
     status: report?.status ?? null,
     titles: titles.size ? JSON.stringify([...titles]) : null,
+    analyses: report === undefined ? null : JSON.stringify(analysesOf(report?.sections ?? [])),
     hasLabData: report === undefined ? null : Boolean(report?.sections.length),
   };
 }

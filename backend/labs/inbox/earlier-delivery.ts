@@ -1,11 +1,9 @@
-import { coversTitles } from '#shared/labs/superseded.ts';
+import { isFinal, isPartial, supersedes } from '#shared/labs/superseded.ts';
 import { type Database, sql } from '../../core/database.ts';
 import {
   type Delivery,
   type InboxRow,
   inboxColumns,
-  isFinal,
-  isPartial,
   NO_PERSON,
   namesAnother,
   type StoredDelivery,
@@ -83,7 +81,7 @@ function scoreOf(db: Database, delivery: Delivery, stored: StoredDelivery): numb
     root.reference === metadata.reference &&
     metadata.person !== NO_PERSON &&
     root.person === metadata.person &&
-    coversTitles(metadata.titles, root.titles);
+    supersedes(metadata, { ...root, analyses: stored.xml!.analyses });
   return isSameExamination ? bonus + scores.sameExamination : scores.none;
 }
 

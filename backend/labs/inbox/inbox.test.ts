@@ -1,10 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { type Ask, askAs } from '../../app/testing.ts';
+import { enqueue } from '../../db/outbox.ts';
 import { filesRootOfDoctor, readDocument, storeDocument } from '../../files/files.ts';
 import { type ServedDoctor, startTestServer } from '../../server/testing.ts';
+import { completeOlderRequest } from './older-rows.ts';
 
 const ELISE = { matricule: '1985031512345' };
 const ANNA = { matricule: '1990020212345', surname: 'WEBER' };
@@ -198,6 +200,54 @@ test('a final result replaces the partial one and keeps what users chose, but ne
     Number(rows()[1]!.regibox_backup_id),
   );
   expect(readFileSync((await readDocument(here, id)).path)).toEqual(resultFiles(ELISE).pdf);
+});
+
+test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: number[]]>([
+  ['values under one heading', [{}, { analysis: 'Frottis' }], [1, 2]],
+  ['values under one heading and name', [{ as: 'a' }, { as: 'a', analysis: 'Frottis' }], [1, 2]],
+  ['radiology reports', [{ analysis: null }, { analysis: null, title: 'THORAX' }], [1, 2]],
+  [
+    'radiology reports under one name',
+    [
+      { as: 'a', analysis: null },
+      { as: 'a', analysis: null, title: 'THORAX' },
+    ],
+    [1, 2],
+  ],
+  ['a correction', [{}, { analysis: 'Frottis' }, { value: 14 }], [2, 3]],
+  // The first row gets the third delivery, which is thus the newest.
+  ['a correction under a name of before', [{ as: 'a' }, { value: 14 }, { as: 'a', value: 15 }], [1]],
+  ['a partial result and the final one', [{ status: 'Partiel' }, {}], [2]],
+  ['two laboratories’ requests of one number', [{}, { laboratory: 'Labo B' }], [1, 2]],
+])('of %s, the record lists what no later one repeats', async (_, sent, listed) => {
+  for (const [index, { as = `${index}`, ...result }] of sent.entries())
+    await send({ ...ELISE, ...result }, { fileName: `${as}.pdf`, xmlFileName: `${as}.xml` });
+  expect(await listedResults()).toEqual(listed);
+});
+
+/** The results that the record shows, numbered in the order of their rows. */
+async function listedResults() {
+  const { files } = await ask('get-patient-aggregate-history', { patientId: 1 });
+  return files.toReversed().flatMap(({ is_superseded }, index) => (is_superseded ? [] : index + 1));
+}
+
+test('a result stays in sight for what somebody noted on it, but not for its import’s title', async () => {
+  const { id } = await send({ ...ELISE, status: 'Partiel' });
+  await send(ELISE, { fileName: 'b.pdf', xmlFileName: 'b.xml' });
+  expect(await listedResults()).toEqual([2]);
+  await ask('update-file', { fileId: id, description: 'Rappeler la patiente' });
+  expect(await listedResults()).toEqual([1, 2]);
+  here.db.run`UPDATE files SET batch_id = 1 WHERE id = ${id}`;
+  expect(await listedResults()).toEqual([2]);
+});
+
+test('results from before their analyses were compared are read in the background', async () => {
+  await send(ELISE);
+  await send({ ...ELISE, value: 14 }, { fileName: 'b.pdf', xmlFileName: 'b.xml' });
+  here.db.run`UPDATE files SET regibox_analyses = NULL`;
+  expect(await listedResults()).toEqual([1, 2]);
+  enqueue(here, completeOlderRequest, 'lab-request', { reference: 'R-1' });
+  await vi.waitFor(async () => expect(await listedResults()).toEqual([2]));
 });
 
 test('a result completed with an old modification time is dated by its arrival', async () => {

@@ -1,3 +1,4 @@
+import { isFinal, isPartial } from '#shared/labs/superseded.ts';
 import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { runHooks } from '../../core/hooks.ts';
@@ -5,8 +6,6 @@ import { announceFiles, createFileNotification, deleteStoredFiles } from '../../
 import { isLiveCard } from '../../patients/patients.ts';
 import {
   type Delivery,
-  isFinal,
-  isPartial,
   namesAnother,
   type Recipient,
   type Side,
@@ -85,7 +84,8 @@ export function placeDelivery(
       source_path = ${owner === null ? placing.folder : null}, regibox_origin = ${origin},
       regibox_lab = ${metadata.lab ?? origin}, regibox_person = ${metadata.person},
       regibox_reference = ${metadata.reference}, regibox_examination_status = ${metadata.status},
-      regibox_titles = ${metadata.titles}, regibox_has_lab_data = ${metadata.hasLabData}
+      regibox_titles = ${metadata.titles},
+      regibox_analyses = iif(type = 'xml', ${metadata.analyses}, NULL), regibox_has_lab_data = ${metadata.hasLabData}
     WHERE id IN (${ids.document}, ${ids.xml})`;
   if (match && match.root.id !== rootId) moveToNewRoot(db, match.root.id, rootId);
   finishReceipt(db, delivery, rootId);

@@ -4,7 +4,6 @@ import type { TFunction } from 'i18next';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { labelCategory } from '#shared/files/labels.ts';
-import { withoutSuperseded } from '#shared/labs/superseded.ts';
 import type { PatientFile } from '#shared/records/aggregate.ts';
 import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { HistoryItem, HistoryLine, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
@@ -21,19 +20,21 @@ import { RecordPreview } from './record-preview.tsx';
 
 export const fileRows: HistoryRows<PatientFile> = {
   entries: ({ files }, { t }) =>
-    withoutSuperseded(files).map((file) => ({
-      key: `file-${file.id}`,
-      date: file.created_at,
-      categories: ['otherFiles', ...(file.content_type ? [labelCategory(file.content_type)] : [])],
-      title: displayTitle(file) || file.name || undefined,
-      marks: [
-        ...(file.regibox_examination_status ? [file.regibox_examination_status] : []),
-        ...(file.uploaded_at ? [t('prescriptionRow.inPatientApp', 'dans l’application du patient')] : []),
-      ],
-      lines: () => [...(file.description ? [{ text: file.description }] : []), ...searchedLines(file, t)],
-      document: { kind: 'files', id: file.id },
-      record: file,
-    })),
+    files
+      .filter((file) => !file.is_superseded)
+      .map((file) => ({
+        key: `file-${file.id}`,
+        date: file.created_at,
+        categories: ['otherFiles', ...(file.content_type ? [labelCategory(file.content_type)] : [])],
+        title: displayTitle(file) || file.name || undefined,
+        marks: [
+          ...(file.regibox_examination_status ? [file.regibox_examination_status] : []),
+          ...(file.uploaded_at ? [t('prescriptionRow.inPatientApp', 'dans l’application du patient')] : []),
+        ],
+        lines: () => [...(file.description ? [{ text: file.description }] : []), ...searchedLines(file, t)],
+        document: { kind: 'files', id: file.id },
+        record: file,
+      })),
 
   useActions(item, host) {
     const request = useRequest();
