@@ -22,6 +22,7 @@ export {
   readHistoryMembers,
 } from './history/aggregate.ts';
 export { askColleagues } from './history/aggregate-operations.ts';
+export { findSupersededResults } from './history/superseded.ts';
 export { atColleague, byMatricule, byPatient, localTime, medicationBlock } from './inputs.ts';
 export { ensureMedicationInstruction, medicationColumns, medicationJoins } from './medications.ts';
 export { memos } from './memos.ts';

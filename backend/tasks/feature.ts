@@ -11,9 +11,10 @@ import { followNotices } from './changes/finish.ts';
 import { seedDemo } from './demo/demo.ts';
 import {
   followDocument,
+  followRemoval,
   joinTasksOfPatients,
   touchTasksOfConsultation,
-  touchTasksOfFiles,
+  touchTasksOfFile,
   touchTasksOfPatient,
 } from './follow.ts';
 import { forwardResult } from './moves/forward.ts';
@@ -73,13 +74,8 @@ export const tasks = defineFeature({
       joinTasksOfPatients({ db, doctor }, survivorId, goneId),
     ),
     onHook('file-filed', (db, { doctor, fileId }) => followDocument({ db, doctor }, fileId)),
-    onHook('file-changed', (db, { doctor, fileId }) => touchTasksOfFiles({ db, doctor }, [fileId])),
-    onHook('files-removing', (db, { doctor, files }) =>
-      touchTasksOfFiles(
-        { db, doctor },
-        files.map(({ id }) => id),
-      ),
-    ),
+    onHook('file-changed', (db, { doctor, fileId }) => touchTasksOfFile({ db, doctor }, fileId)),
+    onHook('files-removing', (db, { doctor, files }) => followRemoval({ db, doctor }, files)),
     onHook('consultation-removed', (db, { doctor, consultationId }) =>
       touchTasksOfConsultation({ db, doctor }, consultationId),
     ),

@@ -1,11 +1,11 @@
 import { nobody } from '#shared/tasks/task.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
 import { enqueue } from '../db/outbox.ts';
-import { getFileData } from '../files/files.ts';
-import { repeatArrival } from './arrivals/arrivals.ts';
+import { type FileRow, getFileData } from '../files/files.ts';
+import { receiveSoon, repeatArrival } from './arrivals/arrivals.ts';
 import { moveTaskToPatient } from './changes/patient.ts';
 import { changeTasks } from './store/change-tasks.ts';
-import { listTasksOfFileRoot } from './store/documents.ts';
+import { listTaskRootFiles, listTasksOfFileRoot } from './store/documents.ts';
 import { requireSettled } from './store/moving.ts';
 import type { TaskRow } from './store/rows.ts';
 
@@ -14,11 +14,31 @@ import type { TaskRow } from './store/rows.ts';
 export const touchTasksOfPatient = (data: DoctorData, patientId: number): void =>
   touchTasks(data, sql`patient_id = ${patientId}`);
 
-export function touchTasksOfFiles(data: DoctorData, fileIds: readonly number[]): void {
-  const roots = data.db.all<{ id: number }>`
-    SELECT coalesce(parent_id, id) AS id FROM files WHERE id IN ${sql.list(fileIds)}`;
-  touchTasks(data, sql`file_id IN ${sql.list([...fileIds, ...roots.map(({ id }) => id)])}`);
+export const touchTasksOfFile = (data: DoctorData, fileId: number): void =>
+  touchTasks(data, sql`file_id IN (${fileId}, (SELECT parent_id FROM files WHERE id = ${fileId}))`);
+
+/**
+ * Documents are about to be deleted. What remains of a laboratory's request decides anew what its task is about, and
+ * what it warns of.
+ */
+export function followRemoval(data: DoctorData, files: readonly Pick<FileRow, 'id' | 'parent_id'>[]): void {
+  const { db } = data;
+  const removed = files.map(({ id }) => id);
+  const roots = new Set(files.map(({ id, parent_id }) => parent_id ?? id));
+  const tasks = [...roots].flatMap((id) => listTasksOfFileRoot(db, id));
+  if (!tasks.length) return;
+  changeTasks(data, nobody, (changes) => {
+    for (const task of tasks) {
+      const [remaining] = listTaskRootFiles(db, task).filter((id) => !removed.includes(id));
+      if (remaining) repeatSoon(data, remaining);
+      changes.update(task, { lab_summary: null });
+    }
+  });
+  receiveSoon(data);
 }
+
+const repeatSoon = (data: DoctorData, fileId: number) =>
+  enqueue(data, repeatArrival, `task-arrival ${fileId}`, { fileId });
 
 export const touchTasksOfConsultation = (data: DoctorData, consultationId: number): void =>
   touchTasks(data, sql`consultation_id = ${consultationId}`);
@@ -38,10 +58,14 @@ export function followDocument(data: DoctorData, fileId: number): void {
   const file = getFileData(db, fileId);
   if (!file) return;
   // An older delivery that was filed elsewhere by itself leaves its exam, and gets a task of its own.
-  const hasLeft =
-    db.run`DELETE FROM task_roots WHERE file_id = ${file.id} AND task_id IN (SELECT id FROM tasks
-    WHERE file_id IS NOT ${file.id} AND patient_id IS NOT ${file.patient_id})`.changes;
-  if (hasLeft) enqueue(data, repeatArrival, `task-arrival ${file.id}`, { fileId: file.id });
+  const left = db.get<{ fileId: number | null }>`DELETE FROM task_roots
+    WHERE file_id = ${file.id} AND task_id IN (SELECT id FROM tasks
+      WHERE file_id IS NOT ${file.id} AND patient_id IS NOT ${file.patient_id})
+    RETURNING (SELECT file_id FROM tasks WHERE id = task_id) AS fileId`;
+  if (left) {
+    repeatSoon(data, file.id);
+    if (left.fileId) repeatSoon(data, left.fileId);
+  }
   const tasks = listTasksOfFileRoot(db, file.parent_id ?? file.id);
   if (!tasks.length) return;
   for (const task of tasks) requireSettled(data, task);

@@ -100,17 +100,20 @@ export interface RepeatRule {
   nextUuid?: string;
 }
 
+export interface TaskDocumentDetail extends TaskDocument {
+  description: string | null;
+  childFileId: number | null;
+  childType: string | null;
+  hasLabData: boolean | null;
+  hasOcrText: boolean;
+}
+
 export interface TaskDetail extends Omit<TaskRecord, 'patient' | 'document'> {
   patient: (TaskPatient & { phone: string | null; email: string | null; appAccount: boolean }) | null;
-  document:
-    | (TaskDocument & {
-        description: string | null;
-        childFileId: number | null;
-        childType: string | null;
-        hasLabData: boolean | null;
-        hasOcrText: boolean;
-      })
-    | null;
+  /** The one that gives the task its title and description. */
+  document: TaskDocumentDetail | null;
+  /** The other results of the same request: laboratories send its parts one by one. */
+  furtherDocuments: TaskDocumentDetail[];
   description: string;
   /** The task is on its way to another doctor, and can't be changed. */
   moving: boolean;

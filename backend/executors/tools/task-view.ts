@@ -122,12 +122,20 @@ async function readDocument(call: Call, task: TaskDetail, doctor: DoctorCode, pa
   try {
     const content = await call.ask(aiOperations['read-task-document'], { uuid: task.uuid, pages }, doctor);
     return {
-      view: content && { document: documentView(content, task, pages) },
-      images: (content?.pictures ?? []).map(({ mimeType, data }) => ({
-        type: 'image' as const,
-        mimeType,
-        data,
-      })),
+      view: content && {
+        document: documentView(content, task.scanFiledPages, pages),
+        ...(content.further.length && {
+          other_results_of_the_request: content.further.map((further) => documentView(further, [], [])),
+        }),
+      },
+      images: [content ?? [], content?.further ?? []]
+        .flat()
+        .flatMap(({ pictures }) => pictures)
+        .map(({ mimeType, data }) => ({
+          type: 'image' as const,
+          mimeType,
+          data,
+        })),
     };
   } catch (error) {
     const note = `The document could not be read now: ${sentenceOf(error)}`;
@@ -135,7 +143,7 @@ async function readDocument(call: Call, task: TaskDetail, doctor: DoctorCode, pa
   }
 }
 
-function documentView(content: DocumentContent, { scanFiledPages }: TaskDetail, asked: number[]) {
+function documentView(content: DocumentContent, scanFiledPages: readonly number[], asked: number[]) {
   const { kind, name, title, date, note, text, pageCount, pages, pictures, storedText, problem } = content;
   const last = pages.at(-1)?.page ?? 0;
   const later = Array.from({ length: Math.max(0, (pageCount ?? 0) - last) }, (_, index) => last + index + 1);

@@ -15,6 +15,7 @@ import { findPatientsByBirthDate, prepareSearch, searchPatientCards } from '../.
 import { authorOf } from '../people.ts';
 import { appendAiRunStep, appendToolCall, claimAiRun, listAiRuns } from '../store/ai-runs.ts';
 import { changeTasks, taskTime } from '../store/change-tasks.ts';
+import { listShownDocuments } from '../store/documents.ts';
 import { isWaitingForAi } from '../store/listings.ts';
 import { filedPages, isOpen, liveTaskRow, readTask, readTasks, type TaskRow } from '../store/rows.ts';
 import { readerOf } from '../task-reader.ts';
@@ -72,21 +73,27 @@ export const aiOperations = {
     },
   }),
 
-  /** The document of a task as a model reads it, with the pictures of the given pages. */
+  /**
+   * The document of a task as a model reads it, with the pictures of the given pages, and the other results of the same
+   * request.
+   */
   'read-task-document': operation('POST tasks/ai-document', {
     needs: 'patients.profile',
     executors: true,
     seconds: 90,
     input: { uuid: shortText, pages: z.array(z.number().int().min(1)).max(10).default([]) },
-    run({ uuid, pages }, call): null | Promise<DocumentContent> {
+    async run({ uuid, pages }, call): Promise<null | (DocumentContent & { further: DocumentContent[] })> {
       const task = requireTask(call, uuid);
-      return task.file_id === null
-        ? null
-        : readDocumentForAi(call, task.file_id, {
-            prefersValues: true,
-            pictures: pages,
-            skip: filedPages(task),
-          });
+      if (task.file_id === null) return null;
+      const content = await readDocumentForAi(call, task.file_id, {
+        prefersValues: true,
+        pictures: pages,
+        skip: filedPages(task),
+      });
+      const further: DocumentContent[] = [];
+      for (const { id } of listShownDocuments(call.db, task).slice(1))
+        further.push(await readDocumentForAi(call, id, { prefersValues: true }));
+      return { ...content, further };
     },
   }),
 

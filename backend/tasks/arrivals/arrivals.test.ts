@@ -44,6 +44,38 @@ test('a partial result becomes a task, and the complete one updates it', async (
   );
 });
 
+test('the parts of a request make one task, which shows and warns of all', async () => {
+  const here = testPractice();
+  const [elise, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];
+  const blood = await deliver(here, { ...ELISE, status: 'Partiel', title: 'CHIMIE', value: 7.1 });
+  await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 1 } }]);
+  const [instruction] = (await here.ask('get-task-settings')).settings.instructions;
+  here.db.run`UPDATE tasks SET assignee_ai = 1, ai_state = 'done', instruction_uuid = ${instruction!.uuid}`;
+
+  const culture = await deliver(here, { ...ELISE, title: 'BACTERIOLOGIE', analysis: 'Frottis' }, 'b');
+  const both = {
+    ...{ document: { fileId: culture }, labels: ['l_partial'], aiState: 'queued' },
+    labSummary: { count: 1, first: [{ name: 'Hémoglobine', value: '7.1' }] },
+  };
+  await expect.poll(() => openTasks(here)).toMatchObject([both]);
+  const { uuid } = (await openTasks(here))[0]!;
+  expect((await here.ask('get-task', { uuid })).furtherDocuments).toMatchObject([{ fileId: blood }]);
+  expect(await here.ask('read-task-document', { uuid })).toMatchObject({
+    ...{ text: expect.stringContaining('Frottis'), further: [{ text: expect.stringContaining('7.1') }] },
+  });
+
+  // Filed elsewhere, the blood values concern somebody else. Deleted, they concern nobody.
+  await here.ask('move-file', { fileId: blood, patientId: ben });
+  const alone = { patient: { id: elise }, labels: [], labSummary: { count: 0 } };
+  await expect
+    .poll(() => openTasks(here))
+    .toMatchObject([alone, { patient: { id: ben }, labSummary: { count: 1 } }]);
+  const again = await deliver(here, { ...ELISE, title: 'CHIMIE', value: 6.9 }, 'c');
+  await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 1 } }, {}]);
+  await here.ask('delete-file', { fileId: again });
+  await expect.poll(() => openTasks(here)).toMatchObject([{ ...alone, document: { fileId: culture } }, {}]);
+});
+
 test('one reference for two people gives two tasks, and a patient whom a person chose stays', async () => {
   const here = testPractice();
   const [anna, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];

@@ -100,7 +100,10 @@ export const repeatArrival: OutboxTask<{ fileId: number }> = {
   entry: z.object({ fileId: z.number() }),
   run({ fileId }, data) {
     const settings = findTaskSettings(data);
-    if (settings) receive(data, fileId, { settings, routing: readRouting(data.db) });
+    if (!settings) return;
+    receive(data, fileId, { settings, routing: readRouting(data.db) });
+    // Its values are still to be read.
+    receiveSoon(data);
   },
 };
 

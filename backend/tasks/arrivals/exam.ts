@@ -1,5 +1,6 @@
 import { type Database, sql } from '../../core/database.ts';
-import type { TaskRow } from '../store/rows.ts';
+import { findSupersededResults } from '../../record/record.ts';
+import { isPartial, type TaskRow } from '../store/rows.ts';
 
 /** A document with a notice, as the task board sees it arrive. */
 export interface Arrival {
@@ -25,6 +26,8 @@ export interface Exam {
   roots: Arrival[];
   /** The document that stands for the exam: its complete result if there is one, the newest at that. */
   document: Arrival;
+  /** A part of it isn't complete yet. */
+  isPartial: boolean;
   isUnread: boolean;
   isImportant: boolean;
   readAt: string | null;
@@ -51,12 +54,17 @@ export function readExam(db: Database, fileId: number): Exam | null {
         AND (file.patient_id IS NOT NULL OR file.regibox_person = ${own.person})
       GROUP BY file.id ORDER BY file.id`
     : [own];
+  const superseded = findSupersededResults(
+    db,
+    roots.map(({ id }) => id),
+  );
   const complete = roots.filter(({ status }) => status === 'Complet');
   return {
     roots,
     document: (complete.length ? complete : roots).reduce((best, each) =>
       each.noticeId > best.noticeId ? each : best,
     ),
+    isPartial: roots.some(({ id, status }) => isPartial(status) && !superseded.has(id)),
     isUnread: roots.some(({ isUnread }) => isUnread),
     isImportant: roots.some(({ isImportant }) => isImportant),
     readAt: roots.reduce<string | null>(

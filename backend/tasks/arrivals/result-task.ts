@@ -7,7 +7,7 @@ import { setTaskPatient } from '../changes/patient.ts';
 import { listPeople } from '../people.ts';
 import { type ResultsRouting, resultInstruction, resultRecipient } from '../settings/routing.ts';
 import { type TaskChanges, type TaskFields, taskTime } from '../store/change-tasks.ts';
-import { isPartial, placeOf, type TaskRow } from '../store/rows.ts';
+import { placeOf, type TaskRow } from '../store/rows.ts';
 import type { Exam } from './exam.ts';
 
 export interface Receiving {
@@ -56,9 +56,9 @@ export function updateResultTask(
   }
   const labels: string[] = JSON.parse(present.labels);
   const wasPartial = labels.includes(PARTIAL_RESULT_LABEL);
-  const isNowPartial = isPartial(document.status);
   const kept = labels.filter((label) => label !== PARTIAL_RESULT_LABEL);
-  const isCompleted = wasPartial && !isNowPartial;
+  const isCompleted = wasPartial && !exam.isPartial;
+  const hasFurther = linkRoots(db, present, exam);
   const isReopened = exam.isUnread && (present.done_at !== null || present.deleted_at !== null);
   const updated = changes.update(present, {
     file_id: document.id,
@@ -66,18 +66,17 @@ export function updateResultTask(
     doc_ref: document.ref,
     // The values are read again: the document may have got new bytes.
     lab_summary: null,
-    labels: JSON.stringify(isNowPartial ? [...kept, PARTIAL_RESULT_LABEL] : kept),
+    labels: JSON.stringify(exam.isPartial ? [...kept, PARTIAL_RESULT_LABEL] : kept),
     ...(present.source === 'regibox' &&
       document.status === 'Complet' && { created_at: asTaskTime(document.createdAt) ?? present.created_at }),
     ...(isReopened && reopening(db, present, receiving)),
     // The AI has seen only a part of the result.
-    ...(isCompleted &&
+    ...((isCompleted || hasFurther) &&
       !isReopened &&
       !present.done_at &&
       ['running', 'done'].includes(present.ai_state ?? '') &&
       toAi(present.instruction_uuid, receiving)),
   });
-  linkRoots(db, updated, exam);
   if (isCompleted) changes.note(updated, { key: 'resultCompleted' });
   return updated;
 }
@@ -117,22 +116,23 @@ function assignment(db: Database, receiving: Receiving): TaskFields {
   return person ? { assignee_uuid: person.uuid, assignee_name: person.name, assigned_at: taskTime() } : {};
 }
 
-export function labelsOf({ document, isImportant }: Exam, { settings, routing }: Receiving): string[] {
+export function labelsOf({ isPartial, isImportant }: Exam, { settings, routing }: Receiving): string[] {
   const top = settings.labels.find((label) => label.top && !label.system)?.uuid;
   const wanted = [
     ...routing.labels,
-    ...(isPartial(document.status) ? [PARTIAL_RESULT_LABEL] : []),
+    ...(isPartial ? [PARTIAL_RESULT_LABEL] : []),
     ...(isImportant && top ? [top] : []),
   ];
   return [...new Set(wanted)].filter((uuid) => settings.labels.some((label) => label.uuid === uuid));
 }
 
-/** A document that another task is about stays with it. */
-const linkRoots = (db: Database, task: TaskRow, { roots }: Exam) =>
+/** A document that another task is about stays with it. Returns whether the task has got a further one. */
+const linkRoots = (db: Database, task: TaskRow, { roots }: Exam): boolean =>
   db.run`INSERT OR REPLACE INTO task_roots (file_id, task_id)
     SELECT value, ${task.id} FROM ${sql.list(roots.map(({ id }) => id))}
-    WHERE value NOT IN (SELECT file_id FROM tasks
-      WHERE file_id IS NOT NULL AND id <> ${task.id} AND deleted_at IS NULL)`;
+    WHERE value NOT IN (SELECT file_id FROM task_roots WHERE task_id = ${task.id})
+      AND value NOT IN (SELECT file_id FROM tasks
+        WHERE file_id IS NOT NULL AND id <> ${task.id} AND deleted_at IS NULL)`.changes > 0;
 
 /** A local or stored moment of a document in the form of the tasks' times. */
 const asTaskTime = (moment: string | null): string | null => {

@@ -5,78 +5,79 @@ import { type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { resolveStoredFile } from '../../files/files.ts';
 import { storedLabReport } from '../../labs/labs.ts';
 import { changeTasks } from '../store/change-tasks.ts';
+import { listShownDocuments } from '../store/documents.ts';
+import type { TaskRow } from '../store/rows.ts';
 
 const BATCH = 20;
 const PAUSE_MS = 50;
 
-interface Unread {
-  id: number;
-  uuid: string;
-  patientId: number | null;
-  isOpen: 0 | 1;
-  xmlId: number | null;
-  xml: Buffer | null;
-}
+type Unread = TaskRow & { isOpen: 0 | 1 };
 
 /**
  * Reads the abnormal values of the lab results that have no summary yet: those of open tasks first. One whose bytes
  * can't be had now, because a disk is away or a restore is running, is left for the next time.
  */
 export async function fillLabSummaries(data: DoctorData): Promise<void> {
-  const { db, doctor } = data;
+  const { db } = data;
   let before: Sql = sql.none;
+  let hasChanged = false;
   for (;;) {
-    const tasks = db.all<Unread>`
-      SELECT tasks.id, tasks.uuid, tasks.patient_id AS patientId, tasks.done_at IS NULL AS isOpen,
-        xml.id AS xmlId, xml.uuid AS xml
-      FROM tasks JOIN files AS file ON file.id = tasks.file_id
-        LEFT JOIN files AS xml ON xml.id = (SELECT max(id) FROM files
-          WHERE (id = file.id OR parent_id = file.id) AND lower(type) = 'xml')
-      WHERE tasks.lab_summary IS NULL AND tasks.deleted_at IS NULL AND tasks.source = 'regibox' ${before}
-      ORDER BY tasks.done_at IS NULL DESC, tasks.id DESC LIMIT ${BATCH}`;
+    const tasks = db.all<Unread>`SELECT *, done_at IS NULL AS isOpen FROM tasks
+      WHERE lab_summary IS NULL AND deleted_at IS NULL AND source = 'regibox' AND file_id IS NOT NULL ${before}
+      ORDER BY done_at IS NULL DESC, id DESC LIMIT ${BATCH}`;
     const last = tasks.at(-1);
-    if (!last) return;
-    before = sql`AND (tasks.done_at IS NULL, tasks.id) < (${last.isOpen}, ${last.id})`;
+    if (!last) break;
+    before = sql`AND (done_at IS NULL, id) < (${last.isOpen}, ${last.id})`;
     const read: { task: Unread; summary: LabSummary }[] = [];
     for (const task of tasks) {
-      const summary = await summaryOf(doctor, task);
+      const summary = await summaryOf(data, task);
       if (summary) read.push({ task, summary });
     }
-    writeSummaries(data, read);
+    if (!writeSummaries(data, read)) hasChanged = true;
     await pause(PAUSE_MS);
   }
+  if (hasChanged) await fillLabSummaries(data);
 }
 
-const unreadable: LabSummary = { xmlFileId: null, count: 0, first: [], who: null, unreadable: true };
-
-async function summaryOf(
-  doctor: DoctorData['doctor'],
-  { xmlId, xml, patientId }: Unread,
-): Promise<LabSummary | null> {
-  if (xmlId === null) return unreadable;
-  const file = { id: xmlId, uuid: xml, type: 'xml' };
-  if (!(await resolveStoredFile(doctor, file, { isThumbnail: true }))) return null;
-  const report = await storedLabReport(doctor, file);
-  if (!report) return { ...unreadable, xmlFileId: xmlId };
-  const { patient, matricules } = report;
+/** Counts the values of all results of the request, as far as no later one repeats them. */
+async function summaryOf({ db, doctor }: DoctorData, task: Unread): Promise<LabSummary | null> {
+  const current = listShownDocuments(db, task).flatMap(({ id, isSuperseded }) => (isSuperseded ? [] : id));
+  const files = db.all<{ id: number; uuid: Buffer | null; type: 'xml' }>`
+    SELECT max(id) AS id, uuid, 'xml' AS type FROM files
+    WHERE coalesce(parent_id, id) IN ${sql.list(current)} AND lower(type) = 'xml'
+    GROUP BY coalesce(parent_id, id) ORDER BY coalesce(parent_id, id) <> ${current[0]}, id`;
+  const reports = [];
+  for (const file of files) {
+    if (!(await resolveStoredFile(doctor, file, { isThumbnail: true }))) return null;
+    reports.push((await storedLabReport(doctor, file)) ?? []);
+  }
+  const readable = reports.flat();
+  const { patient, matricules } = readable[0] ?? {};
   return {
-    xmlFileId: xmlId,
-    ...summarizeLabResult(report),
+    xmlFileId: files[0]?.id ?? null,
+    ...summarizeLabResult({ sections: readable.flatMap(({ sections }) => sections) }),
     who:
-      patientId === null && (patient.lastName || patient.firstName)
-        ? { surname: patient.lastName ?? '', name: patient.firstName ?? '', matricule: matricules[0] ?? '' }
+      task.patient_id === null && (patient?.lastName || patient?.firstName)
+        ? { surname: patient.lastName ?? '', name: patient.firstName ?? '', matricule: matricules?.[0] ?? '' }
         : null,
+    ...(!readable.length && { unreadable: true }),
   };
 }
 
-/** A task that got another document meanwhile is left for its next summary. Nobody lists the done ones anew. */
-function writeSummaries(data: DoctorData, read: readonly { task: Unread; summary: LabSummary }[]): void {
+/**
+ * Returns false if a task has changed meanwhile, perhaps by another document: it is left for its next summary. Nobody
+ * lists the done ones anew.
+ */
+function writeSummaries(data: DoctorData, read: readonly { task: Unread; summary: LabSummary }[]): boolean {
   const { db } = data;
-  changeTasks(data, nobody, (changes) => {
+  return changeTasks(data, nobody, (changes) => {
+    let isWhole = true;
     for (const { task, summary } of read) {
       const { changes: written } = db.run`UPDATE tasks SET lab_summary = ${JSON.stringify(summary)}
-        WHERE id = ${task.id} AND lab_summary IS NULL`;
-      if (written && task.isOpen) changes.touch(task);
+        WHERE id = ${task.id} AND change_no = ${task.change_no}`;
+      if (!written) isWhole = false;
+      else if (task.isOpen) changes.touch(task);
     }
+    return isWhole;
   });
 }

@@ -1,9 +1,17 @@
 import { statSync } from 'node:fs';
-import type { LinkedTask, TaskAttachment, TaskComment, TaskDetail } from '#shared/tasks/task.ts';
+import type {
+  LinkedTask,
+  TaskAttachment,
+  TaskComment,
+  TaskDetail,
+  TaskDocument,
+  TaskDocumentDetail,
+} from '#shared/tasks/task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
 import { storedFilePath } from '../../files/files.ts';
+import { listShownDocuments } from './documents.ts';
 import { isMoving } from './moving.ts';
-import { liveTaskRow, readTasks, type TaskReader } from './rows.ts';
+import { liveTaskRow, readTaskDocuments, readTasks, type TaskReader } from './rows.ts';
 
 /** A task with everything that its panel shows, or null if it is gone. */
 export function readTaskDetail(reader: TaskReader, uuid: string): TaskDetail | null {
@@ -17,12 +25,15 @@ export function readTaskDetail(reader: TaskReader, uuid: string): TaskDetail | n
     readTasks(reader, sql`WHERE tasks.deleted_at IS NULL AND ${condition} ORDER BY tasks.id`).map(
       ({ uuid, title, doneAt }) => ({ uuid, title, doneAt }),
     );
-  const file = task.document && readFileExtras(reader, task.document.fileId);
+  const document = task.document && withDetails(reader, task.document);
+  const [, ...further] = document ? listShownDocuments(db, row) : [];
+  const furtherIds = further.map(({ id }) => id);
   return {
     ...task,
     patient: task.patient && { ...task.patient, ...readReach(reader, task.patient.id) },
-    document: task.document && { ...task.document, ...file! },
-    description: (row.file_id ? (mayReadRecords ? file?.description : null) : row.description) ?? '',
+    document,
+    furtherDocuments: readTaskDocuments(db, furtherIds).map((each) => withDetails(reader, each)),
+    description: (row.file_id ? (mayReadRecords ? document?.description : null) : row.description) ?? '',
     moving: isMoving(reader, row),
     comments: comments.filter(({ kind }) => kind !== 'system'),
     history: comments.filter(({ kind }) => kind === 'system'),
@@ -39,7 +50,8 @@ const readReach = ({ db }: TaskReader, patientId: number) => {
   return { phone: card.phone, email: card.email, appAccount: card.account !== null };
 };
 
-function readFileExtras({ db }: TaskReader, fileId: number) {
+function withDetails({ db }: TaskReader, document: TaskDocument): TaskDocumentDetail {
+  const { fileId } = document;
   const file = db.get<{ description: string | null; hasLabData: number | null; hasText: 0 | 1 }>`
     SELECT description, regibox_has_lab_data AS hasLabData, trim(coalesce(content, '')) <> '' AS hasText
     FROM files WHERE id = ${fileId}`;
@@ -47,6 +59,7 @@ function readFileExtras({ db }: TaskReader, fileId: number) {
     SELECT id, type, trim(coalesce(content, '')) <> '' AS hasText
     FROM files WHERE parent_id = ${fileId} ORDER BY id LIMIT 1`;
   return {
+    ...document,
     description: file?.description ?? null,
     childFileId: child?.id ?? null,
     childType: child?.type ?? null,

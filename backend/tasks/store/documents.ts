@@ -1,5 +1,6 @@
 import type { Database, DoctorData } from '../../core/database.ts';
 import { markNoticesOfFiles } from '../../files/files.ts';
+import { findSupersededResults } from '../../record/record.ts';
 import type { TaskRow } from './rows.ts';
 
 /**
@@ -16,6 +17,20 @@ export function listTaskRootFiles(
   const further = db.all<{ id: number }>`SELECT files.id FROM task_roots JOIN files ON files.id = file_id
     WHERE task_id = ${task.id} AND parent_id IS NULL AND patient_id IS ${task.patient_id} ORDER BY files.id`;
   return [...new Set([own, ...further.map(({ id }) => id)])];
+}
+
+/** Of these documents, those that the record shows. One that a later result repeats may stay there for its note. */
+export function listShownDocuments(
+  db: Database,
+  task: Parameters<typeof listTaskRootFiles>[1],
+): { id: number; isSuperseded: boolean }[] {
+  const [own, ...further] = listTaskRootFiles(db, task);
+  if (!own) return [];
+  const superseded = findSupersededResults(db, [own, ...further]);
+  return [own, ...further.filter((id) => superseded.get(id) !== 'hidden')].map((id) => ({
+    id,
+    isSuperseded: id !== own && superseded.has(id),
+  }));
 }
 
 /** The live tasks of a document. */

@@ -83,11 +83,12 @@ const joined = sql`tasks
   LEFT JOIN patients AS patient ON patient.id = tasks.patient_id
   LEFT JOIN files AS file ON file.id = tasks.file_id
   LEFT JOIN consultation_data AS note ON note.id = tasks.consultation_id AND note.deleted_at IS NULL`;
-const columns = sql`tasks.*, patient.id AS known_patient, patient.surname, patient.name, patient.maiden_name,
-  patient.birth_date, patient.matricule, file.id AS known_file, file.name AS file_name, file.type AS file_type,
+const fileColumns = sql`file.id AS known_file, file.name AS file_name, file.type AS file_type,
   file.title AS file_title, file.source AS file_source, file.content_type, file.created_at AS received_at,
   file.regibox_reference AS reference, file.regibox_examination_status AS examination_status,
-  file.regibox_titles AS lab_titles, note.id AS known_note`;
+  file.regibox_titles AS lab_titles`;
+const columns = sql`tasks.*, patient.id AS known_patient, patient.surname, patient.name, patient.maiden_name,
+  patient.birth_date, patient.matricule, ${fileColumns}, note.id AS known_note`;
 
 /** The task of a removed patient is out of sight, and comes back with its patient. */
 export const isVisible = sql`tasks.deleted_at IS NULL AND (tasks.patient_id IS NULL OR EXISTS (
@@ -179,6 +180,12 @@ function recordOf({ doctor, boards, mayReadRecords }: TaskReader, row: Joined): 
     attachmentsCount: row.attachments_count ?? 0,
   };
 }
+
+export const readTaskDocuments = (db: Database, fileIds: readonly number[]): TaskDocument[] =>
+  db.all<Joined>`SELECT file.id AS file_id, ${fileColumns} FROM files AS file
+    WHERE file.id IN ${sql.list(fileIds)} ORDER BY file.created_at DESC, file.id DESC`.flatMap(
+    (row) => documentOf(row) ?? [],
+  );
 
 function documentOf(row: Joined): TaskDocument | null {
   if (!row.file_id) return null;

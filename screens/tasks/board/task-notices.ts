@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { TaskRecord } from '#shared/tasks/task.ts';
 import { NOTICE_MS, notifyWithAction } from '../../ui/notify-with-action.tsx';
 import type { Board } from '../data/board.ts';
@@ -44,7 +45,8 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
           task,
           'assign',
         );
-      if (before?.document?.partial && task.document && !task.document.partial) {
+      const isWhole = !task.document?.partial && !task.labels.includes(PARTIAL_RESULT_LABEL);
+      if (before?.labels.includes(PARTIAL_RESULT_LABEL) && task.document && isWhole) {
         const p = displayName(task.patient) || shownTitle(task);
         const isGivenOn = !!task.assigneeUuid && task.assigneeUuid !== before.assigneeUuid;
         notify(

@@ -1,9 +1,10 @@
-import { Button, Group, ScrollArea, Text } from '@mantine/core';
+import { Button, Group, ScrollArea, Stack, Text } from '@mantine/core';
 import { IconFileText, IconScissors } from '@tabler/icons-react';
 import { useQuery } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { readLabReport } from '#shared/labs/report.ts';
+import type { TaskDocumentDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, makeRequest } from '../../data/operations.ts';
@@ -12,6 +13,7 @@ import { CompactLabTable } from '../../files/lab-results/compact-lab-table.tsx';
 import { RecognizedText } from '../../files/stored/recognized-text.tsx';
 import {
   type DocumentView,
+  displayTitle,
   firstView,
   type StoredDocument,
   viewsOf,
@@ -20,17 +22,32 @@ import { StoredPreview } from '../../files/stored/stored-preview.tsx';
 import { ViewBadges } from '../../files/stored/view-badges.tsx';
 import { Slots } from '../../shell/extensions.tsx';
 import { AbnormalValues } from '../board/task-pieces.tsx';
+import classes from './panel.module.css';
 import { SplitDialog } from './split-dialog.tsx';
 import type { SectionProps } from './task-panel.tsx';
 
-/** The document of the task: what the laboratory marks in it, the way to read it, and for a pile of scans to split it. */
-export function TaskDocumentSection({
-  onPatientFound,
-  ...section
-}: SectionProps & { onPatientFound(patientId: number): void }) {
+type Props = SectionProps & { onPatientFound(patientId: number): void };
+
+/** What the task is about: a document, or all results of a laboratory's request, which come one by one. */
+export function TaskDocumentSection(props: Props) {
+  const { document, furtherDocuments, labSummary } = props.task;
+  if (!furtherDocuments.length) return <TaskDocument {...props} document={document!} />;
+  return (
+    <Stack gap="md">
+      <AbnormalValues summary={labSummary} />
+      {[document!, ...furtherDocuments].map((each) => (
+        <TaskDocument key={each.fileId} {...props} document={each} />
+      ))}
+    </Stack>
+  );
+}
+
+/** What the laboratory marks in a document, the way to read it, and for a pile of scans to split it. */
+function TaskDocument({ document, onPatientFound, ...section }: Props & { document: TaskDocumentDetail }) {
   const { task, change } = section;
   const { t } = useTranslation();
-  const document = task.document!;
+  const isOwn = document === task.document;
+  const isAlone = !task.furtherDocuments.length;
   const stored: StoredDocument = {
     id: document.fileId,
     name: document.name,
@@ -55,16 +72,29 @@ export function TaskDocumentSection({
     const { fileId } = view!;
     if (text.trim())
       await makeRequest('set-file-content', { fileId, content: text }, task.doctorCode).catch(notifyError);
-    if (title.trim() && !document.title) await change({ kind: 'title', title: title.trim() });
+    if (isOwn && title.trim() && !document.title) await change({ kind: 'title', title: title.trim() });
     if (patientId === null || task.patient) return;
     // The panel behind the preview offers him.
     onPatientFound(patientId);
     setView(null);
   }
   const values = viewsOf(stored).find(({ type }) => type === 'xml');
-  const canSplit = !task.patient && !task.doneAt && document.type === 'pdf' && task.source !== 'regibox';
+  const canSplit =
+    isOwn && !task.patient && !task.doneAt && document.type === 'pdf' && task.source !== 'regibox';
+  const summary = isAlone && <AbnormalValues summary={task.labSummary} />;
+  const name = displayTitle(stored) || document.name;
   return (
-    <section>
+    <section aria-label={isAlone ? undefined : name}>
+      {!isAlone && (
+        <Text size="sm" fw={600} mb="xs">
+          {name}
+        </Text>
+      )}
+      {!isOwn && document.description && (
+        <Text size="sm" mb="xs" className={classes.comment}>
+          {document.description}
+        </Text>
+      )}
       <Group gap="sm">
         <Button
           variant="default"
@@ -84,7 +114,7 @@ export function TaskDocumentSection({
           </Button>
         )}
       </Group>
-      {task.scanFiledPages.length > 0 && (
+      {isOwn && task.scanFiledPages.length > 0 && (
         <Text size="sm" c="dimmed">
           {t('tasks.board.pagesDone', 'Pages déjà classées : {{p}}', { p: task.scanFiledPages.join(', ') })}
         </Text>
@@ -94,10 +124,10 @@ export function TaskDocumentSection({
           fileId={values.fileId}
           doctorCode={task.doctorCode}
           isPartial={document.partial}
-          fallback={<AbnormalValues summary={task.labSummary} />}
+          fallback={summary}
         />
       ) : (
-        <AbnormalValues summary={task.labSummary} />
+        summary
       )}
       {view && (
         <StoredPreview
