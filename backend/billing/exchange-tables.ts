@@ -6,6 +6,7 @@ export const exchangedInvoices: Extension[] = [
     table: 'invoices',
     category: 'invoices',
     refs: { parent_id: 'invoices', other_payer_id: 'other_payers' },
+    printedIds: 'invoices',
   }),
   exchangeTables.add({
     table: 'pid_history',
@@ -17,6 +18,7 @@ export const exchangedInvoices: Extension[] = [
     table: 'dent_estimations',
     category: 'invoices',
     refs: { converted_to_invoice_id: 'invoices' },
+    printedIds: 'dent_estimations',
   }),
   exchangeTables.add({ table: 'custom_invoices', category: 'invoices' }),
   exchangeTables.add({
@@ -29,6 +31,7 @@ export const exchangedInvoices: Extension[] = [
     category: 'invoices',
     jsonRefList: { column: 'other_payer_ids', table: 'other_payers' },
     naturalKey: ['type', 'created_at'],
+    printedIds: 'cns statements',
     keepsRows: true,
   }),
   exchangeTables.add({ table: 'other_payers', category: 'settings', naturalKey: ['short_name'] }),

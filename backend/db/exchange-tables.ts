@@ -55,6 +55,8 @@ export interface ExchangedTable {
    * if they have the same name.
    */
   standardIds?: number;
+  /** The ids stand on papers, so an import keeps them where it can. They are counted under this name. */
+  printedIds?: 'invoices' | 'dent_estimations' | 'cns statements';
   /** Rows are never really deleted. Without it, a table must give no id twice. */
   keepsRows?: true;
 }

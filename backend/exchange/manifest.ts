@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { invoiceNumberFormats } from '#shared/billing/invoices/invoice-number.ts';
 import { exchangeCategories, periodModes } from '#shared/exchange.ts';
 
 /** Another one is refused. */
@@ -34,6 +35,14 @@ export const manifestSchema = z.object({
       }),
     )
     .default([]),
+  /** How the sender's invoices are numbered, if they go along, and the last numbers that he has given. */
+  numbering: z
+    .object({
+      format: z.enum(invoiceNumberFormats),
+      healthId: z.string().nullable(),
+      last: z.record(z.string(), z.number().int().positive()),
+    })
+    .optional(),
   period: z.object({
     mode: z.enum(periodModes),
     fromUtc: z.string().nullable(),

@@ -12,7 +12,7 @@ export interface ExchangeRecord {
   rid: string;
   stamp: string | null;
   uuid?: string;
-  /** The id of a named type; see `standardIds`. */
+  /** The id of a named type, or of a row whose id is printed; see `standardIds` and `printedIds`. */
   number?: number;
   /** The row came by an import, and nobody changed it since. */
   received?: RowOrigin;
@@ -158,7 +158,7 @@ function rowSerializer(
     const said = JSON.stringify(content);
     const head: Omit<ExchangeRecord, 'columns'> = { rid: row.exchange_rid, stamp: row.exchange_stamp };
     if (row.exchange_uuid?.length === 32) head.uuid = row.exchange_uuid;
-    if (spec.standardIds !== undefined) head.number = row.exchange_id;
+    if (spec.standardIds !== undefined || spec.printedIds) head.number = row.exchange_id;
     if (received) head.received = received;
     return {
       id: row.exchange_id,

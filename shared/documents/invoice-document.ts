@@ -50,7 +50,7 @@ export function buildInvoiceDocument(
     receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressOf(invoiceAddressee(row) ?? patient),
     payment: paymentOf(invoice),
     number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor.health_id),
-    transferReference: transferReference(numbered, settings.invoiceNumberFormat),
+    transferReference: transferReference(numbered, settings.invoiceNumberFormat, doctor.health_id),
     settings,
     choice,
   };

@@ -52,7 +52,10 @@ const columnFilters: Record<string, ColumnFilter> = {
   text: (kind, value) => {
     const [typed, id] = Array.isArray(value) ? value : [value];
     const found = matching(kind, textOf(typed).toLowerCase());
-    return found && Number(id) ? sql`(${found} OR ${kind.columns.invoice_id} IS ${Number(id)})` : found;
+    return found && Number(id)
+      ? sql`(${found} OR ${kind.columns.invoice_id} IS ${Number(id)}
+          OR ${kind.columns.invoice_custom_number} = ${textOf(typed).trim().toUpperCase()})`
+      : found;
   },
   patient_id: (_, value) => (Number(value) ? sql`item.patient_id = ${Number(value)}` : undefined),
   invoice_id: ({ numbers }, value) => {

@@ -30,7 +30,7 @@ export function readMemoire(db: Database, invoiceId: number) {
   const values = { matricule: patient.matricule, date: printedDay(invoice.created_at) };
   const bankDetails = plainLines(fill(richText(doctor.bank_details), values));
   const request = plainLines(richText(bankDetailsAlert)) || usualTransferRequest;
-  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null)}`;
+  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null, doctor.health_id)}`;
   return {
     invoice,
     doctor,

@@ -24,6 +24,7 @@ import {
   TEMPLATES,
   tableEntry,
 } from '../manifest.ts';
+import { readNumbering } from '../numbering.ts';
 import { type ExchangeEntry, writeExchangePackage } from '../package.ts';
 import { serializeExchangeTable } from '../records.ts';
 import { SentNotes } from '../sent-rows.ts';
@@ -78,6 +79,7 @@ export async function exportPackage(
       selection: selected,
       tables: writeTables(own.db, catalog, selected, notes, (part) => progress(part, 'rows')),
       settings: order.options.categories.includes('settings') ? listSettings(own.db) : [],
+      numbering: order.options.categories.includes('invoices') ? readNumbering(own.db) : undefined,
       doctor: readExchangeDoctor(own.db),
       installId: readInstallId(own.db),
       migrationId: recordedStep(own.db),

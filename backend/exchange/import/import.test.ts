@@ -7,10 +7,12 @@ import { exchangeCategories } from '#shared/exchange.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
+import { invoiceNumbers } from '../../billing/billing.ts';
 import { insert } from '../../core/database.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
+import { lastNumber, nextNumber } from '../../db/numbers.ts';
 import { storedFilePath } from '../../files/files.ts';
 import { writeCard } from '../../patients/cards/card.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
@@ -19,6 +21,8 @@ import { exportPackage } from '../export/export-package.ts';
 import { resolveExchangePeriod } from '../export/selection.ts';
 import { applyImport, openPackage, previewImport } from './import-package.ts';
 import type { ImportOptions } from './import-run.ts';
+
+type PrintedInvoice = Parameters<ReturnType<typeof invoiceNumbers>>[0] & { total: number };
 
 const password = 'un long mot de passe';
 const defaults: ImportOptions = { neverOverwrite: false, fixedDataChoices: {}, people: {} };
@@ -263,6 +267,81 @@ test('an older file undoes nothing, and of two versions written apart none repla
   await send(one, 'from one again');
   expect(await take(home, 'from one again')).toMatchObject(conflict);
   expect(textOf(home)).toBe('for the other');
+});
+
+test('each invoice prints the number that the patient holds, at a new place and at one with invoices of its own', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  fill(home);
+  const bill = ({ db }: TestDoctor, total_amount: number, values: object = {}) =>
+    insert(db, 'invoices', {
+      ...{ patient_id: db.value`SELECT id FROM patients`, created_at: '2026-07-01 10:00:00', is_pid: 0 },
+      ...{ doctor_id: 1, data: '[]', patient_amount: 0, cns_amount: 0, total_amount },
+      ...{ invoice_number_format: 'encrypted-number', ...values },
+    });
+  const printed = ({ db }: TestDoctor) => {
+    const numberOf = invoiceNumbers(db);
+    const invoices = db.all<PrintedInvoice>`SELECT id AS invoice_id, custom_invoice_number AS invoice_custom_number,
+      invoice_number_format, created_at AS invoice_created_at, v2 AS invoice_v2, total_amount AS total FROM invoices`;
+    return Object.fromEntries(invoices.map((invoice) => [invoice.total, numberOf(invoice)]));
+  };
+  const next = ({ db }: TestDoctor) =>
+    ['invoices', 'invoices of 2026', 'custom invoices'].map((series) => lastNumber(db, series) + 1);
+
+  home.db.run`UPDATE doctors SET health_id = '9876543210'`;
+  // Old invoices don't say in which format they were printed.
+  for (const total of [100, 200, 300, 400])
+    bill(home, total, total > 300 ? {} : { invoice_number_format: null });
+  bill(home, 500, { invoice_number_format: 'year-number', custom_invoice_number: '202600001' });
+  home.db.run`DELETE FROM invoices WHERE total_amount IN (200, 500)`;
+  nextNumber(home.db, 'invoices of 2026');
+  const held = printed(home);
+  expect(held).toEqual({ 100: '1', 300: '3', 400: expect.stringMatching(/^[A-Z]{6}$/) });
+
+  await exportTo(path, home);
+  const sameDoctor = (code: string) => {
+    const place = addDoctor(code);
+    place.db.run`UPDATE doctors SET code_prestataire = '10000001'`;
+    return place;
+  };
+  const [fresh, second] = [sameDoctor('20000002'), sameDoctor('30000003')];
+  // Letters need it. The second place hasn't entered it yet.
+  fresh.db.run`UPDATE doctors SET health_id = '9876543210'`;
+  await importFrom(path, fresh);
+  expect(printed(fresh)).toEqual(held);
+  expect(fresh.db.all`SELECT id FROM invoices WHERE custom_invoice_number IS NULL`).toHaveLength(3);
+  expect(next(fresh)).toEqual([6, 2, 1]);
+
+  insert(second.db, 'patients', {
+    uuid: randomBytes(16),
+    matricule: 0,
+    title: '',
+    name: 'Jos',
+    surname: 'Thill',
+    address: '',
+  });
+  for (const total of [1100, 1200, 1300]) bill(second, total, { invoice_number_format: 'number' });
+  const own = printed(second);
+  const { warnings } = await importFrom(path, second);
+  expect(warnings).toEqual([{ code: 'invoiceNumberDuplicate', detail: null }]);
+  expect(printed(second)).toEqual({ ...own, ...held });
+  expect(next(second)[0]).toBeGreaterThan(5);
+  expect(await importFrom(path, second)).toMatchObject(nothingNew);
+
+  const pay = ({ db }: TestDoctor, total: number) =>
+    db.run`UPDATE invoices SET paid_by_patient_at = '2026-08-01', updated_at = '2026-08-01 10:00:00'
+      WHERE total_amount = ${total}`;
+  pay(home, 100);
+  await exportTo(path, home);
+  expect(await importFrom(path, second)).toMatchObject({ totals: { updated: 1 } });
+  pay(second, 300);
+  await exportTo(path, second);
+  await importFrom(path, home);
+  await importFrom(path, fresh);
+  for (const place of [home, second, fresh]) {
+    expect(printed(place)).toEqual({ ...held, ...own });
+    expect(place.db.value`SELECT count(paid_by_patient_at) FROM invoices`).toBe(2);
+  }
 });
 
 test('an allergy that differs from the doctor’s own is asked about, and then counts as settled', async () => {

@@ -21,6 +21,7 @@ import { finishJsonFields, type OpenReference, remapJson } from './json-referenc
 import { areSame, LocalRows, type Values } from './local-rows.ts';
 import { Medicines } from './medicines.ts';
 import { type LeftPerson, People } from './people.ts';
+import { PrintedNumbers } from './printed-numbers.ts';
 import { RowVersions } from './row-versions.ts';
 import { takeTemplates } from './templates.ts';
 
@@ -108,6 +109,7 @@ class Importer {
   readonly #lines: DocumentLines;
   readonly #accounts: AppAccounts;
   readonly #medicines: Medicines;
+  readonly #numbers: PrintedNumbers;
   readonly #openReferences: OpenReference[] = [];
   readonly #filesToCopy: FileToCopy[] = [];
   readonly #changedPatients = new Set<number>();
@@ -124,6 +126,8 @@ class Importer {
     this.#lines = new DocumentLines(run);
     this.#accounts = new AppAccounts(run);
     this.#medicines = new Medicines(run);
+    const { doctor, numbering } = run.manifest;
+    this.#numbers = new PrintedNumbers(run, doctor.code === options.providerCode ? numbering : undefined);
   }
 
   get result() {
@@ -192,7 +196,7 @@ class Importer {
     const isDeleted = spec.deletedColumns.some((column) => (record.columns?.[column] ?? '') !== '');
     if (!isIdentity(rid) || isDeleted) return this.#skip('badRecord', spec);
     if (!this.#lines.isWanted(spec, record)) return 'unchanged';
-    const values = this.#valuesOf(spec, record);
+    let values = this.#valuesOf(spec, record);
     if (!values) return 'skipped';
     if (this.colleagues.takes(spec.name, record, values)) return undefined;
     if (spec.name === 'patients') return this.#takePatient(spec, { ...record, rid }, values);
@@ -203,14 +207,13 @@ class Importer {
         WHERE invoice_number = ${values.invoice_number} AND id IS NOT ${local?.id} AND deleted_at IS NULL`;
       if (holder) return this.#skip('customInvoiceNumberConflict');
     }
-    if (spec.name === 'invoices' && !local && values.custom_invoice_number != null) {
-      const { custom_invoice_number } = values;
-      if (this.run.rows.findEqual('invoices', { custom_invoice_number }))
+    const id = local?.id ?? this.#numbers.newId(spec, record);
+    if (spec.name === 'invoices') values = this.#numbers.ofInvoice(values, record, id!);
+    if (local) return this.#update(spec, { ...record, rid }, values, local);
+    if (spec.name === 'invoices' && values.custom_invoice_number != null)
+      if (this.#numbers.isTaken(String(values.custom_invoice_number)))
         this.run.warn('invoiceNumberDuplicate');
-    }
-    return local
-      ? this.#update(spec, { ...record, rid }, values, local)
-      : this.#insert(spec, { ...record, rid }, values);
+    return this.#insert(spec, { ...record, rid }, values, id === undefined ? {} : { id });
   }
 
   #skip(code: WarningCode, spec?: ExchangeTableSpec): 'skipped' {

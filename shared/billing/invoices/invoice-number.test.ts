@@ -21,12 +21,15 @@ test.each<[InvoiceNumberFormat, string, string]>([
   ['encrypted-number', 'VMGEDM', '1985031512345-050326'],
 ])('in the format "%s" an invoice is number %s and is paid under %s', (format, number, reference) => {
   expect(invoiceNumber(invoice, format, '9876543210')).toBe(number);
-  expect(transferReference(invoice, format)).toBe(reference);
+  expect(transferReference(invoice, format, '9876543210')).toBe(reference);
+  // As it stands in another database under another id.
+  const moved = { ...invoice, invoice_id: 43, invoice_custom_number: number };
+  expect(transferReference(moved, format, '9876543210')).toBe(reference);
   const custom = { ...invoice, invoice_custom_number: '202600042' };
-  expect([invoiceNumber(custom, format, '9876543210'), transferReference(custom, format)]).toEqual([
-    '202600042',
-    '202600042',
-  ]);
+  expect([
+    invoiceNumber(custom, format, '9876543210'),
+    transferReference(custom, format, '9876543210'),
+  ]).toEqual(['202600042', '202600042']);
 });
 
 test('the letters of an invoice lead back to it, and other words to none', () => {

@@ -24,11 +24,15 @@ export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, health
   return String(invoice.invoice_id);
 }
 
-/** The reference that a patient quotes on the transfer, used to match the bank statement. */
-export function transferReference(invoice: NumberedInvoice, setting: Setting): string {
-  return formatOf(invoice, setting) === 'encrypted-number' && !invoice.invoice_custom_number
+/**
+ * The reference that a patient quotes on the transfer, used to match the bank statement. A number in letters is stored
+ * as the custom one where the invoice came from another database.
+ */
+export function transferReference(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
+  const custom = invoice.invoice_custom_number;
+  return formatOf(invoice, setting) === 'encrypted-number' && (!custom || decodeNumber(custom, healthId))
     ? matriculeAndDay(invoice)
-    : invoiceNumber(invoice, setting, null);
+    : invoiceNumber(invoice, setting, healthId);
 }
 
 /** The invoice as the CNS's forms number it: by its id in place of matricule and day, which two invoices can share. */
