@@ -56,6 +56,7 @@ async function registerAgendaActivation(
     const data = await sendBackendRequest(null, {
       path: `/doctors/${doctorId}/key`,
       json: { code, public_key: keyPairOf(seed).publicKey, secret_public_key: secretPublicKeyOf(seed) },
+      ifLost: 'repeat',
     });
     saveOnlineDoctor(here, doctorId);
     pendingAgendaActivations.delete(doctor);

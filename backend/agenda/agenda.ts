@@ -3,4 +3,4 @@
 export { moveBilledVisitOn } from './billed-visit.ts';
 export { loadInvoicedCodes } from './invoiced-codes.ts';
 export { isDoctorOnline } from './mode.ts';
-export { askOnlineAgenda } from './online/request.ts';
+export { type AgendaAsked, askOnlineAgenda } from './online/request.ts';

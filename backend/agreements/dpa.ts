@@ -213,6 +213,7 @@ async function uploadAgreementProof({ db, doctor }: DoctorData, row: DpaRow): Pr
     headers: { 'content-type': encoded.headers.get('content-type')! },
     body: new Uint8Array(await encoded.arrayBuffer()),
     timeoutMs: 10_000,
+    ifLost: 'repeat',
   });
   db.run`UPDATE dpa SET accepted_at = coalesce(accepted_at, ${acceptedAt}), sent_to_server_at = CURRENT_TIMESTAMP
     WHERE id = ${row.id}`;

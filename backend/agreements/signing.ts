@@ -111,7 +111,11 @@ async function exchangeCode(
     code,
   };
   try {
-    const answer = await sendBackendRequest(credentials.asDoctor, { path: `agreements/code/${step}`, json });
+    const answer = await sendBackendRequest(credentials.asDoctor, {
+      path: `agreements/code/${step}`,
+      json,
+      ifLost: 'tell',
+    });
     return { preparation, answer };
   } catch (error) {
     return reasonOf(error, `signature code ${step}`);
@@ -190,6 +194,7 @@ export async function acceptAgreement(
       agreementTextBase64: toBase64(text),
       signaturePackageBase64: toBase64(packageText),
     },
+    ifLost: 'tell',
   }).catch((error) =>
     refuse(
       reasonOf(error, 'archiving') === 'unreachable' ? 'Signing service unreachable' : 'Archiving refused',
@@ -271,9 +276,13 @@ const RESEND_DELAYS_MS = [30_000, 120_000, 600_000];
 
 /** Asks the online backend to mail the signed agenda documents whose copy hasn't gone out. Never throws. */
 export async function resendAgendaAgreementCopies(data: DoctorData, attempt = 0): Promise<void> {
-  const request = { path: 'agreements/resend-missing-copies', method: 'POST', timeoutMs: 15_000 };
   const { success, failed } = Object(
-    await sendBackendRequest(data, request).catch(() => ({ success: false })),
+    await sendBackendRequest(data, {
+      path: 'agreements/resend-missing-copies',
+      method: 'POST',
+      timeoutMs: 15_000,
+      ifLost: 'repeat',
+    }).catch(() => ({ success: false })),
   );
   if (success !== false && !(typeof failed === 'number' && failed >= 1)) return;
   const delay = RESEND_DELAYS_MS[attempt];

@@ -70,9 +70,11 @@ export async function sendBroadcast(
     if (known) return known;
   }
   const answer = asObject(
-    await sendBackendRequest(here, { path: PATH, json: { content: text, sender_role: senderRole } }).catch(
-      refused,
-    ),
+    await sendBackendRequest(here, {
+      path: PATH,
+      json: { content: text, sender_role: senderRole },
+      ifLost: 'tell',
+    }).catch(refused),
   );
   if (answer.success === false) refused(answer.error);
   const broadcast = broadcastOf({

@@ -37,7 +37,7 @@ export async function sendFile(here: DoctorData, given: NewFile): Promise<ChatMe
   if (bytes.length > MAX_CHAT_FILE_BYTES) refuse('chat_file_too_large', { name });
   const extension = extensionOfName(name);
   const described = { name, size: bytes.length, mime: mediaTypeOf(extension) };
-  return sendOnce(here, account, clientMsgId, { body: '', senderRole, replyTo: null }, async () => {
+  return sendOnce(here, account, clientMsgId, { body: '', senderRole, replyTo: null }, async (ifLost) => {
     const payload: ChatPayload = {
       v: 1,
       type: 'file',
@@ -64,6 +64,7 @@ export async function sendFile(here: DoctorData, given: NewFile): Promise<ChatMe
         headers: { 'content-type': 'application/json' },
         body: await cipher.fileBody({ ...open, patient_key_version: version }, sealed, text, publicKey),
         timeoutMs: TRANSFER_MS,
+        ifLost,
       }),
     ).catch((error) => refuseFile(error, name));
     const stored = storedFileOf(answer);

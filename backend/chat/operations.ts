@@ -68,7 +68,7 @@ const conversationCall = (here: DoctorData, account: number, action: string, jso
     path: `/calendar/chat/conversations/${account}/${action}`,
     json,
     timeoutMs: 15_000,
-    isRepeatable: true,
+    ifLost: 'repeat',
   });
 
 export interface Inbox {
@@ -278,7 +278,7 @@ export const chatOperations = {
         await sendBackendRequest(call, {
           path: `/calendar/doctor-patients/${account}/block`,
           json: { blocked: asked },
-          isRepeatable: true,
+          ifLost: 'repeat',
         }),
       );
       const blocked = Boolean(answer.blocked ?? asked);
@@ -314,7 +314,7 @@ export const chatOperations = {
           method: 'PUT',
           path: '/calendar/chat/settings',
           json,
-          isRepeatable: true,
+          ifLost: 'repeat',
         }),
       );
       announce('chat', call.doctor);

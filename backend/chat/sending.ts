@@ -8,6 +8,7 @@ import {
 } from '#shared/chat/chat.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
+import { FollowUp } from '../core/if-lost.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sendBackendRequest } from '../online/online.ts';
@@ -53,7 +54,7 @@ export function sendMessage(here: DoctorData, message: NewMessage): Promise<Chat
     ...message.replyTo,
     excerpt: message.replyTo.excerpt.slice(0, LONGEST_EXCERPT),
   };
-  return sendOnce(here, account, clientMsgId, { body, senderRole, replyTo }, async () => {
+  return sendOnce(here, account, clientMsgId, { body, senderRole, replyTo }, async (ifLost) => {
     const payload: ChatPayload = {
       v: 1,
       type: 'text',
@@ -77,6 +78,7 @@ export function sendMessage(here: DoctorData, message: NewMessage): Promise<Chat
           ...(replyTo && { reply_to_message_id: replyTo.id }),
           client_msg_id: clientMsgId,
         },
+        ifLost,
       }),
     );
     return cacheSent(here, answer, { account, senderRole, lang, body, userId, clientMsgId, replyTo });
@@ -94,7 +96,7 @@ export const sendOnce = (
   account: number,
   clientMsgId: string,
   kept: Kept,
-  post: () => Promise<ChatMessage>,
+  post: (ifLost: FollowUp) => Promise<ChatMessage>,
 ): Promise<ChatMessage> =>
   sending.run(`${here.doctor} ${clientMsgId}`, async () => {
     const { db } = here;
@@ -107,7 +109,7 @@ export const sendOnce = (
       VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
     underway.add(clientMsgId);
     try {
-      const sent = known() ?? (await post());
+      const sent = known() ?? (await post(new FollowUp()));
       forgetUnsent(here, clientMsgId);
       return sent;
     } finally {
@@ -224,7 +226,7 @@ export async function editMessage(here: DoctorData, edit: Edit): Promise<void> {
         patient_key_version: version,
         ...(newRole && { sender_role: newRole }),
       },
-      isRepeatable: true,
+      ifLost: 'repeat',
     }),
   ).catch((error) => (statusOf(error) === 413 ? refuse('chat_too_long') : Promise.reject(error)));
   changeBody(here.db, messageId, body, editedAt, newRole ?? undefined);
@@ -253,7 +255,7 @@ export async function deleteMessage(here: DoctorData, account: number, messageId
   await sendBackendRequest(here, {
     method: 'DELETE',
     path: `${conversationPath(account)}/${messageId}`,
-    isRepeatable: true,
+    ifLost: 'repeat',
   });
   markDeleted(here.db, messageId, new Date().toISOString());
 }
@@ -272,7 +274,7 @@ export async function react(
     method: 'PUT',
     path: `${conversationPath(account)}/${messageId}/reaction`,
     json,
-    isRepeatable: true,
+    ifLost: 'repeat',
   });
   setReaction(here.db, messageId, senderRole, emoji);
 }

@@ -40,7 +40,7 @@ export async function bench() {
     const recorded = [...soap.ehealth.requests, ...soap.mySecu.requests];
     const replay = async () => {
       for (const { url, body } of recorded) {
-        const { ok } = await callService('mySecu', { path: url.href, body, tls, isRepeatable: true });
+        const { ok } = await callService('mySecu', { path: url.href, body, tls, ifLost: 'read' });
         if (!ok) throw new Error(`${url.pathname} refused the recorded request`);
       }
     };

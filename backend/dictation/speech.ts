@@ -12,6 +12,7 @@ export async function requestSpeechmaticsJwt(key: string): Promise<string> {
     path: 'v1/jwts?type=rt',
     headers: { authorization: `Bearer ${key}` },
     json: { ttl: TOKEN_SECONDS },
+    ifLost: 'read',
     timeoutMs: 15_000,
   }).catch((error) => {
     const reason = error instanceof Refusal ? error.detail.reason : null;

@@ -28,6 +28,10 @@ export function getCnsActivation(db: Database) {
 
 /** Asks the maker's service to e-mail the set-up instructions for the CNS services. */
 export async function sendSetupInstructions(email: string): Promise<void> {
-  const { ok } = await callService('makerSite', { path: '/api/send-instruction', json: { email } });
+  const { ok } = await callService('makerSite', {
+    path: '/api/send-instruction',
+    json: { email },
+    ifLost: 'tell',
+  });
   if (!ok) refuse('instructions_not_sent');
 }

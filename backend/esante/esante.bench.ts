@@ -77,7 +77,12 @@ async function replay({ url, headers, body }: ReturnType<typeof requestTo>, reco
   const isUpload = headers['content-type']!.startsWith('multipart');
   const kept = record.documents.splice(0, isUpload ? Infinity : 0);
   const type = headers['content-type']!;
-  const { ok } = await callService('dsp', { path: url.href, body, headers: { 'content-type': type } });
+  const { ok } = await callService('dsp', {
+    path: url.href,
+    body,
+    headers: { 'content-type': type },
+    ifLost: 'read',
+  });
   if (!ok) throw new Error('the recorded request was refused');
   if (isUpload) record.documents.splice(0, Infinity, ...kept);
 }

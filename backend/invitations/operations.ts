@@ -24,6 +24,7 @@ const campaignAction = (action: string) =>
     run: async ({ campaignId }, call) =>
       ((await askAgendaService(call, `POST patient-invites/campaign/${action}`, {
         json: { campaignId },
+        ifLost: 'tell',
       })) ?? {}) as { status?: string; skippedPermanent?: number; reset?: number },
   });
 
@@ -81,7 +82,7 @@ export const invitationOperations = {
     run: async ({ contacts }, call) =>
       (await askAgendaService(call, 'POST patient-invites/registered-check', {
         json: { contacts },
-        isRepeatable: true,
+        ifLost: 'read',
       })) as {
         registeredPatientIds: number[];
       },

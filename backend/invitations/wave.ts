@@ -59,7 +59,7 @@ export const sendPatientInvites = operation('POST patients-send-invites', {
   run({ invites, ...wave }, call) {
     if (!invites.length) refuse('No invites provided');
     const json = { invites, ...checkedMessage(wave) };
-    return askAgendaService(call, 'POST patient-invites', { json, timeoutMs });
+    return askAgendaService(call, 'POST patient-invites', { json, timeoutMs, ifLost: 'repeat' });
   },
 });
 
@@ -117,7 +117,12 @@ async function sendPracticeWave(call: Call, doctors: DoctorCode[], wave: z.outpu
   if (!json.invites.length) refuse('No patients with a practice doctor account');
   const keys = withKey.slice(1).map((doctor) => extractSecretPublicKeyFromSeed(databaseOf(doctor)));
   const headers = { 'X-Practice-Doctor-Secret-PubKeys': keys.join(',') };
-  return askAgendaService(call, 'POST patient-invites/practice', { json, headers, timeoutMs });
+  return askAgendaService(call, 'POST patient-invites/practice', {
+    json,
+    headers,
+    timeoutMs,
+    ifLost: 'repeat',
+  });
 }
 
 const senderRefusals: readonly RefusalCode[] = [...accessRefusals, 'target_doctor_not_on_server'];

@@ -64,7 +64,7 @@ const uploadAnswer = z.object({ upload_id: z.union([z.string(), z.number()]) });
 
 async function sendLetter(db: Database, token: string, letter: Letter): Promise<SentLetter> {
   const { colleagueId, letterKey, fileName, messageText } = letter;
-  const post = (path: string, json: object) => callMessaging(token, path, { json });
+  const post = (path: string, json: object) => callMessaging(token, path, { json, ifLost: 'repeat' });
   try {
     const pdf = await desktop().hidden.pdf(letter.html);
     const chat = chatAnswer.parse(await post('chats/private', { peer_user_id: colleagueId }));
@@ -117,6 +117,7 @@ async function uploadPdf(uploadToken: string, fileName: string, pdf: Uint8Array)
     headers: { 'x-upload-token': uploadToken, 'content-type': body.headers.get('content-type')! },
     body: Buffer.from(await body.arrayBuffer()),
     timeoutMs: UPLOAD_SECONDS * 1000,
+    ifLost: 'repeat',
   });
   if (!response.ok) throw new Error(`HTTP ${response.status}`);
   return uploadAnswer.parse(JSON.parse(response.body.toString())).upload_id;

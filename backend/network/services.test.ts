@@ -9,7 +9,7 @@ const outcome = (request: ServiceRequest) =>
     .catch((error) => error.code);
 
 test('a failure says whether the service may have acted', async () => {
-  const order = { json: { order: 1 } };
+  const order = { json: { order: 1 }, ifLost: 'tell' } as const;
   expect(await outcome(order)).toBe('service_not_set_up');
   let acted = 0;
   const site = await testStandIn('VUZO_MAKER_SITE', () => ({ body: `order ${++acted}` }));
@@ -30,7 +30,7 @@ test('only a plain download follows a redirect', async () => {
     url.pathname === '/new' ? { body: 'moved' } : { status: 307, headers: { location: '/new' } },
   );
   expect(await outcome({})).toBe('moved');
-  expect(await outcome({ json: {} })).toBe('service_refused');
+  expect(await outcome({ json: {}, ifLost: 'tell' })).toBe('service_refused');
   expect(await outcome({ headers: { authorization: 'secret' } })).toBe('service_refused');
 });
 

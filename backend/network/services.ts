@@ -1,5 +1,6 @@
 import http, { type IncomingHttpHeaders } from 'node:http';
 import https from 'node:https';
+import type { IfLost } from '../core/if-lost.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 
 /** The outside services, each with the environment variable that holds its address. */
@@ -78,25 +79,32 @@ const publicAddresses: Partial<Record<ServiceName, string>> = {
   luxtrust: 'https://www.luxtrust.com/',
 };
 
-export interface ServiceRequest {
+/** The default method is POST with a body, and GET without. */
+export type ServiceRequest = RequestOptions &
+  (
+    | { method?: 'GET' | 'HEAD'; body?: undefined; json?: undefined; ifLost?: IfLost }
+    | ({ method: 'PUT' | 'PATCH' | 'DELETE'; ifLost?: IfLost } & RequestBody)
+    | ({ method?: 'POST'; ifLost: IfLost } & RequestBody)
+  );
+
+interface RequestBody {
+  body?: string | Uint8Array;
+  json?: unknown;
+}
+
+interface RequestOptions {
   /** For a program on this computer, in place of the service's address setting. */
   address?: string;
   /** Resolved against the service's address. */
   path?: string;
   query?: Record<string, string>;
-  /** The default is POST with a body, and GET without. */
-  method?: string;
   headers?: Record<string, string>;
-  body?: string | Uint8Array;
-  json?: unknown;
   /** For the whole exchange. The default is 15 seconds. */
   timeoutMs?: number;
   /** Ends the exchange early. The refusal's reason is then "timeout", too. */
   signal?: AbortSignal;
   /** A client certificate with its key, and the authorities to trust instead of the system's, all as PEM. */
   tls?: Pick<https.RequestOptions, 'cert' | 'key' | 'ca'>;
-  /** The request does no harm if it arrives twice, so it may use a TLS connection that was kept open. */
-  isRepeatable?: boolean;
 }
 
 export interface ServiceResponse {
@@ -154,11 +162,18 @@ const certificateAlert = /^ERR_SSL_.*ALERT_.*(CERTIFICATE|UNKNOWN_CA)/;
 const methodOf = ({ method, body, json }: ServiceRequest) =>
   method ?? (body === undefined && json === undefined ? 'GET' : 'POST');
 
+/** Whether a request does no harm if it arrives twice. It may then use a TLS connection that was kept open. */
+export function isRepeatable(request: ServiceRequest): boolean {
+  const { ifLost = ['GET', 'HEAD'].includes(methodOf(request)) ? 'read' : 'tell' } = request;
+  return ifLost === 'read' || ifLost === 'repeat';
+}
+
 async function exchange(
   service: ServiceName,
   url: URL,
   request: ServiceRequest,
   signal: AbortSignal,
+  mayReuse = isRepeatable(request),
 ): Promise<ServiceResponse> {
   const isJson = request.json !== undefined;
   const body = isJson ? JSON.stringify(request.json) : request.body;
@@ -177,8 +192,8 @@ async function exchange(
           ...request.headers,
         },
         signal,
-        // On a reused connection a failure wouldn't tell whether the request had left.
-        agent: isSecure && request.isRepeatable ? keptConnections : false,
+        // On a reused connection a failure doesn't tell whether the request had left.
+        agent: isSecure && mayReuse ? keptConnections : false,
       };
       const outgoing = (isSecure ? https : http).request(url, options, resolve);
       outgoing
@@ -196,8 +211,7 @@ async function exchange(
     return { status, ok: status >= 200 && status < 300, headers, body: await readBody(response) };
   } catch (error) {
     // The service may have closed the kept connection meanwhile.
-    if (isReused && !signal.aborted)
-      return exchange(service, url, { ...request, isRepeatable: false }, signal);
+    if (isReused && !signal.aborted) return exchange(service, url, request, signal, false);
     const { code, message } = error as NodeJS.ErrnoException;
     const reason = signal.aborted ? 'timeout' : (code ?? message);
     const mayHaveArrived = isConnected && !certificateAlert.test(reason);

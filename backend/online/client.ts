@@ -3,6 +3,7 @@ import type { DoctorData } from '../core/database.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import {
   callService,
+  isRepeatable,
   isServiceSetUp,
   type ServiceRequest,
   type ServiceResponse,
@@ -63,22 +64,19 @@ export async function callOnlineService(
   name: OnlineService,
   request: ServiceRequest,
 ): Promise<ServiceResponse> {
-  const { method, body, json } = request;
-  const isRead = (method ?? (body === undefined && json === undefined ? 'GET' : 'POST')) === 'GET';
-  const { isRepeatable = isRead } = request;
   const listed = serviceAddresses(name);
   const first = Math.max(0, listed.indexOf(answering.get(name) ?? ''));
   const addresses = [...listed.slice(first), ...listed.slice(0, first)];
   for (const address of addresses) {
     const isLast = address === addresses.at(-1);
     try {
-      const response = await callService(name, { ...request, isRepeatable, address });
+      const response = await callService(name, { ...request, address });
       const isFailing = response.status >= 500;
       if (!isFailing) answering.set(name, address);
-      if (!isFailing || !isRepeatable || isLast) return response;
+      if (!isFailing || isLast || !isRepeatable(request)) return response;
     } catch (error) {
       const isUnsent = error instanceof Refusal && error.code === 'service_not_sent';
-      if (isLast || !(isUnsent || isRepeatable)) throw error;
+      if (isLast || !(isUnsent || isRepeatable(request))) throw error;
     }
   }
   return refuse('service_not_set_up', { service: name });

@@ -38,6 +38,7 @@ export async function registerCopy(
       headers: { 'Content-Type': 'application/json' },
       body,
       timeoutMs: UPLOAD_TIMEOUT_MS,
+      ifLost: 'repeat',
     });
     const { id, file_id } = asObject(answer);
     const copyId = Number(id ?? file_id);
@@ -68,7 +69,7 @@ export async function withdrawCopy(
     path: `/calendar/doctor-patients/${account}/${shelf}`,
     json: id,
     timeoutMs: SHORT_TIMEOUT_MS,
-    isRepeatable: true,
+    ifLost: 'repeat',
   }).catch((error) => (isFinal(error) ? { success: true } : Promise.reject(error)));
   if (!asObject(answer).success) refuse('patient_app_refused');
 }

@@ -54,6 +54,7 @@ export const checkOperations = {
         headers: { 'content-type': 'text/xml', accept: '*/*' },
         body: buildVidalPrescriptionXml(shownIdentity(patient), request, vmpIds),
         timeoutMs: 60_000,
+        ifLost: 'read',
         tls: { ...tls, ca: process.env.VUZO_VIDAL_CA || undefined },
       });
       return { html: textOf(response), notChecked };

@@ -80,7 +80,7 @@ export async function post(
   report: object,
   service: ServiceName = 'errorService',
 ): Promise<void> {
-  const { ok, status } = await callService(service, { path, json: report });
+  const { ok, status } = await callService(service, { path, json: report, ifLost: 'repeat' });
   if (status >= 400 && status < 500) refuse('service_refused', { status });
   if (!ok) throw new Error(`the error service answered ${status}`);
 }

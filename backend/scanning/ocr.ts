@@ -86,6 +86,7 @@ async function runPdfOcr({ db }: DoctorData, pdf: Uint8Array) {
     path: 'ocr/pdf',
     json: { pdfBase64: Buffer.from(pdf).toString('base64'), codePrestataire },
     timeoutMs: 200_000,
+    ifLost: 'read',
   }).catch((error) => {
     if (error instanceof Refusal && error.code !== 'service_not_set_up') refuse('ocr_unreachable');
     throw error;

@@ -45,7 +45,7 @@ export async function readFamilies(
 ): Promise<Map<number, FamilyMember[]>> {
   const answer = await askOnlineAgenda(here, 'POST patients/family/by-ids', {
     json: { patientIds: accounts },
-    isRepeatable: true,
+    ifLost: 'read',
   });
   const families = asObject(asObject(answer).families);
   return new Map(

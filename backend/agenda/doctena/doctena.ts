@@ -8,7 +8,9 @@ import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { type PatientCard, resolveAppointmentPatientName } from '../../patients/patients.ts';
+import { createWithoutKey } from '../online/create-without-key.ts';
 import { Fields, readList } from '../online/fields.ts';
+import { listNamesakes } from '../online/patients.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from '../online/request.ts';
 import { getOnlinePerson } from '../online/setup.ts';
 
@@ -64,7 +66,12 @@ export async function createDoctenaStub(here: DoctorData, booking: DoctenaBookin
     doctena_patient_id: patient.doctenaPatientId,
     request_key: requestKey,
   };
-  const answer = new Fields(await askOnlineAgenda(here, 'POST doctena/appointments', { json }));
+  const answer = new Fields(
+    await askOnlineAgenda(here, 'POST doctena/appointments', {
+      json,
+      ifLost: requestKey ? 'repeat' : 'tell',
+    }),
+  );
   return {
     doctenaPracticeId: person.doctenaPracticeId!,
     doctenaCalendarId: person.doctenaCalendarId!,
@@ -73,7 +80,10 @@ export async function createDoctenaStub(here: DoctorData, booking: DoctenaBookin
   };
 }
 
-async function readPatient(here: DoctorData, { patientId, patientTempId }: DoctenaBooking) {
+async function readPatient(
+  here: DoctorData,
+  { patientId, patientTempId }: Pick<DoctenaBooking, 'patientId' | 'patientTempId'>,
+) {
   const path = patientTempId ? `patients-temp/${patientTempId}` : patientId && `patients/${patientId}`;
   const answer = path ? askOnlineAgenda(here, `GET ${path}`) : null;
   const from = new Fields(
@@ -137,18 +147,37 @@ export async function createDoctenaPatient(
     sex: patient.sex || null,
     insurance: patient.insurance || null,
   };
-  const answer = new Fields(await askOnlineAgenda(here, 'POST doctena/patients', { json }));
-  announce('agendaPatients', here.doctor);
+  const names = { surname: lastName, name: firstName };
+  const added = await createWithoutKey(here, json, {
+    async listAlike() {
+      const namesakes = await listNamesakes(here, { ...json, ...names });
+      const read = namesakes.map(async ({ id }) => ({
+        id,
+        doctenaPatientId: (await readPatient(here, { patientTempId: id })).doctenaPatientId,
+      }));
+      return (await Promise.all(read)).filter(({ doctenaPatientId }) => doctenaPatientId);
+    },
+    async create(ifLost) {
+      const answer = new Fields(await askOnlineAgenda(here, 'POST doctena/patients', { json, ifLost }));
+      announce('agendaPatients', here.doctor);
+      return {
+        id: answer.id('tempPatientId') ?? unreadable(),
+        doctenaPatientId: answer.id('doctenaPatientId') ?? unreadable(),
+      };
+    },
+  });
   return {
-    tempPatientId: answer.id('tempPatientId') ?? unreadable(),
-    doctenaPatientId: answer.id('doctenaPatientId') ?? unreadable(),
+    tempPatientId: added.id,
+    doctenaPatientId: added.doctenaPatientId!,
     displayName: [...family, firstName].join(' '),
   };
 }
 
 /** Brings what was booked at the platform into the agenda. */
 export async function syncDoctenaPerson(here: DoctorData, personId: number) {
-  const answer = new Fields(await askOnlineAgenda(here, `POST doctena/sync/${personId}`));
+  const answer = new Fields(
+    await askOnlineAgenda(here, `POST doctena/sync/${personId}`, { ifLost: 'repeat' }),
+  );
   announce('appointments', here.doctor, { person: personId });
   const count = (name: string) => answer.number(name) ?? 0;
   return {
@@ -174,7 +203,7 @@ export const listDoctenaPractices = async (here: DoctorData, apiKey: string) =>
   readList(
     await askOnlineAgenda(here, 'POST doctena/fetch-practices', {
       json: { api_key: apiKey },
-      isRepeatable: true,
+      ifLost: 'read',
     }),
     placeReader('id', 'practiceId', 'calendarId'),
   );
@@ -183,7 +212,7 @@ export const listDoctenaCalendars = async (here: DoctorData, apiKey: string, pra
   readList(
     await askOnlineAgenda(here, 'POST doctena/fetch-calendars', {
       json: { api_key: apiKey, practice_id: practiceId },
-      isRepeatable: true,
+      ifLost: 'read',
     }),
     placeReader('id', 'calendarId'),
   );

@@ -83,10 +83,12 @@ async function bookInAgenda(
       status: 'CANCELLED',
     });
   const json = { ...booking, ...platform };
-  const answer = await askOnlineAgenda(here, 'POST book-appointment', { json }).catch(async (error) => {
-    if (isFinal(error)) await cancel();
-    throw error;
-  });
+  const answer = await askOnlineAgenda(here, 'POST book-appointment', { json, ifLost: 'repeat' }).catch(
+    async (error) => {
+      if (isFinal(error)) await cancel();
+      throw error;
+    },
+  );
   const booked = readBooked(answer);
   if (booked.repeated) {
     // Another attempt may have booked it without the platform, or with another appointment there.

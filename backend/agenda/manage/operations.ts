@@ -8,6 +8,7 @@ import { languages } from '#shared/languages.ts';
 import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import type { IfLost } from '../../core/if-lost.ts';
 import { type Call, type HttpRoute, type Operation, operation } from '../../core/operation.ts';
 import { type Refusal, refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
@@ -18,6 +19,8 @@ import { askOnlineAgenda } from '../online/request.ts';
 import { isNamedAlike } from '../online/setup.ts';
 import { editOf, mergeChoices, mergeSpecialities } from './edits.ts';
 import * as records from './records.ts';
+
+type Creating = `POST ${string}`;
 
 interface ManageCall<Shape extends z.ZodRawShape, Answer> {
   input?: Shape;
@@ -34,15 +37,19 @@ interface ManageCall<Shape extends z.ZodRawShape, Answer> {
    * It says whether a row of the list may be what was sent.
    */
   creates?(row: NoInfer<Answer>, sent: object): boolean;
+  /** For any other POST. */
+  ifLost?: IfLost;
 }
 
 /** Declares a call that the online agenda answers itself, at the same route. */
 function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
-  route: HttpRoute,
-  { answer, body, edit, creates, seconds = 30, ...declaration }: ManageCall<Shape, Answer>,
+  ...[route, declared]:
+    | [Exclude<HttpRoute, Creating>, ManageCall<Shape, Answer>]
+    | [HttpRoute, ManageCall<Shape, Answer> & ({ creates: unknown } | { ifLost: IfLost })]
 ): Operation<Shape, Answer> {
+  const { answer, body, edit, creates, ifLost = 'tell', seconds = 30, ...declaration } = declared;
   const [method, path] = route.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
-  const isRead = method === 'GET' || path === TRANSLATE;
+  const isRead = method === 'GET' || ifLost === 'read';
   return operation<Answer, Shape>(route, {
     ...declaration,
     ...(creates && { once: true }),
@@ -65,13 +72,13 @@ function manageCall<Answer, Shape extends z.ZodRawShape = Record<never, never>>(
     const changes = edit?.(stored, rest);
     if (changes && !Object.keys(changes).length) return answer.parse(stored);
     const json = method === 'GET' || method === 'DELETE' ? undefined : (changes ?? body?.(input) ?? rest);
-    const ask = async () => {
-      const request = { json, timeoutMs: seconds * 1000, isRepeatable: isRead };
+    const ask = async (ifLost: IfLost) => {
+      const request = { json, timeoutMs: seconds * 1000, ifLost };
       const answered = await askOnlineAgenda(call, `${method} ${place}`, request);
       if (!isRead) announce('agendaSetup', call.doctor);
       return answer.parse(answered) as Answer & { id: number };
     };
-    if (!creates) return ask();
+    if (!creates) return ask(isRead ? 'read' : ifLost);
     return createWithoutKey(
       call,
       { place, json },
@@ -101,8 +108,6 @@ function refusalsOf(path: string) {
     return wrong ? ([400, { error: `Invalid ${wrong} identifier` }] as const) : undefined;
   };
 }
-
-const TRANSLATE = 'calendar/translate';
 
 const ids = listOf(rowId, 1000);
 /** An empty text is sent as null. */
@@ -205,6 +210,7 @@ const practiceCalls = {
     { input: { practiceId }, answer: records.rowsOf(records.availableSpeciality) },
   ),
   'add-practice-speciality': manageCall('POST calendar/manage/practices/:practiceId/specialities', {
+    ifLost: 'tell',
     status: 201,
     input: { practiceId, doctorSpecialityId: id },
     answer: z.unknown(),
@@ -287,11 +293,13 @@ const doctorCalls = {
   /** Anybody who knows the feed's address reads the agenda, so it is shown only with this right. */
   'ics-sharing': manageCall('GET calendar/manage/ics-feed', { answer: records.icsFeed }),
   'regenerate-ics-sharing': manageCall('POST calendar/manage/ics-feed/regenerate', {
+    ifLost: 'repeat',
     answer: records.icsFeed,
   }),
   'revoke-ics-sharing': manageCall('DELETE calendar/manage/ics-feed', { answer: records.icsFeed }),
 
-  'translate-agenda-text': manageCall(`POST ${TRANSLATE}`, {
+  'translate-agenda-text': manageCall('POST calendar/translate', {
+    ifLost: 'read',
     seconds: 120,
     input: {
       text: filled,

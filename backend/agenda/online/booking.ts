@@ -68,7 +68,7 @@ async function bookEntry(
     hasDoctenaCalendar(await getOnlinePerson(here, person));
   const booked = isMirrored
     ? await bookWithDoctena(here, json)
-    : readBooked(await askOnlineAgenda(here, 'POST book-appointment', { json }));
+    : readBooked(await askOnlineAgenda(here, 'POST book-appointment', { json, ifLost: 'repeat' }));
   for (const each of persons) announce('appointments', here.doctor, { person: each, from, to });
   if (isNote) announce('agendaNotes', here.doctor);
   return booked;

@@ -1,6 +1,6 @@
 import { canonicalJson } from '#shared/json.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { isConnectionFailure } from './connection.ts';
+import { FollowUp, mayHaveArrived } from '../../core/if-lost.ts';
 
 /** Whoever tries again does so at once. Later, something like it may be somebody else's. */
 const REPEATED_WITHIN_MS = 600_000;
@@ -15,7 +15,7 @@ const lost = new Map<string, { before: ReadonlySet<number>; at: number }>();
 export async function createWithoutKey<Row extends { id: number }>(
   { doctor }: DoctorData,
   sent: object,
-  { listAlike, create }: { listAlike(): Promise<Row[]>; create(): Promise<Row> },
+  { listAlike, create }: { listAlike(): Promise<Row[]>; create(ifLost: FollowUp): Promise<Row> },
 ): Promise<Row> {
   const attempt = canonicalJson([doctor, sent]);
   const alike = await listAlike();
@@ -24,11 +24,11 @@ export async function createWithoutKey<Row extends { id: number }>(
   const before = isRepeated ? earlier.before : new Set(alike.map(({ id }) => id));
   const found = alike.find(({ id }) => !before.has(id));
   try {
-    const row = found ?? (await create());
+    const row = found ?? (await create(new FollowUp()));
     lost.delete(attempt);
     return row;
   } catch (error) {
-    if (isConnectionFailure(error)) lost.set(attempt, { before, at: Date.now() });
+    if (mayHaveArrived(error)) lost.set(attempt, { before, at: Date.now() });
     throw error;
   }
 }

@@ -103,9 +103,12 @@ test('a patient whose addition failed is never taken for a namesake whom a colle
   expect(await ask('add-temp-patient', typed)).not.toBe(namesake.id);
 });
 
-test('who has no card, and a reason, are added once though the answer was lost, and again if they are wanted again', async () => {
-  const { ask, backend, standIn } = await onlinePractice();
+test('whatever is added to the agenda is there once though the answer was lost, and again if it is wanted again', async () => {
+  const { ask, backend, person, standIn } = await onlinePractice();
+  Object.assign(person, { doctenaPracticeId: 71, doctenaCalendarId: 72, doctenaApiKey: 'key' });
   const reason = { reasonName: 'Vaccin', durationMinutes: 15 };
+  const leave = { status: 'unavailable' as const, startAt: at('08:00'), endAt: at('18:00') };
+  const hours = { dayOfWeek: 1, startTime: '08:00', endTime: '12:00' };
   const practiceReason = {
     ...{ practiceId: backend.agenda.practices[0]!.id, reasonName: { fr: 'Vaccin' }, durationMinutes: 15 },
     ...{ color: '#123456', isDefault: false, isPrivate: false, isAutoApprove: false },
@@ -118,7 +121,25 @@ test('who has no card, and a reason, are added once though the answer was lost, 
       'tempPatients',
       () => ask('add-temp-patient', { surname: 'Muller', name: 'Léa', phone: '621 111 111' }),
     ],
+    [
+      'POST /doctena/patients',
+      'tempPatients',
+      () =>
+        ask('create-doctena-patient', { personId: person.id, patient: { surname: 'Weber', name: 'Luc' } }),
+    ],
     ['POST /calendar/manage/doctor', 'reasons', () => ask('add-agenda-reason', reason)],
+    ['POST /calendar/manage/doctor', 'noteTypes', () => ask('add-note-type', { name: 'Réunion' })],
+    ['POST /calendar/appointment', 'persons', () => ask('add-agenda-person', { name: 'Léa', role: 2 })],
+    [
+      'POST /calendar/persons',
+      'workingHours',
+      () => ask('add-working-hours', { person: person.id, ...hours }),
+    ],
+    [
+      'POST /calendar/persons',
+      'exceptions',
+      () => ask('add-hours-exception', { person: person.id, ...leave }),
+    ],
     ['POST /calendar/manage/practices', 'reasons', () => ask('add-practice-reason', practiceReason)],
   ] as const;
   for (const [request, table, create] of creations) {

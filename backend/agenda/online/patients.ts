@@ -7,6 +7,7 @@ import {
 import { fold } from '#shared/text.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import type { IfLost } from '../../core/if-lost.ts';
 import {
   dossierLinkFamilyRelations,
   type PatientRow,
@@ -97,20 +98,20 @@ export async function addOnlineTempPatient(
   }
   const ids = { external_patient_id: cardId, doctena_patient_id: doctenaPatientId };
   const json = filled({ ...fields, ...ids });
-  const create = async () => {
-    const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json }));
+  const create = async (ifLost: IfLost) => {
+    const from = new Fields(await askOnlineAgenda(here, 'POST patients-temp', { json, ifLost }));
     announce('agendaPatients', here.doctor);
     return { id: from.id('id') ?? from.of('patient').id('id') ?? unreadable() };
   };
   const listAlike = () => listNamesakes(here, fields);
-  return (await (cardId ? create() : createWithoutKey(here, json, { listAlike, create }))).id;
+  return (await (cardId ? create('tell') : createWithoutKey(here, json, { listAlike, create }))).id;
 }
 
 /**
  * The agenda's patients who may be the one that was sent: they have no card, and nothing about them differs. None if
  * there are too many to tell a new one.
  */
-async function listNamesakes(here: DoctorData, { surname, name, ...sent }: Changes) {
+export async function listNamesakes(here: DoctorData, { surname, name, ...sent }: Changes) {
   const names = [surname, name].filter(Boolean).join(' ');
   const query = { q: names, limit: String(MOST_NAMESAKES) };
   const answer = await askOnlineAgenda(here, 'GET search/patients', { query, isForChange: true });
@@ -180,7 +181,9 @@ export async function onlinePatientOfCard(here: DoctorData, cardId: number): Pro
 
 export async function inviteOnlineTempPatient(here: DoctorData, id: number, appointmentId: number) {
   const json = { appointmentId };
-  const answer = new Fields(await askOnlineAgenda(here, `POST patients-temp/${id}/invite`, { json }));
+  const answer = new Fields(
+    await askOnlineAgenda(here, `POST patients-temp/${id}/invite`, { json, ifLost: 'tell' }),
+  );
   return { success: answer.flag('success'), errorMessage: answer.text('errorMessage') };
 }
 

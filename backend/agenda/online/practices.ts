@@ -28,4 +28,4 @@ export async function listPublicPracticePersons(practiceId: number) {
 
 /** Lists the practices of doctors, given by their ids at the online agenda. */
 export const getPracticesByDoctorIds = (doctorIds: number[]): Promise<unknown> =>
-  askOnlineAgenda(null, 'POST practices/by-doctors', { json: { doctorIds } });
+  askOnlineAgenda(null, 'POST practices/by-doctors', { json: { doctorIds }, ifLost: 'read' });

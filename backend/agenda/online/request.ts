@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import type { IfLost } from '../../core/if-lost.ts';
 import { Refusal, type RefusalCode, refuse } from '../../core/refusal.ts';
 import type { ServiceRequest } from '../../network/services.ts';
 import { sendBackendRequest } from '../../online/online.ts';
@@ -21,20 +22,26 @@ const REPEAT_MS = 500;
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 export type AgendaRoute = `${Method} ${string}`;
-type AgendaRequest = Pick<ServiceRequest, 'query' | 'json' | 'timeoutMs' | 'headers' | 'isRepeatable'> & {
+type Creating = `POST ${string}`;
+interface AgendaRequest extends Pick<ServiceRequest, 'query' | 'timeoutMs' | 'headers' | 'ifLost'> {
+  json?: unknown;
   /** What is read to be changed must be the service's own, and fails at once like the change. */
   isForChange?: true;
-};
+}
+
+/** A route with its request. */
+export type AgendaAsked =
+  | [route: Exclude<AgendaRoute, Creating>, request?: AgendaRequest]
+  | [route: AgendaRoute, request: AgendaRequest & { ifLost: IfLost }];
 
 /**
  * Sends a request to the online agenda in a doctor's name: `askOnlineAgenda(call, 'GET appointments/person/7', …)`.
- * Pass null for a public one, and `isRepeatable` with a POST that only reads. While the service is away, its copy answers, or the request is refused as
+ * Pass null for a public one. While the service is away, its copy answers, or the request is refused as
  * "calendar_no_connection". What the service itself refuses keeps its text and code in the refusal's detail.
  */
 export async function askOnlineAgenda(
   here: DoctorData | null,
-  route: AgendaRoute,
-  { isForChange, ...request }: AgendaRequest = {},
+  ...[route, { isForChange, ...request } = {}]: AgendaAsked
 ): Promise<unknown> {
   const [method, path] = route.split(' ', 2) as [Method, string];
   const copied = { method, path, query: request.query, json: request.json };
@@ -44,7 +51,7 @@ export async function askOnlineAgenda(
   if (isCalendarCopyMode())
     return isCopied && !isForChange ? answerFromCopy(here, copied) : refuse('calendar_no_connection');
   try {
-    const asked = sendBackendRequest(here, { ...request, method, path: `/${path}` });
+    const asked = sendBackendRequest(here, { ...request, method, path: `/${path}` } as ServiceRequest);
     const answer = await (isCopied && canWait ? unlessAway(asked) : asked);
     if (isCopied) void saveCalendarCopy(here, copied, answer);
     return answer;
@@ -52,7 +59,7 @@ export async function askOnlineAgenda(
     const { status, code } = error instanceof Refusal ? error.detail : {};
     if (status) console.warn('Calendar service request error:', method, path, status, code ?? '');
     // The change may have been made: the pages then show what is there, before anybody repeats it.
-    const isChange = method !== 'GET' && !request.isRepeatable;
+    const isChange = method !== 'GET' && request.ifLost !== 'read';
     if (here && isChange && error instanceof Refusal && error.code === 'service_outcome_unknown')
       for (const kind of ['appointments', 'agendaPatients', 'agendaSetup'] as const)
         announce(kind, here.doctor);
@@ -70,7 +77,7 @@ export async function askOnlineAgenda(
  * is lost: the pages would show a link of which the card knows nothing.
  */
 export async function changeOnlineLink(here: DoctorData, route: AgendaRoute, json?: object): Promise<void> {
-  const ask = () => askOnlineAgenda(here, route, { json, timeoutMs: 20_000 });
+  const ask = () => askOnlineAgenda(here, route, { json, timeoutMs: 20_000, ifLost: 'repeat' });
   try {
     await ask();
   } catch (error) {

@@ -20,21 +20,36 @@ import { dbToIso } from '../offline/rows.ts';
 import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
 import { personReader, readException, readNoteType, readReason, readWorkingHours } from './read-setup.ts';
-import { type AgendaRoute, askOnlineAgenda, unreadable } from './request.ts';
+import { type AgendaAsked, askOnlineAgenda, unreadable } from './request.ts';
 
-/** Sends a change, announces it, and reads the record that the service answers. */
-async function change<Record>(
+/** The changes to one kind of record. Each is announced, and returns the record that the service answers. */
+function writer<Row extends { id: number }>(
   here: DoctorData,
-  route: AgendaRoute,
-  json: unknown,
-  read: (answer: unknown) => Record | null,
-): Promise<Record> {
-  const answer = await askOnlineAgenda(here, route, { json });
-  announce('agendaSetup', here.doctor);
-  return read(answer) ?? unreadable();
+  read: (answer: unknown) => Row | null,
+  announceChange = () => announce('agendaSetup', here.doctor),
+) {
+  const change = async (...asked: AgendaAsked): Promise<Row> => {
+    const answer = await askOnlineAgenda(here, ...asked);
+    announceChange();
+    return read(answer) ?? unreadable();
+  };
+  return {
+    change,
+    /** Adds a record to the list that this path answers. `isAlike` says whether one of the list may be what was sent. */
+    add: (path: string, json: object, isAlike: (row: Row) => boolean): Promise<Row> =>
+      createWithoutKey(
+        here,
+        { path, json },
+        {
+          listAlike: async () =>
+            readList(await askOnlineAgenda(here, `GET ${path}`, { isForChange: true }), read).filter(isAlike),
+          create: (ifLost) => change(`POST ${path}`, { json, ifLost }),
+        },
+      ),
+  };
 }
 
-async function remove(here: DoctorData, route: AgendaRoute): Promise<void> {
+async function remove(here: DoctorData, route: `DELETE ${string}`): Promise<void> {
   await askOnlineAgenda(here, route);
   announce('agendaSetup', here.doctor);
 }
@@ -54,7 +69,7 @@ export const getOnlinePerson = async (here: DoctorData, id: number): Promise<Cal
   personReader(here.doctor)(await askOnlineAgenda(here, `GET ${PERSONS}/${id}`)) ?? unreadable();
 
 export const createOnlinePerson = (here: DoctorData, person: Parsed<typeof newPerson>) =>
-  change(here, `POST ${PERSONS}`, person, personReader(here.doctor));
+  writer(here, personReader(here.doctor)).add(PERSONS, person, ({ name }) => name === person.name);
 
 /** The service expects the whole person. Only its list has the key of the outside booking platform, which must go back. */
 export async function updateOnlinePerson(
@@ -67,7 +82,8 @@ export async function updateOnlinePerson(
   const person = read(listed) ?? refuse('agenda_person_missing');
   const { id: _, doctorCode, practiceName, hasDoctenaKey, ...stored } = person;
   const doctenaApiKey = new Fields(listed).text('doctenaApiKey') ?? undefined;
-  return change(here, `PUT ${PERSONS}/${id}`, { ...stored, doctenaApiKey, ...changes }, read);
+  const json = { ...stored, doctenaApiKey, ...changes };
+  return writer(here, read).change(`PUT ${PERSONS}/${id}`, { json });
 }
 
 export const deleteOnlinePerson = (here: DoctorData, id: number) => remove(here, `DELETE ${PERSONS}/${id}`);
@@ -85,13 +101,7 @@ export async function createOnlineReason(
   { personIds, ...reason }: Parsed<typeof newReason>,
 ): Promise<AppointmentReason> {
   const sent = inLanguages(reason);
-  const created = await createWithoutKey(here, sent, {
-    async listAlike() {
-      const stored = await askOnlineAgenda(here, `GET ${REASONS}`, { isForChange: true });
-      return readList(stored, readReason).filter((each) => isNamedAlike(each, sent));
-    },
-    create: () => change(here, `POST ${REASONS}`, sent, readReason),
-  });
+  const created = await writer(here, readReason).add(REASONS, sent, (each) => isNamedAlike(each, sent));
   if (!personIds?.length) return created;
   try {
     return await setPersons(here, created.id, personIds);
@@ -115,14 +125,14 @@ export async function updateOnlineReason(
 ): Promise<AppointmentReason> {
   // The service expects the whole reason, or nothing.
   const isEdited = Object.values(changes).some((value) => value !== undefined);
-  const edit = () => change(here, `PUT ${REASONS}/${id}`, inLanguages(changes), readReason);
+  const edit = () => writer(here, readReason).change(`PUT ${REASONS}/${id}`, { json: inLanguages(changes) });
   if (!personIds) return edit();
   if (isEdited) await edit();
   return setPersons(here, id, personIds);
 }
 
 const setPersons = (here: DoctorData, id: number, personIds: readonly number[]) =>
-  change(here, `PUT ${REASONS}/${id}/persons`, { personIds }, readReason);
+  writer(here, readReason).change(`PUT ${REASONS}/${id}/persons`, { json: { personIds } });
 
 /** A name that is typed in one language is French. */
 const inLanguages = ({ reasonName, ...reason }: Omit<Parsed<typeof reasonChanges>, 'personIds'>) => ({
@@ -139,9 +149,9 @@ const NOTE_TYPES = 'calendar/manage/doctor/note-types';
 export const listOnlineNoteTypes = async (here: DoctorData) =>
   readList(await askOnlineAgenda(here, `GET ${NOTE_TYPES}`), readNoteType);
 export const createOnlineNoteType = (here: DoctorData, type: Parsed<typeof newNoteType>) =>
-  change(here, `POST ${NOTE_TYPES}`, type, readNoteType);
+  writer(here, readNoteType).add(NOTE_TYPES, type, ({ name }) => name === type.name);
 export const updateOnlineNoteType = (here: DoctorData, id: number, changes: Parsed<typeof noteTypeChanges>) =>
-  change(here, `PUT ${NOTE_TYPES}/${id}`, changes, readNoteType);
+  writer(here, readNoteType).change(`PUT ${NOTE_TYPES}/${id}`, { json: changes });
 export const deleteOnlineNoteType = (here: DoctorData, id: number) =>
   remove(here, `DELETE ${NOTE_TYPES}/${id}`);
 
@@ -151,10 +161,10 @@ interface Place {
 }
 
 /** The calls about one kind of a person's rows. Without an id, a saved row is a new one. */
-function personRows<Row, Input>(
+function personRows<Row extends { id: number }, Input>(
   name: string,
   read: (answer: unknown) => Row | null,
-  bodyOf: (input: Input) => unknown,
+  bodyOf: (input: Input) => object,
   /** The service lists rows in the order in which they were added. */
   sortKey: (row: Row) => string,
 ) {
@@ -165,10 +175,15 @@ function personRows<Row, Input>(
         sortKey(one) < sortKey(other) ? -1 : 1,
       ),
     async save(here: DoctorData, { person, id, ...row }: Place & Input): Promise<Row> {
-      const route: AgendaRoute = `${id ? 'PUT' : 'POST'} ${path({ person, id })}`;
-      const answer = await askOnlineAgenda(here, route, { json: bodyOf(row as Input) });
-      announce('workingHours', here.doctor, { person });
-      return read(answer) ?? unreadable();
+      const json = bodyOf(row as Input);
+      const { add, change } = writer(here, read, () => announce('workingHours', here.doctor, { person }));
+      if (id) return change(`PUT ${path({ person, id })}`, { json });
+      // The service may answer a time with its seconds.
+      return add(path({ person }), json, (stored) =>
+        Object.entries(json).every(([name, sent]) =>
+          String(stored[name as keyof Row]).startsWith(String(sent)),
+        ),
+      );
     },
     async replace(here: DoctorData, person: number, rows: Input[]): Promise<Row[]> {
       await askOnlineAgenda(here, `PUT ${path({ person })}`, { json: rows.map(bodyOf) });

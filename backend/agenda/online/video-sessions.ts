@@ -78,8 +78,10 @@ async function ask(here: DoctorData, request: keyof typeof requests, { id, guest
   const [method, rest = ''] = requests[request].split(' ');
   const path = rest.replace(':guest', encodeURIComponent(guestId ?? ''));
   const route = `${method} appointments/${id}/video-session${path}` as AgendaRoute;
+  // All others send e-mails.
+  const ifLost = request === 'get' || request === 'join' ? 'read' : 'tell';
   try {
-    return await askOnlineAgenda(here, route, guests && { json: { guests } });
+    return await askOnlineAgenda(here, route, { ifLost, ...(guests && { json: { guests } }) });
   } catch (error) {
     const { error: text, code } = error instanceof Refusal ? error.detail : {};
     const known = videoSessionRefusals.find((each) => code === each || String(text).includes(each));

@@ -65,6 +65,7 @@ export async function* transferDoctorAgenda(
       json: { importId, ...(isFirst && { removeActivationDefaults: true, deleted }), ...listsOf(items) },
       headers: targetKey ? { 'X-Target-Doctor-Secret-PubKey': targetKey } : {},
       timeoutMs: TRANSFER_REQUEST_TIMEOUT,
+      ifLost: 'repeat',
     });
     const { maps, practiceId, practiceName } = importAnswer.parse(answer ?? {});
     if (isFirst) forgetDeleted(db, deleted);

@@ -103,7 +103,7 @@ export async function decideWaitingAppointment(
 ): Promise<void> {
   if (!isDoctorOnline(here)) refuse('agenda_not_set_up');
   try {
-    await askOnlineAgenda(here, `POST appointments/waiting/${id}/${decision}`);
+    await askOnlineAgenda(here, `POST appointments/waiting/${id}/${decision}`, { ifLost: 'tell' });
   } catch (error) {
     // The patient has withdrawn it, or a colleague was quicker.
     throw hasStatus(error, 404, 409) ? new Refusal('waiting_request_gone') : error;

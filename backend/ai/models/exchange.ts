@@ -40,6 +40,7 @@ export async function exchange(request: Exchange): Promise<Record<string, unknow
     json: body,
     timeoutMs: LONGEST_ANSWER_MS,
     signal,
+    ifLost: 'read',
   }).catch((error) => {
     const failure = withoutKey(reasonOf(error), key);
     trace(null, null, signal?.aborted ? 'aborted' : failure);

@@ -4,7 +4,7 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { exchange } from '../exchange/exchange.ts';
 import { classifyCnsFailure } from '../exchange/failure.ts';
-import { sendOnce } from '../exchange/send-once.ts';
+import { type Reservation, sendOnce } from '../exchange/send-once.ts';
 import { storedSend } from '../exchange/stored-sends.ts';
 import { reportFailure, transportOf } from '../transports.ts';
 import { validationDocument } from './documents.ts';
@@ -27,7 +27,7 @@ export async function validateOnce(
     {
       requestId: id,
       payload: { validation },
-      send: (_, reserve) => sendValidation(owner, variant, validation, reserve),
+      send: (_, reservation) => sendValidation(owner, variant, validation, reservation),
       judge: judgePayment,
     },
   );
@@ -47,9 +47,14 @@ export const sendValidation = async (
   owner: DoctorData,
   variant: PidVariant,
   validation: Validation,
-  reserve: () => void,
+  reservation: Reservation,
 ) =>
-  exchange(await transportOf(owner, variant), 'validate', validationDocument(variant, validation), reserve);
+  exchange(
+    await transportOf(owner, variant),
+    'validate',
+    validationDocument(variant, validation),
+    reservation,
+  );
 
 /** Remarks don't undo a payment, and an amount paid without a payment's id is no refusal. */
 export function judgePayment({ identifiantInitiationPaiement, montantPaye }: PidPaymentResult) {

@@ -64,8 +64,8 @@ export async function writeDirectPayment(here: Here, given: PidWriteCommand): Pr
   const sent = await sendOnce(here, payment, {
     requestId: requestKey,
     payload: command,
-    async send(_, reserve) {
-      const answer = await sendValidation(here, variant, validation, reserve);
+    async send(_, reservation) {
+      const answer = await sendValidation(here, variant, validation, reservation);
       const { anomalies } = answer;
       if (judgePayment(answer) === 'refused') {
         recordAnomalies(here, 'web-val-anomalies', patientId, {

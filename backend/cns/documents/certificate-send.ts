@@ -50,8 +50,8 @@ export async function sendCertificate(
     {
       requestId,
       payload: edit ?? null,
-      send: async (documentId, reserve) =>
-        (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reserve)).data,
+      send: async (documentId, reservation) =>
+        (await exchange(econnectorTransport(here, saas), 'certificate', write(documentId), reservation)).data,
       judge(answer) {
         const { statut, errors } = readDocumentAnswer(answer);
         return statut === false ? 'refused' : errors.length ? 'unknown' : 'accepted';

@@ -52,10 +52,10 @@ export async function depositMemoire(here: Here, invoiceId: number, deposit: Omi
       data: memoire.invoice.data,
       ...(road === 'saas' && { paymentAtSend: paymentOf(memoire) }),
     },
-    async send(_, reserve) {
+    async send(_, reservation) {
       const pdf = road === 'saas' ? undefined : await memoirePdf(here, invoiceId, documentId);
       const document = memoireDocument(memoire, { ...deposit, pdf });
-      return (await exchange(await transportOn(here, road), 'deposit', document, reserve)).data;
+      return (await exchange(await transportOn(here, road), 'deposit', document, reservation)).data;
     },
     judge(answer) {
       const { statut } = readDocumentAnswer(answer);

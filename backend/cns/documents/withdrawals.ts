@@ -41,7 +41,8 @@ export async function withdraw<Given extends Withdrawal>(
   const sent = await sendOnce(here, thing, {
     requestId: withdrawal.identifiantExterneDocumentAnnule,
     payload: withdrawal,
-    send: async (id, reserve) => (await exchange(transport, name, annulation(id, withdrawal), reserve)).data,
+    send: async (id, reservation) =>
+      (await exchange(transport, name, annulation(id, withdrawal), reservation)).data,
     judge(answer) {
       const { statut, errors } = readDocumentAnswer(answer);
       if (statut) return 'accepted';

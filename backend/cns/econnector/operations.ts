@@ -266,7 +266,7 @@ const versionErrors: Record<string, 'invalid' | 'not-found' | 'unreachable'> = {
 
 async function activate(here: DoctorData, step: 'request' | 'verify', json: object): Promise<void> {
   const path = `/saas/v1/activation/${here.doctor}/${step}`;
-  const { ok } = await callRuntime(await resolveSaasContainerPort(here), { path, json });
+  const { ok } = await callRuntime(await resolveSaasContainerPort(here), { path, json, ifLost: 'tell' });
   if (!ok) refuse('econnector_activation_refused');
   announce('settings', here.doctor);
 }

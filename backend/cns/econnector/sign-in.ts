@@ -89,6 +89,7 @@ async function requestTokens(grant: Record<string, string>): Promise<Tokens | nu
     path: 'token',
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: String(new URLSearchParams({ ...grant, client_id: CLIENT_ID })),
+    ifLost: 'tell',
   });
   if (response.status === 400 || response.status === 401) return null;
   const answer = granted.safeParse(parseJson(textOf(response))).data ?? refuse('econnector_sign_in_failed');

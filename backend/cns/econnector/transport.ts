@@ -4,7 +4,7 @@ import { withDeclaration } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { ServiceRequest, ServiceResponse } from '../../network/services.ts';
-import { exchanges, type Transport } from '../exchange/exchange.ts';
+import { exchanges, ifExchangeLost, type Transport } from '../exchange/exchange.ts';
 import { writeExchangeLog } from '../exchange/exchange-log.ts';
 import { ExchangeError, networkFailure } from '../exchange/failure.ts';
 import { callLocalProgram, callRuntime, resolveSaasContainerPort, watchRuntimes } from './deployment.ts';
@@ -13,17 +13,18 @@ import { getValidSaasAccessToken, refreshSaasTokens } from './sign-in.ts';
 /** The way to the CNS through the eConnector: the program on this computer, or with `saas` the doctor's own runtime. */
 export function econnectorTransport(here: DoctorData, saas: boolean): Transport {
   return {
-    async send(name, document, beforeSend) {
+    async send(name, document, reservation) {
       const { paths, timeoutMs } = exchanges[name];
+      const ifLost = ifExchangeLost(exchanges[name], reservation);
       const path = paths[saas ? 'saas' : 'econnector'].replace(':code', here.doctor);
       const body = saas && name === 'deposit' ? String(document) : withDeclaration(document);
       const post = saas ? await deployed(here) : callLocalProgram;
       const tag = `econnector-${here.doctor}-${name}`;
-      beforeSend?.();
+      reservation?.store();
       writeExchangeLog(tag, body);
 
       const headers = { 'X-CNS': 'CNS', 'Content-Type': 'application/xml' };
-      const response = await post({ path, headers, body, timeoutMs }).catch((error) => {
+      const response = await post({ path, headers, body, timeoutMs, ifLost }).catch((error) => {
         writeExchangeLog(`${tag}-error`, String(error));
         throw networkFailure(error, 'cns');
       });

@@ -1,6 +1,8 @@
 import type { Xml } from '#shared/xml/write.ts';
+import type { IfLost } from '../../core/if-lost.ts';
 import { readContestation, readDocumentAnswer, readPayment, readSimulation } from './answers.ts';
 import { ExchangeError } from './failure.ts';
+import type { Reservation } from './send-once.ts';
 
 export interface ExchangeRow<Answer = unknown> {
   /** The document model by SOAP generation. Without any, only the eConnector offers the exchange. */
@@ -19,6 +21,10 @@ const pid = (path: string) => ({
 });
 const v3 = (path: string) => ({ econnector: `/econnector/v3/:code/${path}`, saas: `/saas/v2/:code/${path}` });
 const documentRow = { timeoutMs: 90_000, acts: true, read: readDocumentAnswer };
+
+/** Without a reservation, the user asks again. */
+export const ifExchangeLost = ({ acts }: ExchangeRow, reservation?: Reservation): IfLost =>
+  reservation ?? (acts ? 'tell' : 'read');
 
 /** Everything that can be asked of the CNS. */
 export const exchanges = {
@@ -66,11 +72,11 @@ export const EXCHANGE_SECONDS = 180;
 /** One doctor's way to the CNS. */
 export interface Transport {
   /**
-   * Sends a document and returns the answer as JSON data. `beforeSend` runs once, after signing in and just before
-   * the document leaves. A failure after it is an `ExchangeError` of stage "cns", marked `neverConnected` if the
+   * Sends a document and returns the answer as JSON data. The reservation is stored once, after signing in and
+   * just before the document leaves. A failure after it is an `ExchangeError` of stage "cns", marked `neverConnected` if the
    * document provably didn't arrive.
    */
-  send(name: ExchangeName, document: Xml, beforeSend?: () => void): Promise<unknown>;
+  send(name: ExchangeName, document: Xml, reservation?: Reservation): Promise<unknown>;
 }
 
 /** Runs one exchange and reads its answer, which is the same record over every transport. */
@@ -78,9 +84,9 @@ export async function exchange<Name extends ExchangeName>(
   transport: Transport,
   name: Name,
   document: Xml,
-  beforeSend?: () => void,
+  reservation?: Reservation,
 ): Promise<AnswerOf<Name>> {
-  const answer = await transport.send(name, document, beforeSend);
+  const answer = await transport.send(name, document, reservation);
   try {
     return exchanges[name].read(answer) as AnswerOf<Name>;
   } catch (error) {

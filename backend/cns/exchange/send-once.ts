@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import { utcMoment } from '#shared/dates.ts';
 import type { DoctorData } from '../../core/database.ts';
+import { FollowUp } from '../../core/if-lost.ts';
 import { refuse } from '../../core/refusal.ts';
 import { classifyCnsFailure, ExchangeError } from './failure.ts';
 
@@ -46,11 +47,18 @@ export interface Sendable<Payload, Answer> extends SendStore<Payload, Answer> {
   complete(send: Send<Payload, Answer>): void;
 }
 
+/** Belongs to one send, and is stored just before the document leaves. */
+export class Reservation extends FollowUp {
+  constructor(readonly store: () => void) {
+    super();
+  }
+}
+
 export interface Attempt<Payload, Answer> {
   requestId: string;
   payload: Payload;
-  /** Runs the exchange, with `reserve` as its `beforeSend`. */
-  send(documentId: string, reserve: () => void): Promise<Answer>;
+  /** Runs the exchange with the reservation. */
+  send(documentId: string, reservation: Reservation): Promise<Answer>;
   /** "refused" only if the answer proves that the CNS did nothing. */
   judge(answer: Answer): 'accepted' | 'refused' | 'unknown';
 }
@@ -144,7 +152,7 @@ async function run<Payload, Answer>(
 
   let answer: Answer;
   try {
-    answer = await send(documentId, reserve);
+    answer = await send(documentId, new Reservation(reserve));
   } catch (error) {
     const isOfExchange = error instanceof ExchangeError;
     if (!isReserved && !isOfExchange) throw error;

@@ -7,13 +7,14 @@ import { asObject } from '#shared/json.ts';
 import { childrenOf, findElement, parseXml, toData } from '#shared/xml/read.ts';
 import { verbatim, type Xml } from '#shared/xml/write.ts';
 import type { DoctorData } from '../../core/database.ts';
+import type { IfLost } from '../../core/if-lost.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readResource, resourcesFolder } from '../../core/resources.ts';
 import { type DoctorKeys, getDoctorKeysAndCert, getDoctorRow } from '../../doctors/doctors.ts';
 import { getNetworkTime } from '../../network/network-time.ts';
-import { callService, type ServiceRequest } from '../../network/services.ts';
+import { callService } from '../../network/services.ts';
 import { type Signer, signedEnvelope } from '../../network/soap/signature.ts';
-import { type ExchangeRow, exchanges, type Transport } from '../exchange/exchange.ts';
+import { type ExchangeRow, exchanges, ifExchangeLost, type Transport } from '../exchange/exchange.ts';
 import { writeExchangeLog } from '../exchange/exchange-log.ts';
 import { ExchangeError, networkFailure } from '../exchange/failure.ts';
 import { addressOf, businessRequest, loginRequest, paths, tokenRequest } from './envelopes.ts';
@@ -35,7 +36,11 @@ export function soapTransport({ db, doctor }: DoctorData, generation: 'v1' | 'v2
   const identity = { key: keys.privateKey, cert: certificate.toString() };
   const authorities = { ehealth: process.env.VUZO_EHEALTH_CA || undefined, mySecu: mySecuAuthority() };
 
-  async function post(stage: Stage, body: string, options: ServiceRequest): Promise<string> {
+  async function post(
+    stage: Stage,
+    body: string,
+    options: { timeoutMs: number; ifLost: IfLost },
+  ): Promise<string> {
     const service = stage === 'esante' ? 'ehealth' : 'mySecu';
     const url = addressOf(service, paths[stage]);
     const log = [
@@ -73,7 +78,7 @@ export function soapTransport({ db, doctor }: DoctorData, generation: 'v1' | 'v2
         stage: 'certificate',
       });
     }
-    const options = { timeoutMs: SIGN_IN_TIMEOUT_MS, isRepeatable: true };
+    const options = { timeoutMs: SIGN_IN_TIMEOUT_MS, ifLost: 'read' } as const;
     const login = await post('esante', await signedEnvelope(signer, loginRequest(healthId, time)), options);
     const assertion = cutOut(login, 'saml:Assertion', '!assertion', 'esante');
     const issued = await post(
@@ -85,15 +90,16 @@ export function soapTransport({ db, doctor }: DoctorData, generation: 'v1' | 'v2
   }
 
   return {
-    async send(name, document, beforeSend) {
-      const { models, timeoutMs, acts }: ExchangeRow = exchanges[name];
+    async send(name, document, reservation) {
+      const row: ExchangeRow = exchanges[name];
+      const { models, timeoutMs } = row;
       if (!models) throw new Error(`only the eConnector offers "${name}"`);
       const envelope = await signedEnvelope(
         signer,
         businessRequest(await signIn(), models[generation], document),
       );
-      beforeSend?.();
-      return readAnswer(await post('cns', envelope, { timeoutMs, isRepeatable: !acts }));
+      reservation?.store();
+      return readAnswer(await post('cns', envelope, { timeoutMs, ifLost: ifExchangeLost(row, reservation) }));
     },
   };
 }

@@ -26,7 +26,12 @@ test('xmlsec1 accepts each envelope, and neither it nor the stand-in accepts a c
   const body = envelopes.at(-1)!.replace('>true<', '>false<');
   expect(verify(body)).toBe(1);
   const tls = { key: keys.privateKey, cert, ca: soap.settings.VUZO_MYSECU_CA };
-  const answer = await callService('mySecu', { path: '/ws/soap/espinst/syncexchange', body, tls });
+  const answer = await callService('mySecu', {
+    path: '/ws/soap/espinst/syncexchange',
+    body,
+    tls,
+    ifLost: 'tell',
+  });
   expect(`${answer.body}`).toContain('FailedCheck');
 });
 

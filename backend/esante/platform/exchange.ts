@@ -80,7 +80,8 @@ export async function exchange<Name extends keyof Exchanges>(
   const response = await post(path, {
     body: packed?.body ?? envelope,
     headers: { 'Content-Type': type, ...packed?.headers, ...(soap === '1.1' && { SOAPAction: action }) },
-    isRepeatable: name !== 'upload',
+    // Who uploads looks for the document before another attempt.
+    ifLost: name === 'upload' ? 'tell' : 'read',
   });
   if (response.status !== 200) return refuseAnswer(failure, response.status);
   return read(response) as ReturnType<Exchanges[Name]['read']>;

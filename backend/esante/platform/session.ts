@@ -67,7 +67,7 @@ async function signIn(author: Author, pin: string): Promise<Xml> {
   const signer = await cardSigner(author, pin);
   const envelope = await signedEnvelope(signer, await authRequest(author));
   const headers = { 'Content-Type': 'text/xml; charset=utf-8', SOAPAction: '' };
-  const response = await post(SIGN_IN, { headers, body: envelope, isRepeatable: true });
+  const response = await post(SIGN_IN, { headers, body: envelope, ifLost: 'read' });
   const answer = response.body.toString();
   // A refusal may come as a fault, with its status message inside.
   if (!response.ok && !answer.includes('StatusMessage'))
@@ -156,7 +156,7 @@ async function patientAssertion(user: Xml, dspId: string, presencePassword: stri
   );
   const headers = { 'Content-Type': 'text/xml; charset=utf-8', SOAPAction: '' };
   const body = soapEnvelope(SOAP, user, request);
-  const response = await post(PATIENT_ASSERTION, { headers, body, isRepeatable: true });
+  const response = await post(PATIENT_ASSERTION, { headers, body, ifLost: 'read' });
   if (response.status !== 200) return refuseAnswer('DSP SAML assertion request failed', response.status);
   return extractSamlAssertion(response.body.toString(), 'DSP SAML assertion not found in response');
 }

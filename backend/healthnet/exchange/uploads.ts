@@ -189,8 +189,8 @@ async function uploadFac(here: DoctorData, transport: HealthNetTransport, id: nu
   const { outcome, ...rest } = await sendOnce(here, facUpload(here, id), {
     requestId: randomUUID(),
     payload: null,
-    async send(_, reserve) {
-      reserve();
+    async send(_, reservation) {
+      reservation.store();
       await transport.upload(name, content, () => {
         db.run`UPDATE cns_files SET last_piece_at = datetime('now') WHERE id = ${id}`;
       });

@@ -81,6 +81,7 @@ export async function requestTokens(
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: String(new URLSearchParams({ ...clientOf(provider), ...grant })),
     timeoutMs: 30_000,
+    ifLost: 'tell',
   }).catch((error) => (error.code === 'service_not_set_up' ? Promise.reject(error) : fail('offline')));
   const answer = jsonOf(body);
   if (!ok) {

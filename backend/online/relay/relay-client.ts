@@ -171,8 +171,13 @@ export class RelayClient {
 
   #postTicketRequest(cid: string) {
     const headers = doctorKeyHeaders({ doctor: this.#doctor, db: databaseOf(this.#doctor) });
-    const request = { path: '/ws/ticket', json: { cid }, headers, isRepeatable: true, timeoutMs: HANDSHAKE };
-    return callOnlineService('onlineBackend', request);
+    return callOnlineService('onlineBackend', {
+      path: '/ws/ticket',
+      json: { cid },
+      headers,
+      timeoutMs: HANDSHAKE,
+      ifLost: 'repeat',
+    });
   }
 
   #confirmed(lease: number | undefined): void {

@@ -86,7 +86,7 @@ test('a read goes on to the next address, and a change only if it can’t have a
     vi.stubEnv('VUZO_ONLINE_BACKEND', servers.map(({ address }) => address).join(', '));
 
   use(gone, broken, standIn);
-  const save = () => sendBackendRequest(here, { path: '/ws/ticket', json: { cid: 'a' } });
+  const save = () => sendBackendRequest(here, { path: '/ws/ticket', json: { cid: 'a' }, ifLost: 'tell' });
   await expect(save()).rejects.toMatchObject({ detail: { status: 502 } });
   expect(standIn.requests).toHaveLength(0);
   await expect(sendBackendRequest(here, { path: '/nowhere' })).rejects.toMatchObject({

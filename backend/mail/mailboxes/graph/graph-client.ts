@@ -1,17 +1,21 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { SerialQueue } from '../../../core/queue.ts';
 import { Refusal } from '../../../core/refusal.ts';
-import { callService, type ServiceRequest, type ServiceResponse } from '../../../network/services.ts';
+import {
+  callService,
+  isRepeatable,
+  type ServiceRequest,
+  type ServiceResponse,
+} from '../../../network/services.ts';
 import { getAccessToken, trustedAuthorities } from '../../accounts/credentials.ts';
 import { jsonOf } from '../../accounts/oauth.ts';
 import { fail, failedWith, MailError, type MailErrorCode } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 
-interface GraphRequest
-  extends Pick<ServiceRequest, 'method' | 'query' | 'json' | 'body' | 'headers' | 'timeoutMs'> {
+export type GraphRequest = ServiceRequest & {
   /** The request sends a mail: a lost answer is "unconfirmed", and a bad request is "rejected". */
   isSubmission?: boolean;
-}
+};
 
 /** Graph allows four requests at a time for each mailbox. */
 const LANES = 4;
@@ -57,17 +61,16 @@ export async function uploadSlice(address: string, body: Buffer, range: string):
 
 async function withRetries(path: string, request: GraphRequest, token: string): Promise<ServiceResponse> {
   const headers = { authorization: `Bearer ${token}`, prefer: 'IdType="ImmutableId"', ...request.headers };
-  const isRead = !request.method;
   for (let retries = 0; ; retries++) {
-    const response = await exchange({ ...request, path: `/v1.0/me/${path}`, headers, isRepeatable: isRead });
+    const response = await exchange({ ...request, path: `/v1.0/me/${path}`, headers });
     const { status } = response;
-    if (retries === RETRIES || !(status === 429 || (isRead && status >= 502))) return response;
+    if (retries === RETRIES || !(status === 429 || (status >= 502 && isRepeatable(request)))) return response;
     const seconds = Number(response.headers['retry-after'] ?? 0.5 * 2 ** retries) || 0;
     await sleep(Math.min(seconds, 10) * 1000);
   }
 }
 
-const exchange = (request: ServiceRequest & GraphRequest) =>
+const exchange = (request: GraphRequest) =>
   callService('graph', { timeoutMs: 30_000, tls: trustedAuthorities(), ...request }).catch((error) => {
     if (!(error instanceof Refusal)) throw error;
     return fail(request.isSubmission && error.code === 'service_outcome_unknown' ? 'unconfirmed' : 'offline');

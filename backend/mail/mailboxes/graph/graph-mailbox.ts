@@ -21,7 +21,7 @@ import {
   segmentOf,
 } from '../mailbox.ts';
 import { buildRawMessage } from '../raw-message.ts';
-import { GraphClient, idInPath, uploadSlice } from './graph-client.ts';
+import { GraphClient, type GraphRequest, idInPath, uploadSlice } from './graph-client.ts';
 import {
   addressesOf,
   type GraphList,
@@ -111,7 +111,7 @@ export class GraphMailbox implements Mailbox {
 
   async createFolder(role: FolderRole) {
     const json = { displayName: folderNames[role] };
-    return (await this.#graph.json<GraphFolder>('mailFolders', { method: 'POST', json })).id;
+    return (await this.#graph.json<GraphFolder>('mailFolders', { method: 'POST', json, ifLost: 'tell' })).id;
   }
 
   async page(request: PageRequest) {
@@ -189,17 +189,26 @@ export class GraphMailbox implements Mailbox {
   }
 
   move(_: string, ids: string[], destinationId: string) {
-    return this.#changeEach('content', ids, '/move', { method: 'POST', json: { destinationId } });
+    return this.#changeEach('content', ids, '/move', {
+      method: 'POST',
+      json: { destinationId },
+      ifLost: 'tell',
+    });
   }
 
   remove(_: string, ids: string[]) {
-    return this.#changeEach('content', ids, '/permanentDelete', { method: 'POST' });
+    return this.#changeEach('content', ids, '/permanentDelete', { method: 'POST', ifLost: 'tell' });
   }
 
   async send(mail: OutgoingMail) {
     const { id } = await this.#create(mail);
     try {
-      await this.#graph.bytes(`${pathOf(id)}/send`, { method: 'POST', isSubmission: true, ...slow });
+      await this.#graph.bytes(`${pathOf(id)}/send`, {
+        method: 'POST',
+        isSubmission: true,
+        ifLost: 'tell',
+        ...slow,
+      });
     } catch (error) {
       if (!failedWith(error, 'unconfirmed')) await this.#withdraw(id);
       throw error;
@@ -224,8 +233,11 @@ export class GraphMailbox implements Mailbox {
     const apart = size > ONE_MESSAGE_BYTES ? mail.attachments : [];
     const raw = await buildRawMessage(apart.length ? { ...mail, attachments: [] } : mail, { keepBcc: true });
     const headers = { 'content-type': 'text/plain' };
-    const request = { method: 'POST', headers, body: raw.toString('base64'), ...slow };
-    const created = await this.#graph.json<GraphMessage>('messages', request);
+    const body = raw.toString('base64');
+    const created = await this.#graph.json<GraphMessage>('messages', {
+      ...{ headers, body, ...slow },
+      ifLost: 'tell',
+    });
     try {
       const bccRecipients = mail.bcc?.map((address) => ({ emailAddress: { address } }));
       if (bccRecipients?.length)
@@ -246,11 +258,12 @@ export class GraphMailbox implements Mailbox {
     if (size < UPLOAD_SLICE_BYTES) {
       const contentBytes = content.toString('base64');
       const json = { '@odata.type': '#microsoft.graph.fileAttachment', name, contentType, contentBytes };
-      return void (await this.#graph.bytes(path, { method: 'POST', json, ...slow }));
+      return void (await this.#graph.bytes(path, { method: 'POST', json, ifLost: 'tell', ...slow }));
     }
     const { uploadUrl } = await this.#graph.json<{ uploadUrl?: string }>(`${path}/createUploadSession`, {
       method: 'POST',
       json: { AttachmentItem: { attachmentType: 'file', name, size, contentType } },
+      ifLost: 'repeat',
     });
     if (!uploadUrl?.startsWith('https://')) fail('mailbox', 'Microsoft Graph: no upload session');
     for (let start = 0; start < size; start += UPLOAD_SLICE_BYTES) {
@@ -259,12 +272,7 @@ export class GraphMailbox implements Mailbox {
     }
   }
 
-  async #changeEach(
-    what: 'content' | 'flags',
-    ids: string[],
-    action: string,
-    request: { method: string; json?: object },
-  ) {
+  async #changeEach(what: 'content' | 'flags', ids: string[], action: string, request: GraphRequest) {
     try {
       for (const id of ids) await this.#graph.bytes(pathOf(id) + action, request);
     } finally {
