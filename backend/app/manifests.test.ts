@@ -133,6 +133,7 @@ const replacesOnPurpose = {
     'save-fixed-data-by-patient-id',
     'update-patient-from-app',
   ],
+  'what is left out stays, and screens send only what changed': ['update-estimation-accident'],
   'only its author writes it': ['edit-chat-message', 'edit-chat-broadcast'],
   'only other programs call it': ['update-doctor-reason', 'update-temp-patient'],
 };
@@ -170,8 +171,6 @@ const unguarded = [
   'update-demande-ritalin-initiale',
   'update-demande-transfert-etranger',
   'update-dietetique',
-  'update-estimation-accident',
-  'update-estimation-remarks',
   'update-file',
   'update-imagerie-medicale',
   'update-kinesitherapie',

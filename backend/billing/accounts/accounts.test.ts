@@ -196,6 +196,25 @@ test('an estimate keeps its UUID until its acts change, prints over pages, and i
   expect(await ask('get-not-converted-estimations', { patientId: 1 })).toEqual([]);
 });
 
+test('two people change one estimate: remarks and accident keep both, and acts are never written over others', async () => {
+  const { ask } = billingPractice();
+  const codes = [{ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }];
+  const id = (await ask('add-estimation', { patientId: 1, codesCNS: codes })).result.lastInsertRowId;
+  const before = (await ask('get-estimation', { id }))!.invoice_data!;
+  await ask('update-estimation-codes', { id, codes: [...codes, ...codes], before });
+  await expect(ask('update-estimation-codes', { id, codes, before })).rejects.toThrow('changed_meanwhile');
+  await ask('update-estimation-remarks', { id, remarks: 'Urgent', base: { remarks: '' } });
+  const late = { id, remarks: 'Après les vacances', base: { remarks: '' } };
+  await expect(ask('update-estimation-remarks', late)).rejects.toThrow('changed_meanwhile');
+  await ask('update-estimation-accident', { id, accidentNumber: 'U123456789' });
+  await ask('update-estimation-accident', { id, accidentDate: '2026-03-01' });
+  expect(await ask('get-estimation', { id })).toMatchObject({
+    invoice_remarks: 'Urgent',
+    invoice_accident_number: 'U123456789',
+    invoice_accident_date: '2026-03-01',
+  });
+});
+
 test('a custom invoice is rounded once, its number is never given twice, and its recipient stays', async () => {
   const { ask } = billingPractice();
   const { id } = await ask('create-custom-invoice-recipient', { name: 'Foyer', address: 'Ici' });

@@ -3,6 +3,7 @@ import { estimateDocuments } from '#shared/billing/estimates.ts';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../../core/activity-log.ts';
 import { type Sql, sql } from '../../core/database.ts';
+import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { flag, listOf, moment, rowId, shortText } from '../../core/fields.ts';
 import { operation, type Route } from '../../core/operation.ts';
@@ -65,8 +66,9 @@ export const estimateOperations = {
   }),
   'update-estimation-codes': operation('PUT estimations/:id/codes', {
     needs: 'user',
-    input: { id: rowId, codes: someActs },
-    run: ({ id, codes }, call) => updateEstimationCodes(call, id, codes),
+    /** `before` is the data that the editor started from. */
+    input: { id: rowId, codes: someActs, before: z.string().optional() },
+    run: ({ id, codes, before }, call) => updateEstimationCodes(call, id, codes, before),
   }),
   /** For programs that write their invoice themselves. The screens name the estimate in the invoice's own write. */
   'mark-estimation-converted': operation('PUT estimations/mark-converted', {
@@ -80,8 +82,11 @@ export const estimateOperations = {
 
   'update-estimation-remarks': setter(
     'remarks',
-    { remarks: z.string().max(10_000).nullable() },
-    ({ remarks }) => sql`remarks = ${remarks}`,
+    { remarks: z.string().max(10_000).nullable(), ...editInput },
+    ({ remarks, base }, stored) => {
+      const before = { remarks: stored.remarks };
+      return sql.set({ ...before, ...mergeEdit(before, { remarks, base }) });
+    },
   ),
   'update-estimation-not-for-cns': setter(
     'not-for-cns',
@@ -97,8 +102,12 @@ export const estimateOperations = {
   'update-estimation-accident': setter(
     'accident',
     { accidentNumber: shortText.nullish(), accidentDate: shortText.nullish() },
-    ({ accidentNumber, accidentDate }) =>
-      sql`accident_number = ${accidentNumber || null}, accident_date = ${accidentDate || null}`,
+    // A field that is left out stays: two people may have one each.
+    ({ accidentNumber, accidentDate }, stored) =>
+      sql.set({
+        accident_number: accidentNumber === undefined ? stored.accident_number : accidentNumber || null,
+        accident_date: accidentDate === undefined ? stored.accident_date : accidentDate || null,
+      }),
   ),
   'update-estimation-documents': setter(
     'documents',
@@ -139,19 +148,23 @@ export const estimateOperations = {
   ),
 };
 
+type StoredFields = Record<'remarks' | 'accident_number' | 'accident_date', string | null>;
+
 function setter<Shape extends z.ZodRawShape>(
   path: string,
   input: Shape,
-  set: (values: z.output<z.ZodObject<Shape>>) => Sql,
+  set: (values: z.output<z.ZodObject<Shape>>, stored: StoredFields) => Sql,
 ) {
   return operation(`PUT estimations/:id/${path}`, {
     needs: 'user',
     input: { ...input, id: rowId } as Shape & { id: typeof rowId },
     run: (values, { db, doctor }) => {
       const { id } = values as { id: number };
-      const { changes } = db.run`
-        UPDATE dent_estimations SET ${set(values as never)} WHERE id = ${id} AND fully_deleted_at IS NULL`;
-      if (!changes) refuse('estimate_not_found');
+      const stored = db.get<StoredFields>`
+        SELECT remarks, accident_number, accident_date FROM dent_estimations
+        WHERE id = ${id} AND fully_deleted_at IS NULL`;
+      if (!stored) refuse('estimate_not_found');
+      db.run`UPDATE dent_estimations SET ${set(values as never, stored)} WHERE id = ${id}`;
       announce('invoices', doctor);
       return { success: true };
     },

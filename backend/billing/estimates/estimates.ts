@@ -5,6 +5,7 @@ import { sourcesOf } from '#shared/billing/line-sources.ts';
 import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { refuse } from '../../core/refusal.ts';
 import { knownPatient } from '../invoices/known-patient.ts';
 import { lineSourceKinds } from '../invoices/line-sources.ts';
 import { listPatientInvoicePreviews } from '../invoices/previews.ts';
@@ -22,12 +23,18 @@ export function createEstimation(
 }
 
 /** The request's 2D code carries the UUID, so other acts get another one. A deleted estimate stays as it is. */
-export function updateEstimationCodes({ db, doctor }: DoctorData, id: number, codes: CnsCodeLine[]) {
+export function updateEstimationCodes(
+  { db, doctor }: DoctorData,
+  id: number,
+  codes: CnsCodeLine[],
+  before?: string,
+) {
   const totalAmount = totalOf(codes);
   return db.transaction(() => {
     const stored = db.get<{ data: string; uuid: string | null }>`
       SELECT data, uuid FROM dent_estimations WHERE id = ${id} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
     if (!stored) return { changes: 0, totalAmount };
+    if (before !== undefined && before !== stored.data) refuse('changed_meanwhile');
     const isSame = writeClassicData(readInvoiceData(stored.data)?.lines ?? []) === writeClassicData(codes);
     const { changes } = db.run`
       UPDATE dent_estimations SET data = ${JSON.stringify(codes)}, total_amount = ${totalAmount},

@@ -1,5 +1,6 @@
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { useAction } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { EditActsDialog } from '../entry/acts/edit-acts-dialog.tsx';
@@ -7,12 +8,13 @@ import { EditActsDialog } from '../entry/acts/edit-acts-dialog.tsx';
 interface Props {
   id: number;
   insurance: string | null;
-  stored: readonly CnsCodeLine[];
+  data: string | null;
   onClose(): void;
 }
 
-export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
+export function EstimateActsModal({ id, insurance, data, onClose }: Props) {
   const { t } = useTranslation();
+  const [before] = useState(data);
   const save = useAction('update-estimation-codes', {
     onError: () => {},
     onSuccess: ({ changes }) => changes && onClose(),
@@ -20,7 +22,8 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
   const isDeleted = save.data?.changes === 0;
   return (
     <EditActsDialog
-      {...{ insurance, stored, onClose }}
+      {...{ insurance, onClose }}
+      stored={readInvoiceData(before)?.lines ?? []}
       detail="teeth"
       isSaving={save.isPending}
       failure={
@@ -28,7 +31,7 @@ export function EstimateActsModal({ id, insurance, stored, onClose }: Props) {
           ? t('invoiceDevisPage.deleted', 'Ce devis est supprimé.')
           : save.error && errorText(save.error)
       }
-      onSave={(codes) => save.mutate({ id, codes })}
+      onSave={(codes) => save.mutate({ id, codes, before: before ?? undefined })}
     />
   );
 }

@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next';
 import { Navigate, useLocation } from 'react-router';
 import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accident.ts';
 import { type EstimateDocument, estimateDocuments } from '#shared/billing/estimates.ts';
-import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { dayOfMoment } from '#shared/dates.ts';
 import { estimateRemarks } from '#shared/documents/estimate-remarks.ts';
 import { joined, patientNameOf } from '#shared/documents/people.ts';
@@ -75,7 +74,7 @@ export function InvoiceDevisPage() {
         <EstimateActsModal
           id={id}
           insurance={estimate.patient_insurance}
-          stored={readInvoiceData(estimate.invoice_data)?.lines ?? []}
+          data={estimate.invoice_data}
           onClose={() => setEditing(false)}
         />
       )}
@@ -93,11 +92,6 @@ function Fields({ estimate }: { estimate: Estimate }) {
   const setAccident = useAction('update-estimation-accident');
   const stored = estimate.invoice_remarks ?? '';
   const [remarks, setTypedRemarks] = useState<string | null>(null);
-  const accident = {
-    id,
-    accidentNumber: estimate.invoice_accident_number,
-    accidentDate: estimate.invoice_accident_date,
-  };
   const day = dayOfMoment(estimate.invoice_created_at);
   return (
     <Stack gap="lg">
@@ -133,12 +127,17 @@ function Fields({ estimate }: { estimate: Estimate }) {
           !estimateRemarks(remarks ?? stored).fits &&
           t('invoiceDevisPage.remarksTooLong', 'Trop long pour la page : la fin ne sera pas imprimée.')
         }
-        onSave={(remarks) => setRemarks.mutate({ id, remarks })}
+        onSave={(remarks, was) =>
+          setRemarks.mutateAsync({ id, remarks, base: { remarks: was } }).then(
+            () => true,
+            () => false,
+          )
+        }
       />
       <FormRow>
         <AutosaveInput
           label={t('invoiceDevisPage.accidentNumber', 'Numéro d’accident')}
-          value={accident.accidentNumber ?? ''}
+          value={estimate.invoice_accident_number ?? ''}
           errorOf={(typed) =>
             !!typed &&
             !isAccidentNumber(typed) &&
@@ -147,15 +146,13 @@ function Fields({ estimate }: { estimate: Estimate }) {
               'Le numéro d’accident est U ou L suivi de 9 chiffres.',
             )
           }
-          onSave={(typed) =>
-            setAccident.mutate({ ...accident, accidentNumber: normalizeAccidentNumber(typed) })
-          }
+          onSave={(typed) => setAccident.mutate({ id, accidentNumber: normalizeAccidentNumber(typed) })}
         />
         <DateField
           past="lately"
           label={t('invoiceDevisPage.accidentDate', 'Date de l’accident')}
-          value={accident.accidentDate || null}
-          onChange={(accidentDate) => setAccident.mutate({ ...accident, accidentDate })}
+          value={estimate.invoice_accident_date || null}
+          onChange={(accidentDate) => setAccident.mutate({ id, accidentDate })}
         />
       </FormRow>
       <Text size="xs" c="dimmed">
