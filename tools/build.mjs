@@ -55,8 +55,7 @@ const withoutDownloadProxy = {
 export async function buildAll() {
   const out = join(top, 'dist');
   mkdirSync(out, { recursive: true });
-  // A build empties the folder, so a second one waits here, and then finds its work done. The system frees the lock of
-  // a killed process.
+  // A second build waits here, and then finds its work done. The system frees the lock of a killed process.
   const { DatabaseSync } = await import('node:sqlite');
   const lock = new DatabaseSync(join(out, 'lock'), { timeout: 600_000 });
   lock.exec('BEGIN EXCLUSIVE');
@@ -73,6 +72,7 @@ async function buildInto(out) {
   const wanted = fingerprint();
   if (readIfThere(stamp) === wanted) return;
   console.log('Building …');
+  const began = Date.now();
   rmSync(stamp, { force: true });
   const { build } = await import('vite');
   const { default: react } = await import('@vitejs/plugin-react');
@@ -84,7 +84,7 @@ async function buildInto(out) {
       plugins: [react(), languageBundles(join(top, 'screens'))],
       build: {
         outDir: join(out, 'screens'),
-        emptyOutDir: true,
+        emptyOutDir: false,
         target: 'chrome120',
         chunkSizeWarningLimit: 4000,
       },
@@ -96,7 +96,7 @@ async function buildInto(out) {
       build: {
         ssr: true,
         outDir: join(out, 'backend'),
-        emptyOutDir: true,
+        emptyOutDir: false,
         target: 'node26',
         sourcemap: true,
         rolldownOptions: {
@@ -110,12 +110,25 @@ async function buildInto(out) {
       build: {
         ssr: join(top, 'stand-ins', 'demo.ts'),
         outDir: join(out, 'stand-ins'),
+        emptyOutDir: false,
         target: 'node26',
         rolldownOptions: { output: { entryFileNames: '[name].mjs' } },
       },
     }),
   ]);
+  for (const folder of ['backend', 'screens', 'stand-ins']) removeEarlierBuilds(join(out, folder), began);
   writeFileSync(stamp, wanted);
+}
+
+/** Chunks, which have a hash in their name, stay for an hour: tests that began with an earlier build still load them. */
+function removeEarlierBuilds(folder, began) {
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const keptMs = /-[\w-]{8}\.\w+(\.map)?$/.test(entry.name) ? 3_600_000 : 0;
+    // Not the date of modification: some systems copy that along with a file.
+    const written = entry.isFile() && statSync(path, { throwIfNoEntry: false })?.ctimeMs;
+    if (written && written < began - keptMs) rmSync(path, { force: true });
+  }
 }
 
 function fingerprint() {

@@ -1,7 +1,7 @@
 // npm run package: writes a ZIP that runs on this system without anything else installed, and the signed list of
 // releases that installed copies read to update themselves. tools/package/README.md says how a release is made.
 import { createPrivateKey, createPublicKey, generateKeyPairSync, hash, sign } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { parseArgs } from 'node:util';
 import { pinnedRuntime, setUp, top } from './setup.mjs';
@@ -28,6 +28,9 @@ const { values: options } = parseArgs({
 const { out, version } = options;
 const platform = `${process.platform}-${process.arch}`;
 
+// Parts of earlier builds may still be there.
+for (const built of ['backend', 'screens', 'stamp'])
+  rmSync(join(top, 'dist', built), { recursive: true, force: true });
 await buildAll();
 mkdirSync(out, { recursive: true });
 const privateKey = createPrivateKey(readFileSync(options.key ?? trialKey()));
