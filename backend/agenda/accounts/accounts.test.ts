@@ -318,6 +318,30 @@ test('a card that holds an account is booked with the app, until its patient lea
   expect(await patientOf()).toEqual({ patientId: null, tempPatientId: expect.any(Number) });
 });
 
+test('a patient whom the doctor’s other place has linked last has her own card here, and is booked with her app', async () => {
+  const { ask, backend, anna, accounts, card } = await practiceWithFamily();
+  const person = backend.agenda.persons[0]!.id;
+  const jos = card('Jos', '1962110754321', 'Thill');
+  const entry = addTempPatient(backend, backend.doctors[0]!, { surname: 'Thill', name: 'Jos' });
+  await ask('link-temp-patient', { id: entry.id, externalPatientId: jos });
+  // There, Anna has the number of Jos' card, Jos one that nobody has here, and Léa that of Anna's.
+  Object.assign(accounts[0], { cards: { 1: jos } });
+  Object.assign(accounts[1], { cards: { 1: anna } });
+  entry.external_patient_id = 9_000_000;
+  const patients = [{ patientId: 501 }, { patientTempId: entry.id }, { patientId: 502 }];
+  for (const [hour, patient] of patients.entries())
+    await ask('book-appointment', { personId: person, startDatetime: at(`0${hour + 6}:00`), ...patient });
+  const visits = await ask('agenda-appointments', { person, from: at('05:00'), to: at('09:00') });
+  expect(visits.map(({ externalPatientId }) => externalPatientId)).toEqual([anna, jos, null]);
+  expect(await ask('search-agenda-patients', { query: 'muster anna' })).toMatchObject([
+    { source: 'patients', id: 501, externalPatientId: anna },
+  ]);
+  expect(await ask('add-temp-patient-from-card', { localPatientId: anna })).toEqual({
+    patientId: 501,
+    tempPatientId: null,
+  });
+});
+
 test('a changed card reaches its patient in the online agenda', async () => {
   const { ask, backend, anna } = await practiceWithFamily();
   const typed = { surname: 'Muster', name: 'Anna', email: 'anna@example.org' };

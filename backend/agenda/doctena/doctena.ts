@@ -10,6 +10,7 @@ import { refuse } from '../../core/refusal.ts';
 import { type PatientCard, resolveAppointmentPatientName } from '../../patients/patients.ts';
 import { createWithoutKey } from '../online/create-without-key.ts';
 import { Fields, readList } from '../online/fields.ts';
+import { liveCardsOf } from '../online/live-cards.ts';
 import { listNamesakes } from '../online/patients.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from '../online/request.ts';
 import { getOnlinePerson } from '../online/setup.ts';
@@ -95,7 +96,9 @@ async function readPatient(
     name: from.text('name'),
     surname: from.text('surname'),
     maidenName: from.text('maidenName'),
-    cardId: from.id('externalPatientId'),
+    cardId: liveCardsOf(here.db, [
+      { patientId, patientTempId, externalPatientId: from.id('externalPatientId') },
+    ])[0]!,
     doctenaPatientId: from.id('doctenaPatientId'),
   };
 }

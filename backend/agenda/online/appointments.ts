@@ -1,12 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { asObject } from '#shared/json.ts';
-import { type DoctorData, sql } from '../../core/database.ts';
+import type { DoctorData } from '../../core/database.ts';
 import { onChange } from '../../core/events.ts';
 import type * as inputs from '../inputs.ts';
 import type { Parsed } from '../inputs.ts';
 import { dbToIso } from '../offline/rows.ts';
 import { readList } from './fields.ts';
+import { liveCardsOf } from './live-cards.ts';
 import { readAppointment } from './read-appointment.ts';
 import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
 
@@ -63,15 +64,9 @@ async function readRange(
 }
 
 /** The service isn't told of a deleted card, which has its appointments back once it is restored. */
-function withLiveCards(here: DoctorData, found: readonly Appointment[]): Appointment[] {
-  const cards = sql.list(found.flatMap(({ externalPatientId }) => externalPatientId ?? []));
-  const live = here.db.all<Pick<Appointment, 'externalPatientId'>>`
-    SELECT id AS externalPatientId FROM patients WHERE id IN ${cards} AND deleted_at IS NULL`;
-  const liveCards = new Set(live.map(({ externalPatientId }) => externalPatientId));
-  return found.map((each) => ({
-    ...each,
-    externalPatientId: liveCards.has(each.externalPatientId) ? each.externalPatientId : null,
-  }));
+function withLiveCards({ db }: DoctorData, found: readonly Appointment[]): Appointment[] {
+  const cards = liveCardsOf(db, found);
+  return found.map((each, index) => ({ ...each, externalPatientId: cards[index]! }));
 }
 
 export async function readOnlineAppointment(here: DoctorData, id: number): Promise<Appointment> {

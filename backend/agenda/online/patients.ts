@@ -18,6 +18,7 @@ import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-pati
 import { listOnlinePatientAppointments } from './appointments.ts';
 import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
+import { liveCardsOf } from './live-cards.ts';
 import { askOnlineAgenda, changeOnlineLink, hasStatus, unreadable } from './request.ts';
 
 type Changes = Partial<Omit<TempPatient, 'id'>>;
@@ -52,18 +53,29 @@ export function readCandidate(answer: unknown): CalendarPatientCandidate | null 
 }
 
 /** Without a query, it lists the latest patients. */
-export const searchOnlinePatients = async (here: DoctorData, query: string, limit: number) =>
-  readList(
-    await askOnlineAgenda(here, 'GET search/patients', {
-      query: { ...(query && { q: query }), limit: String(limit) },
-    }),
-    readCandidate,
+export async function searchOnlinePatients(here: DoctorData, query: string, limit: number) {
+  const answer = await askOnlineAgenda(here, 'GET search/patients', {
+    query: { ...(query && { q: query }), limit: String(limit) },
+  });
+  return withLiveCards(here, readList(answer, readCandidate));
+}
+
+function withLiveCards({ db }: DoctorData, found: readonly CalendarPatientCandidate[]) {
+  const cards = liveCardsOf(
+    db,
+    found.map(({ source, id, externalPatientId }) => ({
+      ...(source === 'patients' ? { patientId: id } : { patientTempId: id }),
+      externalPatientId,
+    })),
   );
+  return found.map((each, index) => ({ ...each, externalPatientId: cards[index]! }));
+}
 
 export async function getOnlineTempPatient(here: DoctorData, id: number): Promise<TempPatient> {
   const from = new Fields(await askOnlineAgenda(here, `GET patients-temp/${id}`));
   const fields = Object.keys(tempPatientColumns).map((column) => [column, from.text(column)]);
-  return { ...Object.fromEntries(fields), id, external_patient_id: from.id('externalPatientId') };
+  const known = { patientTempId: id, externalPatientId: from.id('externalPatientId') };
+  return { ...Object.fromEntries(fields), id, external_patient_id: liveCardsOf(here.db, [known])[0]! };
 }
 
 export async function getOnlinePatientHistory(
@@ -77,7 +89,7 @@ export async function getOnlinePatientHistory(
   });
   const patient = readCandidate(answer);
   return {
-    patient: patient && { ...patient, source },
+    patient: patient && withLiveCards(here, [{ ...patient, source }])[0]!,
     appointments: await listOnlinePatientAppointments(here, source, id),
   };
 }
@@ -172,12 +184,19 @@ async function refreshKnownPatient(here: DoctorData, card: PatientRow): Promise<
  */
 export async function onlinePatientOfCard(here: DoctorData, cardId: number): Promise<PatientOfCard> {
   const account = requireCard(here.db, cardId).backend_patient_id;
-  const isAccount = ({ source, id }: CalendarPatientCandidate) => source === 'patients' && id === account;
-  // He may have left the app since, which the card doesn't know.
-  if (account && (await listOnlineLinks(here, cardId)).some(isAccount))
-    return { patientId: account, tempPatientId: null };
+  if (account && (await isInApp(here, account))) return { patientId: account, tempPatientId: null };
   return { patientId: null, tempPatientId: await createOnlineTempPatientFromLocal(here, cardId) };
 }
+
+/** He may have left the app since, which his card doesn't know. */
+const isInApp = (here: DoctorData, account: number): Promise<boolean> =>
+  askOnlineAgenda(here, `GET patients/${account}`).then(
+    () => true,
+    (error) => {
+      if (hasStatus(error, 403, 404)) return false;
+      throw error;
+    },
+  );
 
 export async function inviteOnlineTempPatient(here: DoctorData, id: number, appointmentId: number) {
   const json = { appointmentId };
