@@ -53,7 +53,10 @@ function addMissing(edit: Edit, other: Edit): void {
   }
 }
 
-/** Merges the two changes of one field, such as the measures in a text. Undefined leaves it to the general rule. */
+/**
+ * Merges the two changes of one field, such as the measures in a text. Undefined leaves it to the general rule, and null
+ * makes it a conflict.
+ */
 export type MergeField = (
   field: string,
   versions: { start: unknown; theirs: unknown; mine: unknown },
@@ -87,14 +90,25 @@ export function mergeChanges(
       continue;
     }
     if (isSame(theirs, mine)) continue;
-    const value = isSame(theirs, start)
-      ? mine
-      : (mergeField(key, { start, theirs, mine }) ?? mergeIfTexts(start, theirs, mine));
+    const value = isSame(theirs, start) ? mine : merge({ start, theirs, mine }, key, mergeField);
     if (value === undefined) conflicts.push({ field: key, theirs: theirs ?? null, mine });
     else if (!isSame(value, theirs)) merged[key] = value;
   }
   return { merged, conflicts };
 }
+
+function merge(
+  versions: { start: unknown; theirs: unknown; mine: unknown },
+  field: string,
+  mergeField: MergeField,
+): unknown {
+  const merged = mergeField(field, versions);
+  if (merged !== undefined) return merged ?? undefined;
+  return mergeIfTexts(versions.start, versions.theirs, versions.mine);
+}
+
+/** For `mergeField`: formatted text, where half of each version could leave half a tag. */
+export const neverMerged: MergeField = () => null;
 
 /** Returns the record to store: what was written, and what the stored one holds beyond the fields that we read. */
 export function carryOver(stored: Fields, read: object, written: object): Fields {

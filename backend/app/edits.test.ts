@@ -18,6 +18,21 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
     const read = async () => (await ask('get-patient-aggregate-history', { patientId })).memos[0];
     return { input: { memoId: id, text: 'Allergie au latex' }, read };
   },
+  async 'set-email-account-signature'({ db, ask }) {
+    const account = { email: 'a@cabinet.lu', provider: 'imap', imap_host: 'localhost' };
+    const id = insert(db, 'email_accounts', account);
+    const read = async () => {
+      const { signature } = (await ask('get-email-accounts'))[0]!;
+      return { signature };
+    };
+    return { input: { id, signature: 'Dr Weber' }, read };
+  },
+  async 'set-invoice-email-settings'({ ask }) {
+    const read = () => ask('get-invoice-email-settings');
+    const { templates } = await read();
+    const invoice = { ...templates.invoice, subject: 'Votre facture' };
+    return { input: { senderAccountId: null, templates: { ...templates, invoice } }, read };
+  },
   async 'update-cns-code'({ ask }) {
     const code = { code: 'ZZ1', desc: 'Certificat', coefficient: '10,00' };
     await ask('add-cns-codes', code);

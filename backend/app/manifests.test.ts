@@ -140,7 +140,6 @@ const replacesOnPurpose = {
 
 /** These await their `stored`. */
 const unguarded = [
-  'set-email-account-signature',
   'update-agenda-person',
   'update-agenda-reason',
   'update-aides-visuelles',

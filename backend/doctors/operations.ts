@@ -118,13 +118,6 @@ export const doctorOperations = {
     input: { email: z.email() },
     run: ({ email }) => sendSetupInstructions(email),
   }),
-  /** The rich text under the doctor's name on letters and invoices. */
-  'set-details': operation('PUT details', {
-    needs: 'settings.access',
-    input: { value: text() },
-    run: ({ value }, call) => updateDoctorDetails(call, { details: value }),
-  }),
-
   /** Searches the national directory of doctors. Null if no directory is configured. */
   'search-doctor-directory': operation('GET json/doctor-directory', {
     needs: 'start-page',

@@ -6,7 +6,7 @@ import { printedDay } from '#shared/dates.ts';
 import { usualTransferRequest } from '#shared/documents/invoice-texts.ts';
 import { joined, practiceLines } from '#shared/documents/people.ts';
 import { shownCount } from '../data/numbers.ts';
-import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
+import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
 import { EHealthIdForm } from '../doctors/health-id-form.tsx';
 import { ReferenceLists } from '../reference/reference-lists.tsx';
@@ -50,7 +50,6 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
   const { t } = useTranslation();
   const change = useAction('change-billing-settings');
   const setAddress = useAction('set-address');
-  const request = useRequest();
   const [lacksHealthId, setLacksHealthId] = useState(false);
   const chooseFormat = (invoiceNumberFormat: Settings['invoiceNumberFormat']) => {
     // The letters are made from the doctor's number on the eHealth platform.
@@ -67,13 +66,13 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           rows={2}
           stored={choices.bankDetailsAlert}
           usual={usualTransferRequest}
-          save={(value) => request('set-bank-details-alert', { value })}
+          operation="set-bank-details-alert"
         />
         <TextSetting
           label={t('settingsInvoice.bankDetailsLabel', 'Banque et IBAN')}
           rows={3}
           stored={doctor.bank_details}
-          save={(value) => request('set-bank-details', { value })}
+          operation="set-bank-details"
         />
         <Switch
           label={t(
@@ -93,13 +92,18 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           )}
           rows={5}
           stored={doctor.details}
-          save={(value) => request('set-details', { value })}
+          operation="set-details"
         />
         <AutosaveInput
           label={t('settingsInvoice.address', 'Adresse en une ligne, sur les rappels et les listes')}
           placeholder={joined(', ', ...practiceLines(doctor))}
           value={doctor.address ?? ''}
-          onSave={(value) => setAddress.mutate({ value })}
+          onSave={(value, was) =>
+            setAddress.mutateAsync({ value, base: { value: was } }).then(
+              () => true,
+              () => false,
+            )
+          }
         />
       </Section>
       <Section title={t('topToolbar.rappel1', '1er rappel')}>
@@ -109,7 +113,7 @@ function InvoiceSettings({ choices, doctor }: { choices: Settings; doctor: Docto
           rows={12}
           stored={choices.rappel1Text}
           usual={defaultReminderLetterText}
-          save={(value) => request('set-rappel1-text', { value })}
+          operation="set-rappel1-text"
         />
       </Section>
       <Section title={t('headers.classicPrint', 'Mémoire')}>

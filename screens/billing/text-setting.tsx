@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { richText } from '#shared/documents/rich-text.ts';
 import { useAutosave } from '../ui/autosave.ts';
+import { useEdit } from '../ui/edit/use-edit.ts';
 import { RichTextField } from '../ui/rich-text-field.tsx';
 import { Failed } from '../ui/states.tsx';
 
@@ -13,17 +14,29 @@ interface Props {
   /** What is printed while nothing is stored. A button puts it back. */
   usual?: string;
   rows: number;
-  save(value: string): Promise<unknown>;
+  operation: 'set-bank-details-alert' | 'set-bank-details' | 'set-details' | 'set-rappel1-text';
 }
 
 /** A printed text, edited with its formatting or as HTML. It is saved while it is typed. */
-export function TextSetting({ label, description, stored, usual, rows, save }: Props) {
+export function TextSetting({ label, description, stored, usual, rows, operation }: Props) {
   const { t } = useTranslation();
-  const autosave = useAutosave(save);
+  const save = useEdit(operation, {
+    loaded: { value: stored ?? '' },
+    describe: () => ({
+      name: label,
+      show: (value) => <div dangerouslySetInnerHTML={{ __html: String(richText(String(value))) }} />,
+    }),
+    onChosen: ({ value = '' }) => show(value),
+  });
+  const autosave = useAutosave((value: string) => save({ value }));
   // A save that comes back must not replace what was typed since.
   const [value, setValue] = useState(stored || usual || '');
   const [isSource, setSource] = useState(false);
   const [restored, setRestored] = useState(0);
+  const show = (text: string) => {
+    setValue(text);
+    setRestored((times) => times + 1);
+  };
   const take = (typed: string) => {
     setValue(typed);
     autosave.schedule(typed);
@@ -50,8 +63,8 @@ export function TextSetting({ label, description, stored, usual, rows, save }: P
             variant="subtle"
             size="compact-sm"
             onClick={() => {
-              take(usual);
-              setRestored(restored + 1);
+              autosave.schedule(usual);
+              show(usual);
             }}
           >
             {t('settingsInvoice.rappel1TextRestoreDefault', 'Remettre le texte d’origine')}

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { filled, flag, listOf, rowId, text } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { bankAccountsOf, saveBankAccounts, saveBankDetails } from './bank-accounts.ts';
+import { bankAccountsOf, saveBankAccounts } from './bank-accounts.ts';
 import {
   findPayerOrganizations,
   getPatientPayerOrganizations,
@@ -99,12 +99,6 @@ export const payerOperations = {
       data: listOf(account).refine((accounts) => accounts.filter(({ is_cns }) => is_cns).length === 1),
     },
     run: ({ data }, call) => saveBankAccounts(call, data),
-  }),
-
-  'set-bank-details': operation('PUT bank-details', {
-    needs: 'settings.access',
-    input: { value: z.string() },
-    run: ({ value }, call) => saveBankDetails(call, value),
   }),
 
   'search-payer-organizations': operation('GET payer-organizations/search', {

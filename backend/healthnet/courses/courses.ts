@@ -1,4 +1,5 @@
 import { isAccidentNumber, normalizeAccidentNumber } from '#shared/billing/accident.ts';
+import type { Fields } from '#shared/changes.ts';
 import { localDay } from '#shared/dates.ts';
 import { hasTitle } from '#shared/healthnet/course-state.ts';
 import type {
@@ -10,6 +11,7 @@ import type {
 } from '#shared/healthnet/records.ts';
 import { type TitreEntry, validateCnsOrdonnance, validateTitre } from '#shared/healthnet/validation.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
+import { mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { healthNetConfig } from '../config.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
@@ -161,10 +163,14 @@ export function saveReport(
   here: DoctorData,
   id: number,
   kind: ReportKind,
-  values: Record<string, string>,
+  edit: { values: Fields; base?: Fields | null },
 ): OrdonnanceRecord {
-  const { reports } = requireCourse(here.db, id);
-  return changeCourse(here, id, { reports: JSON.stringify({ ...reports, [kind]: values }) });
+  return here.db.transaction(() => {
+    const { reports } = requireCourse(here.db, id);
+    const stored = { values: reports[kind] ?? {} };
+    const { values } = { ...stored, ...mergeEdit(stored, edit) };
+    return changeCourse(here, id, { reports: JSON.stringify({ ...reports, [kind]: values }) });
+  });
 }
 
 export function deleteOrdonnance(here: DoctorData, id: number): void {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { finishModes } from '#shared/healthnet/records.ts';
+import { editInput } from '../../core/edit.ts';
 import { day, number, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 import {
@@ -59,8 +60,9 @@ export const courseOperations = {
       id: rowId,
       kind: oneOf('rap1', 'rap2'),
       values: z.record(z.string().max(50), z.string().max(20_000)),
+      ...editInput,
     },
-    run: ({ id, kind, values }, call) => saveReport(call, id, kind, values),
+    run: ({ id, kind, ...edit }, call) => saveReport(call, id, kind, edit),
   }),
   /** Answers the draft of the prescription that replaces a refused one. */
   'replace-healthnet-ordonnance': healthNetOperation('ordonnance-replace', {

@@ -130,6 +130,7 @@ const stored = {
   'set-email-account-signature': operation('PUT email-accounts/:id/signature', {
     needs,
     input: { id: rowId, signature: z.string().max(10_000).default('') },
+    stored: ({ id }, { db }) => ({ signature: getEmailAccount(db, id).signature }),
     run: ({ id, signature }, call) => changeEmailAccount(call, id, sql`signature = ${signature}`),
   }),
   'delete-email-account': operation('DELETE email-accounts/:id', {

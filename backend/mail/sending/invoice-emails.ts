@@ -54,6 +54,7 @@ export const invoiceEmailOperations = {
       senderAccountId: accountId.nullable(),
       templates: z.record(z.enum(emailTemplateKinds), z.object(texts)),
     },
+    stored: (_, call) => getInvoiceEmailSettings(call),
     run(settings, call) {
       if (settings.senderAccountId !== null) requireAccount(call, settings.senderAccountId);
       for (const [kind, template] of Object.entries(settings.templates)) {

@@ -1,6 +1,7 @@
 import { Button, SimpleGrid, Stack, Text, Textarea, TextInput } from '@mantine/core';
 import { IconPrinter } from '@tabler/icons-react';
-import { useRef, useState } from 'react';
+import { useMutation } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
@@ -13,7 +14,10 @@ import {
   reportTitles,
   textsOfReport,
 } from '#shared/healthnet/reports.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifyError } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
+import { useAutosave } from '../../ui/autosave.ts';
+import { useEdit } from '../../ui/edit/use-edit.ts';
 import { useRequiredFields } from '../../ui/required-fields.ts';
 import { useToday } from '../../ui/today.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
@@ -27,30 +31,46 @@ interface Props {
   config: HealthNetConfig;
 }
 
-/** A report to the prescriber. Each field is saved when it is left. Its words are those of the sheet, in French. */
+/** A report to the prescriber. It is saved while it is typed. Its words are those of the sheet, in French. */
 export function DieteticReportForm({ kind, course, coursesOfPatient, problems, config }: Props) {
   const { t } = useTranslation();
   const [typed, setTyped] = useState<ReportValues>({});
-  const values = { ...dieteticReportDefaults(kind, course, problems, config), ...typed };
-  const save = useAction('save-healthnet-report');
+  const stored = dieteticReportDefaults(kind, course, problems, config);
+  const values = { ...stored, ...typed };
+  // What is stored follows the course again, also when a colleague changes it.
+  useEffect(() => {
+    setTyped((typed) =>
+      Object.fromEntries(
+        Object.entries(typed).filter(([name, value]) => stored[name as keyof ReportValues] !== value),
+      ),
+    );
+  }, [course]);
+  const labels = new Map(
+    [...textsOfReport(kind), ...reportMeasures].map(({ field, label }) => [`values.${field}`, label]),
+  );
+  const save = useEdit('save-healthnet-report', {
+    loaded: { values: course.reports[kind] ?? {} },
+    describe: (field) => ({ name: labels.get(field) ?? field }),
+    onChosen: ({ values = {} }) => setTyped(values as ReportValues),
+  });
   const [isPrinted, setPrinted] = useState(false);
   const form = useRef<HTMLDivElement>(null);
   const checkRequired = useRequiredFields(form);
-  const saveAll = () => save.mutateAsync({ id: course.id, kind, values: values as Record<string, string> });
-  // Its failure is told by the action; what was typed stays.
-  const leave = () => Object.keys(typed).length > 0 && void saveAll().catch(() => {});
-  const print = async () => {
-    if (!checkRequired()) return;
-    await saveAll().then(
-      () => setPrinted(true),
-      () => {},
-    );
-  };
+  const saveAll = (values: ReportValues) =>
+    save({ id: course.id, kind, values: values as Record<string, string> });
+  // Also when the dialog closes over a field that still has the focus.
+  const autosave = useAutosave(saveAll);
+  const print = useMutation({
+    mutationFn: saveAll,
+    onError: notifyError,
+    onSuccess: () => setPrinted(true),
+  });
   const field = (name: keyof ReportValues) => ({
     value: values[name] ?? '',
-    onChange: ({ currentTarget: { value } }: { currentTarget: { value: string } }) =>
-      setTyped((before) => ({ ...before, [name]: value })),
-    onBlur: leave,
+    onChange({ currentTarget: { value } }: { currentTarget: { value: string } }) {
+      setTyped((before) => ({ ...before, [name]: value }));
+      autosave.schedule({ ...values, [name]: value });
+    },
   });
   return (
     <Stack gap="lg" ref={form}>
@@ -81,8 +101,8 @@ export function DieteticReportForm({ kind, course, coursesOfPatient, problems, c
         variant="default"
         style={{ alignSelf: 'end' }}
         leftSection={<IconPrinter size={16} />}
-        loading={save.isPending}
-        onClick={print}
+        loading={print.isPending}
+        onClick={() => checkRequired() && print.mutate(values)}
       >
         {t('commonButtons.print', 'Imprimer')}
       </Button>

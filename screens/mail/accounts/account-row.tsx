@@ -22,6 +22,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError, refusalText } from '../../data/refusals.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { CopyButton } from '../copy-button.tsx';
@@ -159,16 +160,23 @@ interface DialogProps {
 function SignatureDialog({ account, onClose }: DialogProps) {
   const { t } = useTranslation();
   const [signature, setSignature] = useState(account.signature ?? '');
-  const save = useAction('set-email-account-signature', { onSuccess: onClose });
+  const label = t('emailSettingsPage.actionSignature', 'Signature');
+  const [begun] = useState({ signature: account.signature });
+  const save = useRecordEdit('set-email-account-signature', {
+    record: begun,
+    read: ({ signature }: typeof begun) => ({ signature: signature ?? '' }),
+    write: (values) => ({ id: account.id, ...values }),
+    describe: () => ({ name: label, hasLines: true }),
+  });
   return (
     <Dialog title={account.email} onClose={onClose}>
       <Form
         submit={t('mail.save', 'Enregistrer')}
-        onSubmit={() => save.mutateAsync({ id: account.id, signature })}
+        onSubmit={() => save({ signature }).then(onClose)}
         onCancel={onClose}
       >
         <Textarea
-          label={t('emailSettingsPage.actionSignature', 'Signature')}
+          label={label}
           data-autofocus
           autosize
           minRows={6}

@@ -11,9 +11,11 @@ import {
   type InvoiceEmailSettings,
 } from '#shared/mail/invoice-emails.ts';
 import { type TemplateField, templateFields } from '#shared/mail/templates.ts';
-import { useAction, useAnswer } from '../../data/operations.ts';
+import { notifySuccess } from '../../data/notifications.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -45,15 +47,34 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
   const senders = new Map(accounts.map(({ id, email }) => [id, email]));
   if (current && stored.senderAccountId && stored.senderAccountId < 0)
     senders.set(stored.senderAccountId, current.email);
-  const [edits, setEdits] = useState<Partial<InvoiceEmailSettings>>({});
+  const [edits, keepEdits] = useState<Partial<InvoiceEmailSettings>>({});
+  // The settings as they were at the first key. Until then, they follow the stored ones.
+  const [begun, setBegun] = useState(stored);
+  const setEdits = (next: typeof edits) => {
+    if (!isChanged) setBegun(stored);
+    keepEdits(next);
+  };
   const settings = { ...stored, ...edits };
   const [kind, setKind] = useState<EmailTemplateKind>('invoice');
   const [isTried, setTried] = useState(false);
   const lastFocused = useRef<HTMLInputElement | HTMLTextAreaElement | null>(null);
   const body = useRef<HTMLTextAreaElement>(null);
   const isChanged = JSON.stringify(settings) !== JSON.stringify(stored);
-  const save = useAction('set-invoice-email-settings', {
-    done: t('invoiceEmails.settings.saved', 'Les réglages des e-mails sont enregistrés.'),
+  const labels = {
+    sender: t('invoiceEmails.settings.sender', 'Boîte d’envoi'),
+    subject: t('mail.subject', 'Objet'),
+    body: t('mail.body', 'Message'),
+  };
+  const save = useRecordEdit('set-invoice-email-settings', {
+    record: begun,
+    read: (settings: InvoiceEmailSettings) => settings,
+    write: (settings) => settings,
+    describe(field) {
+      const [, kind, name] = field.split('.') as [string, EmailTemplateKind?, string?];
+      if (!kind) return { name: labels.sender, show: (id) => senders.get(Number(id)) };
+      const label = name === 'subject' ? labels.subject : labels.body;
+      return { name: `${invoiceEmailKindLabel(kind)} : ${label}`, hasLines: name === 'body' };
+    },
   });
   const template = settings.templates[kind];
   const change = (texts: Partial<EmailTemplate>) =>
@@ -73,7 +94,11 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
   function submit() {
     const wrong = [kind, ...emailTemplateKinds].find((each) => emailTextProblem(settings.templates[each]));
     setTried(Boolean(wrong));
-    if (!wrong) return save.mutateAsync(settings);
+    if (!wrong)
+      return save(settings).then(() => {
+        keepEdits({});
+        notifySuccess(t('invoiceEmails.settings.saved', 'Les réglages des e-mails sont enregistrés.'));
+      });
     setKind(wrong);
     return false;
   }
@@ -101,7 +126,7 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
         )}
       </Text>
       <Select
-        label={t('invoiceEmails.settings.sender', 'Boîte d’envoi')}
+        label={labels.sender}
         placeholder="—"
         allowDeselect={false}
         disabled={senders.size === 0}
@@ -114,15 +139,8 @@ function Texts({ stored }: { stored: InvoiceEmailSettings }) {
         value={kind}
         onChange={(chosen) => setKind(chosen as EmailTemplateKind)}
       />
-      <TextInput label={t('mail.subject', 'Objet')} {...field('subject')} />
-      <Textarea
-        ref={body}
-        label={t('mail.body', 'Message')}
-        autosize
-        minRows={8}
-        maxRows={18}
-        {...field('body')}
-      />
+      <TextInput label={labels.subject} {...field('subject')} />
+      <Textarea ref={body} label={labels.body} autosize minRows={8} maxRows={18} {...field('body')} />
       <Group gap="sm">
         <Menu returnFocus={false}>
           <Menu.Target>
