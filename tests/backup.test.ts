@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { isOn } from '#backend/backup/settings.ts';
 import { Database, sql } from '#backend/core/database.ts';
 import { writeJson } from '#backend/core/files.ts';
+import { UNKNOWN_SINCE } from '#backend/db/take-over.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { remoteBackup } from '#stand-ins/remote-backup.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
@@ -17,8 +18,11 @@ const databaseIn = (data: string) =>
 const digest = (content: string | Buffer) => createHash('sha256').update(content).digest('hex');
 
 /** A digest of every table and every document. The phrase is sealed anew on each computer. */
-/** A restored database has an install id of its own, and remembers the earlier one. */
-const notRestored = ['ticks', 'backupSeed', 'exchange_install', 'exchange_former_installs'];
+/** A restored database has an install id and numbers of its own, and remembers the earlier ones. */
+const notRestored = [
+  ...['ticks', 'backupSeed', 'exchange_install', 'exchange_former_installs'],
+  ...['sqlite_sequence', UNKNOWN_SINCE],
+];
 
 function contentsOf(data: string) {
   const db = databaseIn(data);

@@ -10,8 +10,15 @@ import type { DoctorData } from '../core/database.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { installFeatures } from '../core/feature.ts';
 import { writeFileAtomic } from '../core/files.ts';
-import { getDbPath, setIsMulti, setUserDataFolder } from '../core/installation.ts';
+import {
+  getDbPath,
+  getMachineHash,
+  heldDoctors,
+  setIsMulti,
+  setUserDataFolder,
+} from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
+import { listCountingTables, raiseLastNumber } from '../db/numbers.ts';
 import { removeDataFolder, testDatabase } from '../db/testing.ts';
 import { features } from '../features.ts';
 import { attempts } from '../users/attempts.ts';
@@ -62,11 +69,17 @@ export function openInstallation() {
   return { folder, close: () => removeDataFolder(folder) };
 }
 
-/** Adds a doctor without patients to the current installation. */
+/**
+ * Adds a doctor without patients to the current installation. The rows of the first one count from 1, and those of a
+ * colleague from 1,000,001: code that takes one doctor's number to another finds nothing.
+ */
 export function addDoctor(code = '20000002'): TestDoctor {
   const doctor = DoctorCode.from(code);
   const template = testDatabase();
-  template.run`UPDATE exchange_install SET install_id = lower(hex(randomblob(8)))`;
+  template.run`
+    UPDATE exchange_install SET install_id = lower(hex(randomblob(8))), machine_hash = ${getMachineHash()}`;
+  if (heldDoctors().length)
+    for (const table of listCountingTables(template)) raiseLastNumber(template, table, 1_000_000);
   writeFileAtomic(join(getDbPath(doctor), 'db.db'), template.connection.serialize());
   template.close();
   const db = databaseOf(doctor);

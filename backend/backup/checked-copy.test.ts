@@ -6,6 +6,8 @@ import { insert, sql } from '../core/database.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { getDbPath, getIsMulti, setDoctorName, setIsClient, setIsMulti } from '../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
+import { readSetting } from '../db/settings.ts';
+import { UNKNOWN_SINCE } from '../db/take-over.ts';
 import { ExchangeIdResolver } from '../exchange/identities.ts';
 import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy, stageCheckedCopy } from './checked-copy.ts';
 import { applyStagedRestores, failedRestores } from './restore/stage.ts';
@@ -31,7 +33,10 @@ test.each(['several doctors', 'one doctor'])(
       );
     const before = addType('Before');
     const known = identityOf(before);
+    databaseOf(doctor).run`INSERT INTO users (password) VALUES ('dismissed'), ('yesterday’s')`;
     await makeCheckedCopy(doctor, 'import');
+    databaseOf(doctor).run`DELETE FROM users WHERE id = 1`;
+    databaseOf(doctor).run`UPDATE users SET password = 'today’s'`;
     const lost = addType('Lost');
     const ofLost = identityOf(lost);
 
@@ -50,9 +55,15 @@ test.each(['several doctors', 'one doctor'])(
     await stageCheckedCopy(copy!);
     restart();
     expect(getIsMulti()).toBe(kind === 'several doctors');
-    expect(addType('After')).toBe(lost);
-    expect(identityOf(before)).toBe(known);
-    expect(identityOf(lost)).not.toBe(ofLost);
+    const after = addType('After');
+    expect(after).toBe(lost + 1);
+    expect([identityOf(before), identityOf(lost)]).toEqual([known, ofLost]);
+    expect(identityOf(after)!.slice(0, 16)).not.toBe(ofLost!.slice(0, 16));
+    expect(databaseOf(doctor).all`SELECT id, password FROM users`).toEqual([{ id: 2, password: 'today’s' }]);
+    // The next start finds the practice's own database.
+    restart();
+    expect(addType('Next day')).toBe(lost + 2);
+    expect(readSetting(databaseOf(doctor), UNKNOWN_SINCE)).toBeNull();
     removeCheckedCopy(doctor, copy!.id);
     expect(listCheckedCopies(doctor, 'import')).toEqual([]);
   },

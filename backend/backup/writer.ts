@@ -5,6 +5,7 @@ import { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
+import { setMark } from '../db/copies.ts';
 import { openToRead } from '../db/database-file.ts';
 import { storedFilePath } from '../files/files.ts';
 import { answerOfDisk } from './answer-of-disk.ts';
@@ -94,6 +95,13 @@ export async function takeSnapshot(databaseFile: string, workFolder: string): Pr
   const file = join(workFolder, 'db.db');
   const live = new Database(databaseFile, { readonly: true });
   await live.connection.backup(file).finally(() => live.close());
+  const copy = new Database(file);
+  try {
+    // Otherwise it would pass for the original.
+    setMark(copy);
+  } finally {
+    copy.close();
+  }
   checkCopy(file);
   return file;
 }

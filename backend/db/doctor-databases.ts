@@ -10,8 +10,8 @@ import { Refusal, refuse } from '#backend/core/refusal.ts';
 import { reportError } from '#backend/core/reports.ts';
 import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
+import { beginUse, renewMark } from './copies.ts';
 import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
-import { renewInstallId } from './install-id.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
 import { checkFile, isInPlace, rememberFile } from './replaced-files.ts';
@@ -95,14 +95,34 @@ export function databaseOf(doctor: DoctorCode): Database {
   const folder = getDbPath(doctor);
   if (!existsSync(join(folder, 'db.db'))) refuse('database_missing', { doctor });
   try {
-    const db = ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
-    renewInstallId(db);
+    const db = setUpDatabase(doctor);
     reportedFolders.delete(folder);
     return db;
   } catch (error) {
     if (!reportedFolders.has(folder)) reportError(withReason(error), 'setup-db', doctor);
     reportedFolders.add(folder);
     throw error;
+  }
+}
+
+/** Opens or creates the doctor's database, and makes it ready to be written to. */
+export function setUpDatabase(doctor: DoctorCode): Database {
+  const db = ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
+  try {
+    beginUse(doctor, db);
+    return db;
+  } catch (error) {
+    // It might give numbers again.
+    closeDatabase(doctor);
+    throw whyNotPrepared(error, db.file);
+  }
+}
+
+/** Run by the clock, and at the end. */
+export function renewMarks(): void {
+  for (const doctor of heldDoctors()) {
+    const db = open.get(doctor);
+    if (db) renewMark(doctor, db);
   }
 }
 

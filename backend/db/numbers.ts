@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import type { Database } from '../core/database.ts';
 
 /*
@@ -27,4 +28,29 @@ export const lastNumber = (db: Database, name: string): number =>
 export function raiseLastNumber(db: Database, name: string, last: number): void {
   const { changes } = db.run`UPDATE sqlite_sequence SET seq = max(seq, ${last}) WHERE name = ${name}`;
   if (!changes) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES (${name}, ${last})`;
+}
+
+/** The tables that give no id twice. */
+export const listCountingTables = (db: Database): string[] =>
+  db.all<{ name: string }>`
+    SELECT name FROM sqlite_schema WHERE type = 'table' AND sql LIKE '%AUTOINCREMENT%'`.map(
+    ({ name }) => name,
+  );
+
+/** Other programs keep these numbers, and several databases may serve the same program. */
+const ranged = ['patients', 'cns memos'] as const satisfies readonly (Series | 'patients')[];
+const RANGE = 100_000;
+/** A new database begins in one of so many ranges. */
+const FIRST_RANGES = 10_000;
+/** The patient search keeps ids in 32 bits. */
+const MOST = 2 ** 31;
+
+/** Lets the database go on in a range that no other one has, nor the copy that it replaces. */
+export function startOwnRanges(db: Database): void {
+  for (const name of ranged) {
+    const last = lastNumber(db, name);
+    const ranges = last < RANGE ? FIRST_RANGES : Math.floor((MOST - last) / 20 / RANGE);
+    if (ranges < 1) continue;
+    raiseLastNumber(db, name, (Math.floor(last / RANGE) + randomInt(ranges) + 1) * RANGE);
+  }
 }

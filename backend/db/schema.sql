@@ -1220,7 +1220,8 @@ CREATE INDEX exchange_ids_local ON exchange_ids (table_name, local_id);
 CREATE TABLE exchange_install (
   id INTEGER PRIMARY KEY CHECK (id = 1),
   install_id TEXT NOT NULL,
-  machine_hash TEXT
+  machine_hash TEXT,
+  mark TEXT
 );
 
 CREATE TABLE exchange_log (

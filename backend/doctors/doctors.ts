@@ -18,9 +18,8 @@ import { reportError } from '../core/reports.ts';
 import { version } from '../core/version.ts';
 import { askWorker } from '../core/worker.ts';
 import { markAsActive } from '../db/data-folder.ts';
-import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
+import { setUpDatabase } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
-import { migrationContextOf } from '../db/migration-context.ts';
 import { forgetMachineKeys, saveMachineKeys } from './keys.ts';
 import type { tasks as databaseTasks } from './new-database.worker.ts';
 import type { DoctorKeys } from './pkcs12.ts';
@@ -110,7 +109,7 @@ export function createDoctor(
   card: DoctorCard,
   { keys = null, archived = false }: { keys?: DoctorKeys | null; archived?: boolean } = {},
 ): void {
-  const db = setUpDatabase(doctor);
+  const db = prepareDatabase(doctor);
   db.transaction(() => {
     if (getDoctorRow(db)) refuse('doctor_exists');
     db.run`
@@ -166,11 +165,10 @@ export function forgetConfiguredDoctor(doctor: DoctorCode): void {
   announce('doctors', doctor);
 }
 
-function setUpDatabase(doctor: DoctorCode): Database {
-  const folder = getDbPath(doctor);
+function prepareDatabase(doctor: DoctorCode): Database {
   try {
-    const db = ensureDoctorDatabase(doctor, folder, migrationContextOf(doctor));
-    markAsActive(folder);
+    const db = setUpDatabase(doctor);
+    markAsActive(getDbPath(doctor));
     markDoctorRemoved(doctor, false);
     return db;
   } catch (error) {

@@ -18,8 +18,8 @@ import {
 } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { seal } from '../../core/sealed.ts';
+import { isUnopenedCopy, marksFile, marksOfCopy } from '../../db/copies.ts';
 import { closeDatabase, keepDatabaseClosed } from '../../db/doctor-databases.ts';
-import { markAsCopy } from '../../db/install-id.ts';
 import { LAST_STEP } from '../../db/steps/steps.ts';
 import { type BackupKeys, isPhrase } from '../keys.ts';
 import { backupProcess } from '../process.ts';
@@ -130,7 +130,6 @@ async function stage(
     rmSync(stageOf(place), { recursive: true, force: true });
     mkdirSync(stageOf(place), { recursive: true });
     await fill(stageOf(place, 'db.db'));
-    changeDatabase(stageOf(place, 'db.db'), markAsCopy);
     const id = randomUUID();
     const has = (name: string) => existsSync(stageOf(place, name));
     writeJson(stageOf(place, 'ready'), { id, seed: has('name'), isCopy: !has('job.json') });
@@ -201,13 +200,29 @@ function takeTickets(): Ticket[] {
   }
 }
 
+interface Marker {
+  id?: string;
+  seed?: boolean;
+  isCopy?: boolean;
+  /** The replaced database is itself a copy that was never opened. What it had replaced stays in its place. */
+  isSecond?: boolean;
+}
+
 /** The files that a restore swaps, as its marker says. One without `staged` is only moved aside. */
 function swapsOf(
   place: Place,
-  { seed: withName, isCopy }: { seed?: boolean; isCopy?: boolean },
+  { seed: withName, isCopy, isSecond }: Marker,
 ): { live: string; staged?: string; previous: string }[] {
   const { doctor, folder } = place;
-  const database = (name: string) => ({ live: join(folder, name), previous: keptOf(place, name) });
+  const database = (name: string) => ({
+    live: join(folder, name),
+    previous: isSecond ? stageOf(place, `old-${name}`) : keptOf(place, name),
+  });
+  const marks = {
+    live: marksFile(doctor),
+    staged: stageOf(place, 'marks.json'),
+    previous: stageOf(place, 'old-marks.json'),
+  };
   const name = {
     live: userDataFile('doctors', doctor, 'name'),
     staged: stageOf(place, 'name'),
@@ -220,6 +235,7 @@ function swapsOf(
   return [
     ...(isCopy ? [] : job),
     ...(withName ? [name] : []),
+    marks,
     database('db.db-wal'),
     database('db.db-shm'),
     { ...database('db.db'), staged: stageOf(place, 'db.db') },
@@ -241,13 +257,16 @@ function move(from: string, to: string): void {
 }
 
 function apply(place: Place, ticketId: string | undefined): void {
-  const marker = Object(readJson(stageOf(place, 'ready')));
-  if (!ticketId || marker.id !== ticketId) throw new Error('Restore already attempted');
+  const found: Marker = Object(readJson(stageOf(place, 'ready')));
+  if (!ticketId || found.id !== ticketId) throw new Error('Restore already attempted');
+  const marker: Marker = { ...found, isSecond: isUnopenedCopy(place.doctor) };
+  writeJson(stageOf(place, 'ready'), marker);
+  writeJson(stageOf(place, 'marks.json'), marksOfCopy(keptOf(place, 'db.db')));
   const swaps = swapsOf(place, marker);
   for (const { staged } of swaps)
     if (staged && !existsSync(staged)) throw new Error(`Missing restore file: ${staged}`);
   const staysSingle = place.folder === singlePlace()?.folder;
-  rmSync(keptOf(place), { recursive: true, force: true });
+  if (!marker.isSecond) rmSync(keptOf(place), { recursive: true, force: true });
   move(stageOf(place, 'ready'), stageOf(place, 'applying'));
   for (const { live, staged, previous } of swaps) {
     if (existsSync(live)) move(live, previous);

@@ -68,9 +68,8 @@ test(
     setIsClient(false);
     // The colleague keeps the allergies of the first ten.
     for (let number = 0; number < 10; number++) {
-      const [mine, theirs] = [own, colleague].map(({ db }) => insert(db, 'patients', cardOf(number)));
-      expect(mine).toBe(theirs);
-      insert(colleague.db, 'fixed_data', { patient_id: theirs, fixed_data_type_id: 4, text: 'Aucun' });
+      const [, patient_id] = [own, colleague].map(({ db }) => insert(db, 'patients', cardOf(number)));
+      insert(colleague.db, 'fixed_data', { patient_id, fixed_data_type_id: 4, text: 'Aucun' });
     }
     closeAllDatabases();
     const saved = join(home.folder, 'saved');

@@ -105,8 +105,8 @@ function seedAppPatient(here: DoctorData): void {
 
 /** Seeds the pinned and recent patients, which the search shows before anything is typed. */
 function seedPinnedAndRecent(here: DoctorData): void {
-  for (const id of [1, 9, 31]) pinPatient(here, id);
-  for (const id of [25, 14, 29, 6, 3]) {
-    addRecentPatient(here.doctor, id, fullName(readCard(here.db, id)!));
-  }
+  const ids = here.db.all<{ id: number }>`SELECT id FROM patients ORDER BY id LIMIT 31`.map(({ id }) => id);
+  for (const index of [0, 8, 30]) pinPatient(here, ids[index]!);
+  for (const index of [24, 13, 28, 5, 2])
+    addRecentPatient(here.doctor, ids[index]!, fullName(readCard(here.db, ids[index]!)!));
 }

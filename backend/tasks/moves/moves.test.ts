@@ -79,18 +79,19 @@ test('a result whose exam a colleague has already joins it there', async () => {
   const here = testPractice();
   const there = addDoctor();
   const tasks: string[] = [];
+  let toPatientId = 0;
   for (const [doctor, value] of [
     [here, 10],
     [there, 11],
   ] as const) {
-    addPatient(doctor);
+    toPatientId = addPatient(doctor);
     await deliver(doctor, value);
     await vi.waitFor(async () => expect(await openTasks(doctor)).toHaveLength(1));
     tasks.push((await openTasks(doctor))[0]!.uuid);
   }
   const [uuid, known] = tasks as [string, string];
   await here.ask('comment-task', { uuid, text: 'À voir' });
-  const move = { uuid, toDoctor: there.doctor, toPatientId: 1 };
+  const move = { uuid, toDoctor: there.doctor, toPatientId };
   const expectMoved = async () =>
     expect((await here.ask('move-task', move)).task).toMatchObject({
       ...{ uuid: known, comments: [{ text: 'À voir' }] },

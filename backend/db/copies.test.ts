@@ -1,0 +1,52 @@
+import { copyFileSync, renameSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testPractice } from '../app/testing.ts';
+import { takeSnapshot } from '../backup/writer.ts';
+import { writeJson } from '../core/files.ts';
+import { setDoctorName, userDataFile } from '../core/installation.ts';
+import { closeAllDatabases, databaseOf, renewMarks } from './doctor-databases.ts';
+import { lastNumber, nextNumber } from './numbers.ts';
+import { readSetting } from './settings.ts';
+import { UNKNOWN_SINCE } from './take-over.ts';
+
+function markedPractice() {
+  const { doctor, db, folder } = testPractice();
+  setDoctorName('Dr Weber', doctor);
+  renewMarks();
+  return { doctor, folder, file: db.file };
+}
+
+test('an older copy that somebody puts into the database’s place goes on above all lost numbers', async () => {
+  const { doctor, folder, file } = markedPractice();
+  databaseOf(doctor).script('PRAGMA wal_checkpoint(TRUNCATE)');
+  copyFileSync(file, join(folder, 'copy.db'));
+  // As the application does when it ends.
+  renewMarks();
+  closeAllDatabases();
+  copyFileSync(join(folder, 'copy.db'), file);
+  const copy = databaseOf(doctor);
+  expect(lastNumber(copy, 'invoices')).toBe(200);
+  expect(nextNumber(copy, `invoices of ${new Date().getFullYear()}`)).toBe(201);
+  expect(lastNumber(copy, 'patients')).toBeGreaterThan(1_000_000);
+  expect(readSetting(copy, UNKNOWN_SINCE)).toMatch(/^\d{4}-/);
+
+  // A backup that was made since the last mark is a copy, too.
+  const snapshot = await takeSnapshot(file, join(folder, 'work'));
+  closeAllDatabases();
+  renameSync(snapshot, file);
+  expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(400);
+});
+
+test('wherever a crash interrupts a new mark, the practice’s own database is no copy', () => {
+  const { doctor } = markedPractice();
+  for (const marksAround of [
+    (mark: string) => [mark, 'not written yet'],
+    (mark: string) => ['the one before', mark],
+  ]) {
+    const mark = databaseOf(doctor).value<string>`SELECT mark FROM exchange_install`!;
+    closeAllDatabases();
+    writeJson(userDataFile('doctors', doctor, 'marks.json'), { marks: marksAround(mark) });
+    expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(0);
+  }
+});

@@ -1,0 +1,74 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { z } from 'zod';
+import { utcMoment } from '#shared/dates.ts';
+import type { Database } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
+import { readJsonIfWhole, writeJson } from '../core/files.ts';
+import { userDataFile } from '../core/installation.ts';
+import { isInDataFolder, markAsCopy, renewInstallId } from './install-id.ts';
+import { takeOver } from './take-over.ts';
+
+/*
+ * An older copy that somebody puts into the place of a database looks like the original. So the database and a file of the
+ * installation hold the same mark, which often changes: a copy lacks the latest one.
+ */
+
+const marksSchema = z.object({
+  /** Those that the database may have. */
+  marks: z.array(z.string().nullable()),
+  /** The database that a restored copy has replaced. */
+  replaced: z.string().optional(),
+});
+type Marks = z.infer<typeof marksSchema>;
+
+export const marksFile = (doctor: DoctorCode): string => userDataFile('doctors', doctor, 'marks.json');
+/** The content of that file for a copy that replaces this database. */
+export const marksOfCopy = (replaced: string): Marks => ({ marks: [], replaced });
+
+/** Whether the doctor's database is a restored copy that could not be opened yet. */
+export const isUnopenedCopy = (doctor: DoctorCode): boolean => readMarks(doctor)?.marks.length === 0;
+
+const readMarks = (doctor: DoctorCode): Marks | undefined =>
+  marksSchema.safeParse(readJsonIfWhole(marksFile(doctor))).data;
+
+const newMark = () => `${utcMoment()} ${randomBytes(8).toString('hex')}`;
+const markOf = (db: Database) => db.value<string | null>`SELECT mark FROM exchange_install` ?? null;
+
+/** Gives the database a mark of its own, and returns it. */
+export function setMark(db: Database, mark = newMark()): void {
+  db.run`UPDATE exchange_install SET mark = ${mark}`;
+}
+
+/** Finds out whether a database that was just opened is a copy, and lets it go on with numbers that nobody has. */
+export function beginUse(doctor: DoctorCode, db: Database): void {
+  if (db.readOnly) return;
+  const known = readMarks(doctor);
+  const isChecked = known?.replaced !== undefined || isInDataFolder(db);
+  if (known && isChecked && !known.marks.includes(markOf(db))) {
+    const mark = newMark();
+    writeJson(marksFile(doctor), { ...known, marks: [mark] });
+    db.transaction(() => {
+      takeOver(db, known.replaced ?? null);
+      markAsCopy(db);
+      setMark(db, mark);
+    });
+  }
+  renewInstallId(db);
+  renewMark(doctor, db);
+}
+
+/** Run at each opening, by the clock, and at the end. What can't be written waits for the next time. */
+export function renewMark(doctor: DoctorCode, db: Database): void {
+  // The folder of a doctor who was removed must not come back.
+  if (db.readOnly || !isInDataFolder(db) || !existsSync(userDataFile('doctors', doctor))) return;
+  const mark = newMark();
+  try {
+    // Both until the database has the new one: a crash in between must not make it a copy.
+    writeJson(marksFile(doctor), { marks: [markOf(db), mark] });
+    setMark(db, mark);
+    writeJson(marksFile(doctor), { marks: [mark] });
+  } catch (error) {
+    console.warn(`[db] the mark of doctor ${doctor} stays for now: ${(error as Error).message}`);
+  }
+}
