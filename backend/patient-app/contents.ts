@@ -1,5 +1,6 @@
 import { extname } from 'node:path';
 import type { MobileDocumentCategory } from '#shared/files/mobile-categories.ts';
+import { personOfReport } from '#shared/labs/person.ts';
 import { readMeta } from '#shared/prescriptions/prescription.ts';
 import { type DoctorData, sql } from '../core/database.ts';
 import { sha256Hex } from '../core/sha256.ts';
@@ -54,7 +55,7 @@ function readFile({ db, doctor }: DoctorData, id: number): Original | null {
       ...{ patientId, version, category: 'regiboxLabData' },
       async content() {
         const report = await storedLabReport(doctor, row);
-        if (!report?.sections.length) return null;
+        if (!report?.sections.length || !personOfReport(report)) return null;
         return {
           open: { file_extension: 'xml', has_lab_content: true },
           sealed: { encrypted_content: { text: JSON.stringify(report) } },
@@ -68,10 +69,17 @@ function readFile({ db, doctor }: DoctorData, id: number): Original | null {
     ...{ patientId, version, category },
     async content() {
       const path = await resolveStoredFile(doctor, row);
-      if (!path) return null;
+      if (!path || (row.source === 'regibox' && (await showsSeveralPersons({ db, doctor }, id)))) return null;
       return { open: { file_extension: extensionOf(row, path) }, sealed: { encrypted_data: { path } } };
     },
   };
+}
+
+/** A laboratory's file may hold several patients' values, and its printed pages then show them too. */
+async function showsSeveralPersons({ db, doctor }: DoctorData, id: number): Promise<boolean> {
+  const xmlId = db.value<number>`SELECT id FROM files WHERE parent_id = ${id} AND type = 'xml'`;
+  const report = xmlId ? await storedLabReport(doctor, getFileData(db, xmlId)!) : null;
+  return report !== null && !personOfReport(report);
 }
 
 function extensionOf({ type }: FileRow, path: string): string | null {

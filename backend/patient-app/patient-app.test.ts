@@ -148,8 +148,14 @@ test('an old document isn’t sent because its title changes, and none is forgot
 
 test('a final lab result replaces the partial one in the app, and an imported one isn’t sent', async () => {
   const { anna, backend, ...here } = await practiceWithApp();
-  async function deliver(result: Partial<SentResult>, silent = false) {
-    const { pdf, xml } = resultFiles({ matricule: '1985031512345', ...result });
+  async function deliver(result: Partial<SentResult>, silent = false, other?: SentResult) {
+    const { pdf, xml: own } = resultFiles({ matricule: '1985031512345', ...result });
+    const xml = other
+      ? Buffer.from(
+          `<all>${[own, resultFiles(other).xml].map((each) => each.toString('latin1').replace(/^<.*>/, '')).join('')}</all>`,
+          'latin1',
+        )
+      : own;
     const document = { name: 'a.pdf', type: 'pdf', bytes: pdf };
     const parts = { document, xml: { name: 'a.xml', bytes: xml } };
     await saveRegiboxFileFromClient(here, { ...parts, contentType: 1, patientId: anna, silent });
@@ -161,7 +167,11 @@ test('a final lab result replaces the partial one in the app, and an imported on
   expect(contents()).toHaveLength(2);
   const final = await deliver({ value: 14 });
   await deliver({ reference: 'R-9', value: 12 }, true);
-  expect(contents()).toEqual([String(final), expect.stringMatching(/"14"|:14\b/)]);
+  const own = [String(final), expect.stringMatching(/"14"|:14\b/)];
+  expect(contents()).toEqual(own);
+  // Somebody else's values stand beside hers.
+  await deliver({ reference: 'R-2' }, false, { matricule: '1962110754321', surname: 'THILL', name: 'Jos' });
+  expect(contents()).toEqual(own);
 });
 
 test('what a patient wrote is opened for the doctor, with its picture', async () => {

@@ -97,6 +97,18 @@ test.each(['', 'text', '<File><Record>', '<!DOCTYPE File [<!ENTITY a "b">]><File
   (xml) => expect(readLabReport(xml)).toBeNull(),
 );
 
+test('in a report of several persons, each value stands below its own person', () => {
+  const record = (LastName: string, value: string) =>
+    `<Record><Body><Patient><Person>${tags({ LastName })}</Person></Patient></Body>
+      <Result>${tags(analysis('Hb', { ResultValue: value }))}</Result></Record>`;
+  const report = readLabReport(`<File>${record('BECKER', '13.5')}${record('THILL', '7.1')}<Record/></File>`)!;
+  expect(labCards(report).patient).toEqual({ title: 'Patient', name: '', lines: [] });
+  expect(report.sections).toMatchObject([
+    { titleHierarchy: ['BECKER'], results: [{ value: '13.5' }] },
+    { titleHierarchy: ['THILL'], results: [{ value: '7.1' }] },
+  ]);
+});
+
 test('an unknown alarm is abnormal', () => {
   const directions = ['H', 'll', '+', '*', 'N', ''].map((code) => classifyLabAlarm(code).rangeDirection);
   expect(directions).toEqual(['high', 'low', 'high', 'abnormal', undefined, undefined]);

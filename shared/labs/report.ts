@@ -1,6 +1,8 @@
 import { decodeText } from '../text.ts';
 import { parseXmlTree } from '../xml/tree.ts';
 import { allBelow, dateBelow, firstBelow, type Parent, textBelow } from './elements.ts';
+import { printedLabDate } from './layout.ts';
+import { personOfReport } from './person.ts';
 import { type LabResultSection, readSections } from './sections.ts';
 
 export interface LabAddress {
@@ -47,8 +49,19 @@ export function readLabReport(xml: string | Uint8Array): LabReport | null {
   } catch {
     return null;
   }
-  const records = allBelow(document, 'Record');
-  return { ...reportOf(document), ...(records.length > 1 && { records: records.map(reportOf) }) };
+  const records = allBelow(document, 'Record').map(reportOf);
+  const report = { ...reportOf(document), ...(records.length > 1 && { records }) };
+  if (personOfReport(report)) return report;
+  // Several persons: each section says whose it is.
+  return { ...report, patient: {}, sections: records.flatMap(sectionsWithPerson) };
+}
+
+function sectionsWithPerson({ patient, matricules, examinationDate, sections }: LabReport) {
+  const person = [patient.lastName, patient.firstName, ...matricules].filter(Boolean).join(' ');
+  const heading = [person || 'Patient non indiqué', printedLabDate(examinationDate)]
+    .filter(Boolean)
+    .join(', ');
+  return sections.map((section) => ({ ...section, titleHierarchy: [heading, ...section.titleHierarchy] }));
 }
 
 function reportOf(document: Parent): LabReport {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
@@ -7,6 +8,7 @@ import { enqueue } from '../../db/outbox.ts';
 import { filesRootOfDoctor, readDocument, storeDocument } from '../../files/files.ts';
 import { type ServedDoctor, startTestServer } from '../../server/testing.ts';
 import { completeOlderRequest } from './older-rows.ts';
+import type { RegiboxKnownState } from './receipts.ts';
 
 const ELISE = { matricule: '1985031512345' };
 const ANNA = { matricule: '1990020212345', surname: 'WEBER' };
@@ -95,14 +97,12 @@ test('refuses a stranger and a form without files', async () => {
 
 test('never guesses a patient', async () => {
   const { pdf, xml } = resultFiles(ELISE);
-  const other = `<Record><Header><SSNPatient>${JOS.matricule}</SSNPatient></Header></Record></File>`;
   const unnumbered = '<Record><Patient><Person><LastName>THILL</LastName></Person></Patient></Record></File>';
   here.db.run`INSERT INTO patients (surname, matricule, title, name, address)
     VALUES ('Weber', ${ANNA.matricule}, '', 'Anna', '')`;
   const cases: [files: Parameters<typeof post>[0], fields: Record<string, string>, owner: number | null][] = [
     [resultFiles({ matricule: '1999010100000' }), { matricule: ELISE.matricule }, null],
     [resultFiles({ matricule: '1950010122222' }), {}, null],
-    [{ xml: Buffer.from(xml.toString('latin1').replace('</File>', other)) }, {}, null],
     [{ xml: Buffer.from(xml.toString('latin1').replace('</File>', unnumbered)) }, {}, null],
     // A newborn under his mother's number.
     [resultFiles({ ...ANNA, name: 'Bébé', reference: 'R-0' }), {}, null],
@@ -119,6 +119,35 @@ test('never guesses a patient', async () => {
   ];
   for (const [files, fields] of cases) await post(files, fields);
   expect((await notices()).map((notice) => notice.patient_id)).toEqual(cases.map(([, , owner]) => owner));
+});
+
+/** One XML with the records of several results. */
+function joined(...results: SentResult[]): Buffer {
+  const [first, ...others] = results.map((result) => resultFiles(result).xml.toString('latin1'));
+  const records = others.map((xml) => xml.slice(xml.indexOf('<Record>'), xml.indexOf('</File>')));
+  return Buffer.from(first!.replace('</File>', `${records.join('')}</File>`), 'latin1');
+}
+
+test('a file with the values of two patients becomes a result for each, and its PDF waits', async () => {
+  const xml = joined(ELISE, { ...JOS, value: 7.1 }, { ...ELISE, title: 'CHIMIE' });
+  const files = { pdf: resultFiles(JOS).pdf, xml };
+  await post(files, { matricule: JOS.matricule });
+  const filed = [
+    { patient_id: 1, type: 'xml' },
+    { patient_id: 2, type: 'xml' },
+    { patient_id: null, type: 'pdf' },
+  ];
+  expect(rows()).toMatchObject(filed);
+  const holds = async (patientId: number, value: string) =>
+    JSON.stringify(await ask('get-patient-analyses', { patientId })).includes(value);
+  expect([await holds(1, '13.5'), await holds(1, '7.1')]).toEqual([true, false]);
+  expect([await holds(2, '13.5'), await holds(2, '7.1')]).toEqual([false, true]);
+
+  expect(await post(files)).toMatchObject({ changed: false });
+  expect(rows()).toHaveLength(3);
+  const { receipts } = (await ask('get-regibox-known-names', { receipts: '2' })) as RegiboxKnownState;
+  const digestOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex');
+  expect(receipts).toContainEqual(expect.objectContaining({ pdf: digestOf(files.pdf), xml: digestOf(xml) }));
 });
 
 test('a PDF that is printed for somebody else isn’t filed with the XML that came later under its name', async () => {

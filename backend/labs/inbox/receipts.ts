@@ -44,7 +44,7 @@ const personOf = (db: Database, person: string | null, patientId: number | null)
 /** `gone`: somebody has deleted this result, which was for that person. */
 export function recordRegiboxReceipt(
   db: Database,
-  { receipt, scope }: Delivery,
+  { receipt, scope }: Pick<Delivery, 'receipt' | 'scope'>,
   rootId: number,
   gone?: Pick<Recipient, 'person'>,
 ): void {

@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import { localMoment, parseMoment } from '#shared/dates.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
+import { sha256Hex } from '../../core/sha256.ts';
 import { insertPrepared, prepareDocument, type StoredPart } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
@@ -10,7 +11,9 @@ import { documentOf } from './old-half.ts';
 import { completeOlderRows } from './older-rows.ts';
 import { type Placing, placeDelivery } from './place-delivery.ts';
 import { isPrintedForAnother } from './printed-patient.ts';
+import { recordRegiboxReceipt } from './receipts.ts';
 import { importScope, type RegiboxScope, stemOf } from './scope.ts';
+import { splitByPerson } from './split-report.ts';
 
 interface PostedPart<Bytes> {
   name: string;
@@ -33,9 +36,35 @@ export interface PostedDelivery extends Placing {
   surname?: string | null;
 }
 
-/** Stores a lab delivery of at least one part: as a new one, as the next version of a stored one, or not at all if it is a repeat. */
-export const saveRegiboxFileFromClient = async (data: DoctorData, posted: PostedDelivery) =>
-  insertPrepared(data, await prepareDelivery(data, posted));
+/**
+ * Stores a lab delivery of at least one part: as a new one, as the next version of a stored one, or not at all if it is a
+ * repeat. The XML of several patients becomes a result for each.
+ */
+export async function saveRegiboxFileFromClient(data: DoctorData, posted: PostedDelivery) {
+  const { document, xml, patientId } = posted;
+  const results =
+    xml && patientId === undefined ? splitByPerson(xml.bytes, await reportReader.readBytes(xml.bytes)) : [];
+  const save = async (part: PostedDelivery) => insertPrepared(data, await prepareDelivery(data, part));
+  if (results.length < 2) return save(posted);
+
+  const saved = [];
+  for (const bytes of results)
+    saved.push(await save({ ...posted, document: undefined, xml: { ...xml!, bytes } }));
+  // The document may show them all: it waits for somebody to look.
+  const sheet = document && (await save(withoutHints(posted)));
+  const { id, uuid, receipt: own } = saved[0]!;
+  const { pdf, pdfSize } = sheet?.receipt ?? own;
+  const receipt = { ...own, pdf, pdfSize, xml: sha256Hex(xml!.bytes), xmlSize: xml!.bytes.length };
+  // Whoever collects the files knows them as they lie in their folder.
+  if (id !== null && posted.scope) recordRegiboxReceipt(data.db, { receipt, scope: posted.scope }, id);
+  return { id, uuid, receipt, changed: [...saved, ...(sheet ? [sheet] : [])].some(({ changed }) => changed) };
+}
+
+const withoutHints = (posted: PostedDelivery): PostedDelivery => ({
+  ...posted,
+  ...{ xml: undefined, matricule: null, matriculePrefix: null, surname: null },
+  contentType: posted.folderType ?? posted.contentType,
+});
 
 /** The same up to its transaction, which the caller runs. */
 export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) {
