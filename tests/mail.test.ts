@@ -39,6 +39,9 @@ beforeAll(async () => {
     const data = writeClassicData([
       { ...blankCodeLine('1'), code: 'X1', desc: 'Certificat', tarif: '30,00' },
     ]);
+    for (const [at, name] of ['Paul', 'Yvonne', 'Yvonne'].entries())
+      db.run`INSERT INTO patients (uuid, matricule, title, surname, name, address, email)
+        VALUES (randomblob(16), ${`19${5 + at}0031200000`}, '', 'Kirsch', ${name}, '', ${`kirsch${at}@example.org`})`;
     // Eighteen invoices and a reminder for Muller, one for an address that doesn't exist, one without an address.
     for (const [at, patient] of [...Array(19).fill(1), 2, 3].entries())
       db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount, mail_at)
@@ -178,6 +181,35 @@ test('she searches, files an attachment, finds her draft again and sends it with
   expect(smtp.received).toMatchObject([
     { to: ['elise@example.org'], raw: expect.stringMatching(/Merci\. Bien recu\..*radio\.pdf/s) },
   ]);
+});
+
+test('among namesakes, Enter chooses nobody, and an address shows whose it is', async () => {
+  await page.locator('nav a[href="/mail"]').click();
+  await click('Nouveau message');
+  const to = await (await field('À')).waitHandle();
+  await page.keyboard.type('kirsch');
+  await page.keyboard.press('Enter');
+  const offered = () =>
+    page.$$eval('[role=option]', (all) =>
+      all.map(({ textContent }) => textContent).filter((text) => text.includes('Kirsch')),
+    );
+  await expect
+    .poll(offered)
+    .toEqual([
+      'Kirsch Paul 12/03/1950 · kirsch0@example.org',
+      'Kirsch Yvonne 12/03/1960 · kirsch1@example.org',
+      'Kirsch Yvonne 12/03/1970 · kirsch2@example.org',
+    ]);
+  const value = () => to.evaluate((input) => (input as unknown as HTMLInputElement).value);
+  expect(await value()).toBe('kirsch');
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key);
+  expect(await value()).toBe('kirsch1@example.org, ');
+  await sees('Kirsch Yvonne · 12/03/1960');
+  await page.keyboard.type('paul');
+  await page.keyboard.press('Enter');
+  await expect.poll(value).toBe('kirsch1@example.org, kirsch0@example.org, ');
+  await click('Annuler');
+  await click('Abandonner', '[role=dialog] button');
 });
 
 test('a document leaves from the history, which then shows to whom', async () => {

@@ -60,6 +60,7 @@ test('from a client, a doctor finds a patient by keyboard, writes a document and
   const frame = await page.waitForSelector('iframe');
   const content = await frame!.contentFrame();
   await content.waitForSelector('::-p-text(merci de revoir ce patient)');
+  await page.locator('section ::-p-text(Thill Jos · 07/11/1962)').wait();
   expect(record.documents).toHaveLength(1);
 });
 

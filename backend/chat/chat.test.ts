@@ -58,7 +58,7 @@ test('a question stands in the inbox with its patient, until it is answered, rea
   const [conversation] = (await inbox()).conversations;
   expect(conversation).toMatchObject({
     ...{ patient_id: 501, doctor_unread_count: 1, awaitsReply: true },
-    card: { id: patientId, name: 'Muster Anna' },
+    card: { id: patientId, name: 'Muster Anna', birthDate: '1985-07-14' },
     lastMessage: { body: 'Puis-je arrêter le traitement ?', senderRole: 'patient' },
   });
   await ask('mark-chat-read', { backendPatientId: 501, last_read_message_id: question.id });

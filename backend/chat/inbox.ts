@@ -2,9 +2,10 @@ import { z } from 'zod';
 import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { asArray, asObject } from '#shared/json.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { sendBackendRequest } from '../online/online.ts';
-import { getPatientBackendPatientId } from '../patients/patients.ts';
+import { getPatientBackendPatientId, type PatientRow } from '../patients/patients.ts';
 import { joinBroadcast, messageOf, type ShownRow, shownColumns } from './cache.ts';
 
 const number = z.coerce.number().nullish().catch(null);
@@ -99,7 +100,7 @@ function store({ db }: DoctorData, given: z.output<typeof conversation>): void {
       blocked = ${given.blocked === undefined ? sql`blocked` : sql`excluded.blocked`}`;
 }
 
-interface InboxRow extends ShownRow {
+interface InboxRow extends ShownRow, CardRow {
   patient_id: number;
   conversation_id: number;
   last_message_at: string | null;
@@ -110,10 +111,10 @@ interface InboxRow extends ShownRow {
   blocked: number;
   awaits: number;
   card_id: number | null;
-  surname: string | null;
-  name: string | null;
-  birth_date: string | null;
 }
+
+interface CardRow extends Pick<PatientRow, 'surname' | 'name' | 'matricule' | 'birth_date'> {}
+const cardColumns = sql`p.surname, p.name, p.matricule, p.birth_date`;
 
 /** A patient's message after whatever was marked as needing no answer. */
 const awaits = sql`(last_personal_sender_role = 'patient'
@@ -132,22 +133,19 @@ export const accountOfCard = (db: Database, patientId: number): number | null =>
 
 /** The card to which a conversation belongs, also one that nobody has begun. */
 export const cardOfAccount = ({ db }: DoctorData, account: number): ChatConversation['card'] => {
-  const row = db.get<{ id: number; surname: string | null; name: string | null; birth_date: string | null }>`
-    SELECT p.id, p.surname, p.name, p.birth_date
+  const row = db.get<CardRow & { id: number }>`
+    SELECT p.id, ${cardColumns}
     FROM (SELECT ${account} AS backend_patient_id,
       (SELECT external_patient_id FROM chat_conversations WHERE backend_patient_id = ${account}) AS external_patient_id) c
     JOIN patients p ON p.id = ${cardOf}`;
   return row ? cardOfRow(row.id, row) : null;
 };
 
-const cardOfRow = (
-  id: number,
-  row: Pick<InboxRow, 'surname' | 'name' | 'birth_date'>,
-): ChatConversation['card'] => ({
+const cardOfRow = (id: number, row: CardRow): ChatConversation['card'] => ({
   id,
   name: fullName(row),
   surname: row.surname,
-  birthDate: row.birth_date,
+  birthDate: shownIdentity(row).birth_date,
 });
 
 /** The conversations, the newest first. */
@@ -155,7 +153,7 @@ export function listConversations({ db }: DoctorData, limit = Number.MAX_SAFE_IN
   return db.all<InboxRow>`
       SELECT ${shownColumns}, c.backend_patient_id AS patient_id, c.conversation_id, c.last_message_at,
         c.last_message_id, c.doctor_unread_count, c.doctor_last_read_message_id, c.doctor_muted, c.blocked, coalesce(${awaits}, 0) AS awaits,
-        p.id AS card_id, p.surname, p.name, p.birth_date
+        p.id AS card_id, ${cardColumns}
       FROM (SELECT * FROM chat_conversations
         ORDER BY replace(last_message_at, 'T', ' ') DESC, conversation_id DESC LIMIT ${limit}) c
       LEFT JOIN patients p ON p.id = ${cardOf}

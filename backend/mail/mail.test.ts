@@ -60,7 +60,10 @@ test('an address leads to its patient and to the family', async () => {
     ],
   });
   expect((await ask('mail-recipients', { query: 'jos' })).suggestions).toEqual([
-    { email: 'anne@example.org', name: 'Anne Thill', of: ['Thill Jos'], kind: 'family' },
+    {
+      ...{ email: 'anne@example.org', name: 'Anne Thill', of: ['Thill Jos'], kind: 'family' },
+      patients: [{ name: 'Thill Jos', birthDate: '1962-11-07' }],
+    },
   ]);
 });
 

@@ -28,7 +28,7 @@ import {
   readDraft,
   readDraftedFiles,
 } from './outgoing.ts';
-import { ChatScopeContext, rememberRole } from './scope.ts';
+import { ChatScopeContext } from './scope.ts';
 
 export interface Editing {
   id: number;
@@ -240,7 +240,6 @@ export function ChatComposer(props: Props) {
             onChange={(chosen) => {
               if (editing) return setEditedRole(chosen as PracticeRole);
               onRole(chosen as PracticeRole);
-              rememberRole(chosen as PracticeRole);
             }}
             data={[
               { value: 'doctor', label: doctorName(doctor) },

@@ -17,7 +17,7 @@ import classes from './chat.module.css';
 import { ChatComposer, type Editing } from './composer.tsx';
 import { MessageBubble, OutgoingBubble } from './message-bubble.tsx';
 import { outgoing } from './outgoing.ts';
-import { type ChatRow, ChatScopeContext, lastRole, rowKey } from './scope.ts';
+import { type ChatRow, ChatScopeContext, rowKey, useLastRole } from './scope.ts';
 
 const PAGE = 50;
 /** So near to the last message, a reader wants to see the next one. */
@@ -50,7 +50,8 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
     },
   );
   const linked = useAnswer('get-chat-card', { backendPatientId: account }, { doctor });
-  const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole());
+  const [lastRole, rememberRole] = useLastRole();
+  const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole);
   const [replyTo, setReplyTo] = useState<ChatMessage | null>(null);
   const [editing, setEditing] = useState<Editing | null>(null);
   const [highlighted, setHighlighted] = useState<number | null>(null);
@@ -201,7 +202,10 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
       </div>
       <ChatComposer
         {...{ doctor, account, card, role, replyTo, editing, patientName }}
-        onRole={setRole}
+        onRole={(chosen) => {
+          setRole(chosen);
+          rememberRole(chosen);
+        }}
         onReplyEnd={() => setReplyTo(null)}
         onEditEnd={() => setEditing(null)}
       />

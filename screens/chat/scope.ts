@@ -1,7 +1,7 @@
 import { createContext, use, useDeferredValue, useMemo } from 'react';
 import type { ChatConversation, PracticeRole } from '#shared/chat/chat.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
-import { usePermission } from '../shell/context.ts';
+import { useInstallation, usePermission } from '../shell/context.ts';
 import type { QueryState } from '../ui/states.tsx';
 
 export interface ChatRow {
@@ -99,8 +99,9 @@ export function useChatUnread(): number {
 export const useHasPracticeChat = (): boolean => useAnswer('has-practice-chat', {}).data ?? false;
 export const usePracticeChatUnread = (): number => useAnswer('count-practice-chat-unread', {}).data ?? 0;
 
-const ROLE = 'chat-role';
-/** As whom this person last wrote. */
-export const lastRole = (): PracticeRole =>
-  localStorage.getItem(ROLE) === 'secretary' ? 'secretary' : 'doctor';
-export const rememberRole = (role: PracticeRole): void => localStorage.setItem(ROLE, role);
+/** As whom the signed-in person last wrote, and a function that remembers another choice. */
+export function useLastRole(): [PracticeRole, (role: PracticeRole) => void] {
+  const key = `chat-role ${useInstallation().user?.userId ?? ''}`;
+  const role = localStorage.getItem(key) === 'secretary' ? 'secretary' : 'doctor';
+  return [role, (chosen) => localStorage.setItem(key, chosen)];
+}

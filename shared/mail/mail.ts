@@ -181,4 +181,6 @@ export interface RecipientSuggestion {
   /** The patients whose family contact this is. */
   of: string[];
   kind: 'patient' | 'family';
+  /** Whose address it is, or his family contact's. */
+  patients: Pick<MailPatient, 'name' | 'birthDate'>[];
 }

@@ -1,4 +1,5 @@
 import type { HealthNetPatient } from '#shared/healthnet/records.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
@@ -15,7 +16,12 @@ export function loadPatientsById(db: Database, ids: readonly unknown[]): Record<
   const patients = db.all<HealthNetPatient>`
     SELECT ${columns} FROM deleted_patients WHERE id IN ${sql.list(wanted)}
     UNION ALL SELECT ${columns} FROM patients WHERE id IN ${sql.list(wanted)}`;
-  return Object.fromEntries(patients.map((patient) => [patient.id, patient]));
+  return Object.fromEntries(
+    patients.map(({ birthDate: birth_date, ...patient }) => {
+      const { matricule } = patient;
+      return [patient.id, { ...patient, birthDate: shownIdentity({ matricule, birth_date }).birth_date }];
+    }),
+  );
 }
 
 /** The doctor's own code at the CNS. Files are sent under it, or under the association's. */

@@ -20,8 +20,9 @@ interface PatientAddressIndex {
   at: number;
   byAddress: Map<string, AddressHit[]>;
   /** Patients first, then family contacts, each with the folded text that a query is looked for in. */
-  recipients: (RecipientSuggestion & { searched: string })[];
+  recipients: (Recipient & { searched: string })[];
 }
+type Recipient = Omit<RecipientSuggestion, 'patients'>;
 
 const LIFETIME_MS = 60_000;
 const MOST_SUGGESTIONS = 10;
@@ -43,8 +44,9 @@ export function suggestRecipients(
 ): RecipientSuggestion[] {
   const wanted = fold(query.trim());
   if (wanted.length < 2) return [];
-  const found = new Map<string, RecipientSuggestion>();
-  for (const { searched, ...suggestion } of indexOf(db).recipients) {
+  const { recipients, byAddress } = indexOf(db);
+  const found = new Map<string, Recipient>();
+  for (const { searched, ...suggestion } of recipients) {
     if (found.size >= most) break;
     if (!searched.includes(wanted)) continue;
     const known = found.get(suggestion.email);
@@ -52,7 +54,12 @@ export function suggestRecipients(
     else if (suggestion.kind === 'patient' && !known.name.split(', ').includes(suggestion.name))
       known.name += `, ${suggestion.name}`;
   }
-  return [...found.values()];
+  return [...found.values()].map((suggestion) => ({
+    ...suggestion,
+    patients: byAddress
+      .get(suggestion.email)!
+      .flatMap(({ name, birthDate, via }) => (via === suggestion.kind ? { name, birthDate } : [])),
+  }));
 }
 
 /** A search for a patient's name also finds the mail from and to his addresses. */
@@ -109,7 +116,7 @@ function buildPatientAddressIndex(db: Database): PatientAddressIndex {
         JOIN patients ON patients.id = patient_id AND deleted_at IS NULL)
     SELECT id, name, surname, maiden_name, matricule, birth_date, family.email, contact
     FROM family JOIN patients ON id = patient_id AND deleted_at IS NULL WHERE family.email <> ''`;
-  const contacts = new Map<string, RecipientSuggestion>();
+  const contacts = new Map<string, Recipient>();
   for (const row of family) {
     const patient = patientOf(row);
     for (const email of usableAddresses(row.email)) {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { addPatientRelation, getPatientRelations } from '../family/relations.ts';
 import { jean } from '../testing.ts';
+import { setPatientBackendId } from './app-account.ts';
 import { readCard, writeCard } from './card.ts';
 import { mergePatients } from './merge.ts';
 import { listDeletedPatients } from './removal.ts';
@@ -44,6 +45,26 @@ test('two cards of one person become one, with all that either held', () => {
     ]),
   );
   expect(getPatientRelations(db, id)).toHaveLength(2);
+});
+
+test('the account in the patient app that was linked last stays', () => {
+  const here = testPractice();
+  const merged = (times: (string | null)[]) => {
+    const [id, twice] = [numbered, unnumbered].map((card, at) => {
+      const made = writeCard(here.db, null, card);
+      setPatientBackendId(here, made, 501 + at);
+      here.db.run`UPDATE patients SET backend_patient_id_changed_at = ${times[at]} WHERE id = ${made}`;
+      return made;
+    }) as [number, number];
+    mergePatients(here, twice, id);
+    const account = readCard(here.db, id)?.backend_patient_id;
+    here.db.run`DELETE FROM patients`;
+    return account;
+  };
+  expect(merged(['2025-03-01 10:00:00', '2026-03-01 10:00:00'])).toBe(502);
+  expect(merged(['2026-03-01 10:00:00', '2025-03-01 10:00:00'])).toBe(501);
+  expect(merged([null, '2025-03-01 10:00:00'])).toBe(502);
+  expect(merged([null, null])).toBe(501);
 });
 
 test('a colleague who knows the person by the number that is gone gets the one that stays', () => {

@@ -28,6 +28,10 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
   if (isRefused) refuse('patients_differ');
   const [survivor, gone] = trustOfNumber(other) > trustOfNumber(one) ? [other, one] : [one, other];
   db.transaction(() => {
+    // The person may have begun anew in the patient app. The account that was linked last is the one in use.
+    const account = db.value<number>`SELECT backend_patient_id FROM patients
+      WHERE id IN (${survivor.id}, ${gone.id}) AND backend_patient_id IS NOT NULL
+      ORDER BY coalesce(backend_patient_id_changed_at, '') DESC, id = ${survivor.id} DESC`;
     runHooks('patients-merging', db, { doctor, survivorId: survivor.id, goneId: gone.id });
     moveRecord(db, survivor.id, gone.id);
     movePatientToDeleted(here, gone.id);
@@ -35,8 +39,7 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     writeCard(db, survivor.id, {
       additionalInsurance: survivor.additional_insurance || gone.additional_insurance,
     });
-    if (gone.backend_patient_id && !survivor.backend_patient_id)
-      setPatientBackendId(here, survivor.id, gone.backend_patient_id);
+    if (account && account !== survivor.backend_patient_id) setPatientBackendId(here, survivor.id, account);
     runHooks('patient-changed', db, { doctor, patientId: survivor.id });
     passAnswersOn([db, ...otherDoctors(doctor).map((colleague) => colleague.db)], gone, survivor);
     // The colleagues may know the person by the number that is gone.

@@ -1,4 +1,5 @@
 import { asObject, parseJson } from '#shared/json.ts';
+import { type RawText, shownIdentity } from '#shared/patients/card.ts';
 import {
   aiStates,
   type LabSummary,
@@ -63,7 +64,7 @@ interface Joined extends TaskRow {
   surname: string | null;
   name: string | null;
   maiden_name: string | null;
-  birth_date: string | null;
+  birth_date: RawText;
   matricule: string | null;
   known_patient: number | null;
   known_file: number | null;
@@ -148,7 +149,7 @@ function recordOf({ doctor, boards, mayReadRecords }: TaskReader, row: Joined): 
             surname: row.surname,
             name: row.name,
             maidenName: row.maiden_name,
-            birthDate: row.birth_date,
+            birthDate: shownIdentity(row).birth_date,
             matricule: row.matricule,
           },
     document: mayReadRecords ? documentOf(row) : null,

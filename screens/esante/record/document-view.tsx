@@ -1,6 +1,7 @@
 import { Alert, Badge, CloseButton, Group, Table, Text, Title } from '@mantine/core';
 import { useEffect, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { joined } from '#shared/documents/people.ts';
 import { CdaError, type CdaPreviewData, type CdaProblem, parseCdaDocument } from '#shared/esante/cda/read.ts';
 import { buildCdaPage } from '#shared/esante/cda/view.ts';
 import { useRequest } from '../../data/operations.ts';
@@ -12,6 +13,7 @@ import { useCardTask } from '../card/use-card.tsx';
 import type { ListedDocument } from './documents-panel.tsx';
 import { printedHl7Day } from './hl7-day.ts';
 import classes from './page.module.css';
+import type { SharedPatient } from './page.tsx';
 
 const problems: Record<CdaProblem, Words> = {
   empty: text('dsp.cdaEmpty', 'Ce document est vide.'),
@@ -36,14 +38,14 @@ function previewOf(mimeType: string, base64: string, title?: string): Preview {
 }
 
 /** One document of the record, beside the list. */
-export function DocumentView(props: { dspId: string; document: ListedDocument; onClose(): void }) {
-  const { dspId, document, onClose } = props;
+export function DocumentView(props: { patient: SharedPatient; document: ListedDocument; onClose(): void }) {
+  const { patient, document, onClose } = props;
   const { t } = useTranslation();
   const request = useRequest();
   const [preview, setPreview] = useState<Preview | null>(null);
   const { run, isRunning } = useCardTask(async () => {
     const { documentUniqueId, repositoryUniqueId, homeCommunityId } = document;
-    const place = { dspId, documentUniqueId, repositoryUniqueId, homeCommunityId };
+    const place = { dspId: patient.dspId, documentUniqueId, repositoryUniqueId, homeCommunityId };
     const { mimeType, base64 } = await request('read-shared-document', place);
     return previewOf(mimeType, base64, document.title);
   });
@@ -62,9 +64,18 @@ export function DocumentView(props: { dspId: string; document: ListedDocument; o
   return (
     <section className={classes.document} aria-label={t('dsp.reading', 'Document : {{title}}', { title })}>
       <Group justify="space-between" wrap="nowrap">
-        <Title order={2} size="h4">
-          {title}
-        </Title>
+        <div>
+          <Title order={2} size="h4">
+            {title}
+          </Title>
+          <Text fw={600}>
+            {joined(
+              ' · ',
+              joined(' ', patient.lastname, patient.firstname),
+              printedHl7Day(patient.birthDate),
+            ) || patient.dspId}
+          </Text>
+        </div>
         <CloseButton aria-label={t('ui.close', 'Fermer')} onClick={onClose} />
       </Group>
       {!preview && isRunning && <Loading />}
@@ -104,9 +115,7 @@ function Structured({ data, id }: { data: CdaPreviewData; id: string }) {
   return (
     <>
       <div>
-        <Text fw={600}>
-          {person.filter(Boolean).join(' · ') || t('dsp.patientUnknown', 'Patient non indiqué')}
-        </Text>
+        <Text>{person.filter(Boolean).join(' · ') || t('dsp.patientUnknown', 'Patient non indiqué')}</Text>
         <Text c="dimmed">{about.filter(Boolean).join(' · ')}</Text>
       </div>
       <iframe

@@ -109,7 +109,7 @@ function SharedRecord() {
         {patient && read && (
           <DocumentView
             key={read.documentUniqueId}
-            dspId={patient.dspId}
+            patient={patient}
             document={read}
             onClose={() => setRead(null)}
           />

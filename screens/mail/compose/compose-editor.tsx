@@ -1,19 +1,7 @@
-import {
-  Alert,
-  Autocomplete,
-  Button,
-  FileButton,
-  Group,
-  Pill,
-  Select,
-  Textarea,
-  TextInput,
-} from '@mantine/core';
-import { useDebouncedValue } from '@mantine/hooks';
+import { Alert, Button, FileButton, Group, Pill, Select, Textarea, TextInput } from '@mantine/core';
 import { IconFolder, IconPaperclip } from '@tabler/icons-react';
-import { use, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { joined } from '#shared/documents/people.ts';
 import { isEmail } from '#shared/email.ts';
 import { splitAddresses } from '#shared/mail/addresses.ts';
 import { mailLimits } from '#shared/mail/mail.ts';
@@ -25,7 +13,8 @@ import { askToGiveUp } from '../../ui/unsaved.ts';
 import { isUnconfirmed, MailFailure } from '../failure.tsx';
 import type { MailSession } from '../mailbox/session.ts';
 import { MailPatientPicker } from '../patient-picker.tsx';
-import { ScopeContext, type ScopePatient, useScopeAnswers, useSenderPatients } from '../scope.ts';
+import { ScopeContext, type ScopePatient, useSenderPatients } from '../scope.ts';
+import { AddressField } from './address-field.tsx';
 import { type Compose, type ComposeAttachment, switchComposeSignature } from './compose.ts';
 import { RecordAttachmentPicker } from './record-picker.tsx';
 import { saveComposedDraft, sendComposedMessage } from './submit.ts';
@@ -205,62 +194,5 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
         />
       )}
     </>
-  );
-}
-
-interface AddressProps {
-  label: string;
-  value: string;
-  error: string | false | undefined;
-  autoFocus?: boolean;
-  onChange(value: string): void;
-}
-
-/** Addresses separated by commas. The last one is completed from the patients and their families. */
-function AddressField({ onChange, ...field }: AddressProps) {
-  const before = /^.*[,;]\s*/.exec(field.value)?.[0] ?? '';
-  const last = field.value.slice(before.length).trim();
-  const isSearch = last.length >= 2 && !isEmail(last);
-  const [query] = useDebouncedValue(isSearch ? last.slice(0, 100) : '', 150);
-  const { data: found = [], isPlaceholderData } = useScopeAnswers(
-    'mail-recipients',
-    query ? [{ query }] : [],
-  );
-  const isCurrent = isSearch && query === last.slice(0, 100) && !isPlaceholderData;
-  const labels = new Map(
-    found
-      .flatMap(({ answer }) => answer.suggestions)
-      .map(({ email, name, of }) => [`${before}${email}, `, joined(' · ', name, email, of.join(', '))]),
-  );
-  // Enter takes the first suggestion for this very text, even if it was pressed before that arrived.
-  const [isAwaited, setAwaited] = useState(false);
-  const first = isCurrent ? [...labels.keys()][0] : undefined;
-  const take = useEffectEvent(() => {
-    setAwaited(false);
-    if (first) onChange(first);
-  });
-  useEffect(() => {
-    if (isAwaited && isCurrent) take();
-  }, [isAwaited, isCurrent]);
-  return (
-    <Autocomplete
-      {...field}
-      flex={1}
-      spellCheck={false}
-      data={isSearch ? [...labels.keys()] : []}
-      filter={({ options }) => options}
-      renderOption={({ option }) => labels.get(option.value)}
-      onChange={(value) => {
-        setAwaited(false);
-        onChange(value);
-      }}
-      onKeyDownCapture={(event) => {
-        const hasMoved = event.currentTarget.getAttribute('aria-activedescendant');
-        if (event.key !== 'Enter' || !isSearch || hasMoved || (isCurrent && !first)) return;
-        event.preventDefault();
-        event.stopPropagation();
-        setAwaited(true);
-      }}
-    />
   );
 }
