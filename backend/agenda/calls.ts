@@ -9,6 +9,7 @@ import {
   getPatient,
   setPatientRemoteTempId,
 } from '../patients/patients.ts';
+import { linkOnlineTempPatient } from './accounts/link.ts';
 import { agendaCall } from './agenda-call.ts';
 import { cardMatches, firstVisitMarks, takeOverCard, withLocalCards } from './cards.ts';
 import * as inputs from './inputs.ts';
@@ -54,7 +55,6 @@ import {
   getOnlinePatientHistory,
   getOnlineTempPatient,
   inviteOnlineTempPatient,
-  linkOnlineTempPatient,
   listOnlineCardLinks,
   onlinePatientOfCard,
   type PatientOfCard,

@@ -9,6 +9,7 @@ import {
   followMergeOnline,
   mergeFollowerTask,
 } from './accounts/followers.ts';
+import { holderTask, linkTask } from './accounts/link.ts';
 import { restorePatientWithAppAccountChoice } from './accounts/restore.ts';
 import { seedDemo } from './demo.ts';
 import { doctenaBookingTask, doctenaChangeTask } from './doctena/mirror.ts';
@@ -64,7 +65,15 @@ export const agenda = defineFeature({
       followMergeOnline({ db, doctor }, survivorId, goneId);
     }),
   ],
-  outbox: [cardFollowerTask, mergeFollowerTask, finishMoveTask, doctenaBookingTask, doctenaChangeTask],
+  outbox: [
+    cardFollowerTask,
+    mergeFollowerTask,
+    linkTask,
+    holderTask,
+    finishMoveTask,
+    doctenaBookingTask,
+    doctenaChangeTask,
+  ],
   start() {
     recoverInterruptedCalendarTransfer();
     startCalendarCopyJob();

@@ -5,7 +5,8 @@ import { FollowUp, mayHaveArrived } from '../core/if-lost.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
 import { enqueue, finishOldest, isAnyWaiting } from './outbox.ts';
 
-const attempted = z.object({ attempt: z.string() });
+/** Without it, there was no first attempt. */
+const attempted = z.object({ attempt: z.string().optional() });
 
 /** A task that makes both sides agree, whatever the first attempt has done. */
 export type SettlingTask<Entry> = OutboxTask<Entry & z.output<typeof attempted>, Promise<void>>;
@@ -20,7 +21,7 @@ export const settlingTask = <Entry>({
   entry: z.intersection(entry, attempted),
   async run(stored, here) {
     // After a restart there is no first attempt any more.
-    if (!(await attempts.get(stored.attempt))?.isSettled) await run(stored, here);
+    if (!(await attempts.get(stored.attempt ?? ''))?.isSettled) await run(stored, here);
   },
 });
 

@@ -101,10 +101,11 @@ function AgendaLinks({ patientId }: { patientId: number }) {
 
   async function move(link: Link, targetId: number) {
     const { id, displayName: name } = link;
-    if (targetId === patientId)
-      return notifyWarning(t('calendarLinks.sameDossier', 'C’est déjà cette fiche.'));
     const card = await nameOfCard(targetId);
     const target = link.source === 'patients' ? await readCardAccount(targetId, doctor) : null;
+    // The service may know a link that the card doesn't.
+    if (targetId === patientId && (!target || target.backendPatientId === id))
+      return notifyWarning(t('calendarLinks.sameDossier', 'C’est déjà cette fiche.'));
     const other = target?.backendPatientId === id ? null : target?.backendPatientId;
     const isSure = await confirm({
       title: t('calendarLinks.relinkConfirmTitle', 'Déplacer ce lien ?'),

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { addTempPatient } from '#stand-ins/online/agenda.ts';
 import type { AppAccount } from '#stand-ins/online/backend.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
@@ -70,7 +70,8 @@ test('an account is linked to a card at both sides, and replaces another one onl
   await ask('set-card-of-app-patient', { id: 502, external_patient_id: lea });
   expect([accountOf(anna), accountOf(lea)]).toEqual([null, 502]);
   await ask('unlink-app-patient', { id: 502 });
-  expect([accountOf(lea), accounts[1].cards]).toEqual([null, { 1: null }]);
+  expect(accountOf(lea)).toBeNull();
+  await expect.poll(() => accounts[1].cards).toEqual({ 1: null });
 });
 
 test('a member of the family gets a card, his account and the relation, once', async () => {
@@ -177,6 +178,31 @@ test('a link whose answer is lost is made again, so that the card knows of it to
   standIn.next('cut');
   await ask('link-app-patient', { id: 501, externalPatientId: anna });
   expect(db.value`SELECT backend_patient_id FROM patients WHERE id = ${anna}`).toBe(501);
+});
+
+test('wherever the line is cut, a removed link reaches nobody any more, and card and service agree in the end', async () => {
+  const { ask, anna, accounts, accountOf, card, standIn, ...here } = await practiceWithFamily();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const links = async () => (await ask('agenda-card-links', { patientId: anna })).map(({ id }) => id);
+  const isSettled = () => here.db.get`SELECT 1 FROM outbox` === undefined;
+  standIn.next('refuse', 'DELETE /calendar/patients');
+  await ask('unlink-app-patient', { id: 501 });
+  expect([accountOf(anna), await links()]).toEqual([null, []]);
+  // The next link waits for the removal, which would take it away.
+  await ask('link-app-patient', { id: 501, externalPatientId: anna });
+  await expect.poll(isSettled).toBe(true);
+  expect([accountOf(anna), accounts[0].cards]).toEqual([501, { 1: anna }]);
+
+  // An earlier version has left the account with the card alone.
+  accounts[0].cards = {};
+  expect(await links()).toEqual([501]);
+
+  const lea = card('Léa', '2015060112345');
+  for (const _ of [1, 2]) standIn.next('cut', 'POST /calendar/patients');
+  const linking = ask('link-app-patient', { id: 502, externalPatientId: lea });
+  await expect(linking).rejects.toThrow('service_outcome_unknown');
+  await expect.poll(isSettled).toBe(true);
+  expect([accountOf(lea), accounts[1].cards]).toEqual([502, { 1: lea }]);
 });
 
 test('a card stays if the service may have linked it before the line was cut', async () => {

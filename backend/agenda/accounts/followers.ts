@@ -5,9 +5,9 @@ import { enqueue } from '../../db/outbox.ts';
 import { readCard } from '../../patients/patients.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { fieldsOfRow } from '../offline/temp-patients.ts';
-import { linkOnlineTempPatient, listOnlineLinks, updateOnlineTempPatient } from '../online/patients.ts';
+import { listOnlineLinks, updateOnlineTempPatient } from '../online/patients.ts';
 import { hasStatus } from '../online/request.ts';
-import { inAppAccountTurn, linkAppAccountToDossier } from './link.ts';
+import { inAppAccountTurn, linkAppAccountToDossier, linkOnlineTempPatient } from './link.ts';
 
 /* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
 

@@ -1,11 +1,26 @@
-import type { DoctorData } from '../../core/database.ts';
+/**
+ * Which card stands for a patient of the online agenda, with or without the patient app. The service and the card both
+ * know it: whatever changes it has an entry in the outbox until they agree.
+ */
+import { z } from 'zod';
+import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
-import { releaseBackendPatientId, setPatientBackendId } from '../../patients/patients.ts';
+import { enqueue, isAnyWaiting } from '../../db/outbox.ts';
+import { settle, settlingTask } from '../../db/settle.ts';
+import {
+  getPatientIdByBackendPatientId,
+  readCard,
+  releaseBackendPatientId,
+  setPatientBackendId,
+  setPatientRemoteTempId,
+} from '../../patients/patients.ts';
+import { isDoctorOnline } from '../mode.ts';
 import { requireCard } from '../offline/temp-patients.ts';
-import { changeOnlineLink } from '../online/request.ts';
+import { changeOnlineLink, hasStatus } from '../online/request.ts';
+import { syncFamilyRelationsForLinkedPatient } from './families.ts';
 
 const turns = new SerialQueue<DoctorCode>();
 
@@ -21,38 +36,161 @@ export interface LinkOptions {
 }
 
 /**
- * Links an account of the patient app to a card, at the service first. A card that holds another account is refused,
- * unless that account is named. Call it inside `inAppAccountTurn`.
+ * Links an account of the patient app to a card. A card that holds another account is refused, unless that account is
+ * named. Call it inside `inAppAccountTurn`.
  */
 export async function linkAppAccountToDossier(
   here: DoctorData,
-  account: number,
+  id: number,
   cardId: number,
-  { verified = false, replacedBackendPatientId }: LinkOptions = {},
+  { verified = false, replacedBackendPatientId: replaced = null }: LinkOptions = {},
 ): Promise<void> {
-  const held = requireCard(here.db, cardId).backend_patient_id;
-  if (held && held !== account && held !== replacedBackendPatientId)
-    refuse('DOSSIER_LINKED_TO_OTHER_ACCOUNT');
-  await tellService(here, account, cardId, verified);
-  here.db.transaction(() => {
-    setPatientBackendId(here, cardId, account);
-    releaseBackendPatientId(here, account, cardId);
-  });
-  announceAccount(here);
+  const { uuid } = requireCard(here.db, cardId);
+  const wanted = { source: 'patients', id, cardId, uuid, verified, replaced } as const;
+  if (!mayHold(here.db, wanted)) refuse('DOSSIER_LINKED_TO_OTHER_ACCOUNT');
+  await link(here, wanted);
 }
 
-export const tellService = (here: DoctorData, account: number, cardId: number, verified: boolean) =>
-  changeOnlineLink(here, `POST calendar/patients/${account}/link`, { externalPatientId: cardId, verified });
+/** Links a patient without the app to a card. Pass null to remove the link. */
+export async function linkOnlineTempPatient(
+  here: DoctorData,
+  id: number,
+  cardId: number | null,
+  verified = false,
+): Promise<void> {
+  const patient = { source: 'patients_temp', id } as const;
+  if (!cardId) return unlink(here, patient);
+  const { uuid } = requireCard(here.db, cardId);
+  await link(here, { ...patient, cardId, uuid, verified, replaced: null });
+}
 
 /** Takes an account from whichever card holds it. */
-export async function unlinkAppAccount(here: DoctorData, account: number): Promise<void> {
-  await changeOnlineLink(here, `DELETE calendar/patients/${account}/link`);
-  releaseBackendPatientId(here, account);
-  announceAccount(here);
+export const unlinkAppAccount = (here: DoctorData, id: number) => unlink(here, { source: 'patients', id });
+
+const linked = z.object({ source: z.enum(['patients', 'patients_temp']), id: z.number() });
+type Linked = z.output<typeof linked>;
+
+const newLink = linked.extend({
+  cardId: z.number(),
+  /** A card that was discarded may leave its id to another one. */
+  uuid: z.string().nullable(),
+  verified: z.boolean(),
+  replaced: z.number().nullable(),
+});
+type NewLink = z.output<typeof newLink>;
+
+/** One for each patient: a late removal must not take away his next link. */
+const keyOf = ({ source, id }: { source: string; id: number }) => `agenda-link ${source} ${id}`;
+
+const link = (here: DoctorData, wanted: NewLink) =>
+  settle(here, linkTask, keyOf(wanted), wanted, async () => {
+    await tellService(here, wanted, wanted.cardId, wanted.verified);
+    store(here, wanted, wanted.cardId);
+  });
+
+/** The card loses its patient at once, so that nothing more is sent to him. The service learns it when it can. */
+function unlink(here: DoctorData, { source, id }: Linked): void {
+  here.db.transaction(() => {
+    store(here, { source, id }, null);
+    enqueue(here, holderTask, keyOf({ source, id }), { source, id });
+  });
 }
 
-/** The appointments of an account's owner lead to his card. */
-export function announceAccount({ doctor }: DoctorData): void {
+/** Finishes a link whose answer was lost. */
+export const linkTask = settlingTask({
+  kind: 'agenda-link',
+  entry: newLink,
+  async run(wanted, here) {
+    if (!isDoctorOnline(here)) return;
+    const { source, id, cardId, verified } = wanted;
+    if (mayHold(here.db, wanted)) {
+      const isLinked = await tellService(here, wanted, cardId, verified).then(() => true, falseIfRefused);
+      if (!isLinked) return;
+    }
+    // Meanwhile the card may have been deleted, or got another account.
+    if (!mayHold(here.db, wanted)) return agree(here, wanted);
+    store(here, wanted, cardId);
+    if (source === 'patients') await syncFamilyRelationsForLinkedPatient(here, cardId, id);
+  },
+});
+
+/** Tells the service which card the database has for a patient. */
+export const holderTask = settlingTask({
+  kind: 'agenda-holder',
+  entry: linked,
+  run: (patient, here) => agree(here, patient),
+});
+
+async function agree(here: DoctorData, patient: Linked): Promise<void> {
+  if (!isDoctorOnline(here)) return;
+  await tellService(here, patient, cardOf(here.db, patient)).catch(falseIfRefused);
+  announceLink(here);
+}
+
+/**
+ * Gives an account to a card by a change of the database that may fail. Whatever becomes of it, the service learns who
+ * has the account in the end.
+ */
+export const changeHolder = <Answer>(
+  here: DoctorData,
+  id: number,
+  cardId: number,
+  change: () => Answer,
+): Promise<Answer> => {
+  const patient = { source: 'patients', id } as const;
+  return settle(here, holderTask, keyOf(patient), patient, async (attempt) => {
+    await tellService(here, patient, cardId);
+    attempt.leaveOpen();
+    return change();
+  });
+};
+
+const tellService = (here: DoctorData, { source, id }: Linked, cardId: number | null, verified = true) => {
+  const path = `${source === 'patients' ? 'calendar/patients' : 'patients-temp'}/${id}/link`;
+  return cardId
+    ? changeOnlineLink(here, `POST ${path}`, { externalPatientId: cardId, verified })
+    : changeOnlineLink(here, `DELETE ${path}`);
+};
+
+/** What the service has no patient for, or won't take as it is, would fail again. */
+function falseIfRefused(error: unknown): false {
+  if (!hasStatus(error, 400, 404, 422)) throw error;
+  console.error('The online agenda did not change a link:', (error as Error).message);
+  return false;
+}
+
+function mayHold(db: Database, { source, id, cardId, uuid, replaced }: NewLink): boolean {
+  const card = readCard(db, cardId);
+  if (!card || card.deleted_at || card.uuid !== uuid) return false;
+  const held = source === 'patients' && card.backend_patient_id;
+  return !held || held === id || held === replaced;
+}
+
+const cardOf = (db: Database, { source, id }: { source: string; id: number }): number | null =>
+  source === 'patients'
+    ? getPatientIdByBackendPatientId(db, id)
+    : (db.value<number>`SELECT id FROM patients WHERE remote_temp_id = ${id} AND deleted_at IS NULL` ?? null);
+
+function store(here: DoctorData, { source, id }: Linked, cardId: number | null): void {
+  here.db.transaction(() => {
+    if (source === 'patients_temp') setPatientRemoteTempId(here.db, cardId, id);
+    else {
+      if (cardId) setPatientBackendId(here, cardId, id);
+      releaseBackendPatientId(here, id, cardId ?? 0);
+    }
+    announceLink(here);
+  });
+}
+
+/** A patient's appointments lead to his card. */
+export function announceLink({ doctor }: DoctorData): void {
   announce('agendaPatients', doctor);
   announce('appointments', doctor);
 }
+
+/** Whether the service still has a link that was removed here. */
+export const isLinkLeaving = (
+  { db }: DoctorData,
+  patient: { source: string; id: number },
+  cardId: number,
+): boolean => isAnyWaiting(db, keyOf(patient)) && cardOf(db, patient) !== cardId;

@@ -40,16 +40,16 @@ export const accountOperations = {
   'unlink-app-patient': agendaCall('DELETE calendar/patients/:id/link', {
     input: { id: rowId },
     offline,
-    online: ({ id }, call) => inAppAccountTurn(call, () => unlinkAppAccount(call, id)),
+    online: ({ id }, call) => unlinkAppAccount(call, id),
   }),
   /** For other programs: links the account to a card, or with null to none. */
   'set-card-of-app-patient': agendaCall('PUT calendar/doctor-patients/:id/external', {
     input: { id: rowId, external_patient_id: rowId.nullable() },
     offline,
     online: ({ id, external_patient_id: cardId }, call) =>
-      inAppAccountTurn(call, () =>
-        cardId ? linkAppAccountToDossier(call, id, cardId) : unlinkAppAccount(call, id),
-      ),
+      cardId
+        ? inAppAccountTurn(call, () => linkAppAccountToDossier(call, id, cardId))
+        : unlinkAppAccount(call, id),
   }),
   /** The account that a card holds, and the relations that it would lose with it. */
   'dossier-app-account': operation('GET calendar/dossier-app-account/:patientId', {

@@ -6,7 +6,7 @@ import {
 } from '../../patients/patients.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { syncFamilyRelationsForLinkedPatient } from './families.ts';
-import { announceAccount, inAppAccountTurn, tellService } from './link.ts';
+import { announceLink, changeHolder, inAppAccountTurn } from './link.ts';
 
 /** Restores a deleted card. If it takes its app account back, the account follows at the service first. */
 export async function restorePatientWithAppAccountChoice(
@@ -23,20 +23,11 @@ export async function restorePatientWithAppAccountChoice(
     if (!('error' in held) || held.error !== 'appAccountHeld') return held;
     const { backendPatientId: account, holder } = held;
     if (holder.id !== holderPatientId) return { ...held, holderChanged: true };
-    await tellService(here, account, id, true);
-    try {
-      const restored = restore();
-      if ('success' in restored) return restored;
-      await tellService(here, account, holder.id, true);
-      return restored;
-    } catch (error) {
-      await tellService(here, account, holder.id, true);
-      throw error;
-    }
+    return changeHolder(here, account, id, restore);
   });
   const account = 'success' in answer && getPatientBackendPatientId(here.db, id);
   if (account) {
-    announceAccount(here);
+    announceLink(here);
     await syncFamilyRelationsForLinkedPatient(here, id, account);
   }
   return answer;

@@ -10,16 +10,18 @@ import { announce } from '../../core/events.ts';
 import type { IfLost } from '../../core/if-lost.ts';
 import {
   dossierLinkFamilyRelations,
+  getPatientBackendPatientId,
   type PatientRow,
   setPatientRemoteTempId,
 } from '../../patients/patients.ts';
+import { isLinkLeaving } from '../accounts/link.ts';
 import { tempPatientColumns } from '../inputs.ts';
 import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
 import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
 import { liveCardsOf } from './live-cards.ts';
-import { askOnlineAgenda, changeOnlineLink, hasStatus, unreadable } from './request.ts';
+import { askOnlineAgenda, hasStatus, unreadable } from './request.ts';
 
 type Changes = Partial<Omit<TempPatient, 'id'>>;
 
@@ -209,30 +211,25 @@ export async function inviteOnlineTempPatient(here: DoctorData, id: number, appo
 export const listOnlineLinks = async (here: DoctorData, cardId: number) =>
   readList(await askOnlineAgenda(here, `GET calendar/dossier-links/${cardId}`), (entry) => {
     const patient = readCandidate(entry);
-    return patient && { ...patient, blocked: new Fields(entry).flag('blocked') };
+    if (!patient || isLinkLeaving(here, patient, cardId)) return null;
+    return { ...patient, blocked: new Fields(entry).flag('blocked') };
   });
 
 const findTempPatientOfCard = async (here: DoctorData, cardId: number): Promise<number | null> =>
   (await listOnlineLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
 
-/** Links a patient of the agenda to a card. Pass null to remove the link. */
-export async function linkOnlineTempPatient(
-  here: DoctorData,
-  id: number,
-  cardId: number | null,
-  verified = false,
-): Promise<void> {
-  if (cardId) {
-    requireCard(here.db, cardId);
-    await changeOnlineLink(here, `POST patients-temp/${id}/link`, { externalPatientId: cardId, verified });
-  } else await changeOnlineLink(here, `DELETE patients-temp/${id}/link`);
-  setPatientRemoteTempId(here.db, cardId, id);
-  announcePatient(here);
+/** An account that only the card knows. The service may refuse to say whose it is. */
+async function readAccount(here: DoctorData, id: number): Promise<CalendarPatientCandidate> {
+  const { patient } = await getOnlinePatientHistory(here, { source: 'patients', id });
+  return patient ?? readCandidate({ source: 'patients', id, displayName: `#${id}` })!;
 }
 
 /** Lists the agenda's patients who stand for a card, each with his appointments. */
 export async function listOnlineCardLinks(here: DoctorData, cardId: number) {
   const links = await listOnlineLinks(here, cardId);
+  const account = getPatientBackendPatientId(here.db, cardId);
+  if (account && !links.some(({ source, id }) => source === 'patients' && id === account))
+    links.push({ ...(await readAccount(here, account)), blocked: false });
   return Promise.all(
     links.map(async (link) => ({
       ...link,
