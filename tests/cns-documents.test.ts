@@ -81,7 +81,7 @@ test('a workstation sets up the eConnector on its way, deposits a memoire, print
   expect(cns.documents).toMatchObject([{ type: 'DMMHRB', withdrawnFor: 'Mauvais patient' }]);
 });
 
-async function writeSickLeave() {
+async function fillSickLeave() {
   await page.locator('[aria-keyshortcuts=F3]').click();
   await page.locator('[role=menuitem] ::-p-text(ncapacité)').click();
   await page.waitForSelector('[data-field=dateDebutIncap]:focus');
@@ -92,8 +92,13 @@ async function writeSickLeave() {
   await page.keyboard.type('j069\n');
   await page.waitForFunction(() => (document.activeElement as HTMLInputElement).value.startsWith('J06.9'));
   await press('Enter');
+}
+async function writeSickLeave() {
+  await fillSickLeave();
   await tabToSend();
 }
+const formIsClosed = () => page.waitForSelector('[data-field=dateDebutIncap]', { hidden: true });
+const listed = async () => (await page.$$('ol[aria-label=Historique] li button')).length;
 
 test('a sick leave is sent, printed and revoked, and a lost answer is settled from the history', async () => {
   await open('/patients/patient-search');
@@ -148,4 +153,45 @@ test('a sick leave whose answer gets lost between the computers is the one that 
   await page.waitForSelector('[data-field=dateDebutIncap]', { hidden: true });
   expect(await page.$$('ol[aria-label=Historique] li button')).toHaveLength(2);
   expect(cns.documents).toHaveLength(4);
+});
+
+test('a sick leave whose window reloads during and after the send reaches the CNS once', async () => {
+  const { deposit } = cns;
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  cns.deposit = ((root: Parameters<typeof deposit>[0]) => held.then(() => deposit(root))) as never;
+  const [rows, sent] = [await listed(), econnector.local.requests.length];
+  await writeSickLeave();
+  // The gate's probe, then the certificate.
+  await expect.poll(() => econnector.local.requests.length).toBe(sent + 2);
+  await page.reload();
+  await page.waitForSelector('[role=dialog] button[data-loading] ::-p-text(Envoyer à la CNS)');
+  release();
+  await see('Transmis à la CNS');
+  await page.reload();
+  await see('Transmis à la CNS');
+  await focusOn('Imprimer');
+  await press('Escape');
+  await formIsClosed();
+  expect(cns.documents).toHaveLength(5);
+  expect(await listed()).toBe(rows + 1);
+});
+
+test('a sick leave that was stored by a failed print is the one that is sent', async () => {
+  const rows = await listed();
+  await fillSickLeave();
+  printer.fails('out of paper');
+  await confirm('Imprimer');
+  await see('out of paper');
+  await press('Escape');
+  await page.waitForSelector('[data-field]:focus');
+  await press('Enter');
+  await tabToSend();
+  await see('Transmis à la CNS');
+  await press('Escape');
+  await formIsClosed();
+  expect(cns.documents).toHaveLength(6);
+  expect(await listed()).toBe(rows + 1);
 });

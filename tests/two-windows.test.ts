@@ -15,6 +15,9 @@ beforeAll(async () => {
     openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code))
       .run`INSERT INTO consultation_data (patient_id, data, created_at)
         VALUES (1, ${JSON.stringify({ 1: 'Toux\nFièvre' })}, '2026-03-04 10:00:00')`;
+    openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code))
+      .run`INSERT INTO imagerie_medicale (patient_id, examen, information, created_at)
+        VALUES (1, 'Radio du genou', '{}', '2026-03-05 10:00:00')`;
     closeAllDatabases();
   });
   workstation = await startWorkstation(port);
@@ -77,6 +80,56 @@ test('two people correct one visit: both texts are there, or the second one sees
   await closed(there);
   for (const text of ['Fièvre 40', 'Plus de fièvre'])
     await here.waitForSelector(`ol[aria-label=Historique] ::-p-text(${text})`);
+});
+
+test('two people edit one imaging request: the form follows, and asks only about what both changed', async () => {
+  const [here, there] = await openRecords();
+  const examination = '[data-field=examen]';
+  const open = async (page: Page) => {
+    await page.locator('button[aria-label$="Imagerie médicale"]').click();
+    await page.locator('[role=menuitem] ::-p-text(Modifier)').click();
+    await page.waitForSelector(`${examination}:focus`);
+  };
+  const store = (page: Page) =>
+    page.locator('[role=dialog] button ::-p-text(Enregistrer sans imprimer)').click();
+  const formIsClosed = (page: Page) => page.waitForSelector(examination, { hidden: true });
+  const sheet = (page: Page, text: string) =>
+    page.waitForFunction(
+      (text) => document.querySelector<HTMLIFrameElement>('[role=dialog] iframe')?.srcdoc.includes(text),
+      {},
+      text,
+    );
+
+  await Promise.all([open(here), open(there)]);
+  await there.locator(examination).fill('IRM du genou');
+  await there.reload();
+  await here.locator('[data-field=isPregnant]').click();
+  await here.locator('button ::-p-text(Aperçu)').click();
+  await store(here);
+  await formIsClosed(here);
+  await there.waitForSelector('[data-field=isPregnant]:checked');
+  await there.waitForFunction(
+    (field) => document.querySelector<HTMLTextAreaElement>(field)?.value === 'IRM du genou',
+    {},
+    examination,
+  );
+  await open(here);
+  await here.locator(examination).fill('Scanner du genou');
+  await there.locator('button ::-p-text(Aperçu)').click();
+  await sheet(there, 'IRM du genou');
+  await store(there);
+  await formIsClosed(there);
+
+  await here.locator('button ::-p-text(Aperçu)').click();
+  await store(here);
+  await here.waitForSelector('::-p-text(Modifié entre-temps)');
+  await here.locator('::-p-text(Garder l’autre version)').click();
+  await here.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await here.waitForSelector('[role=alert] ::-p-text(relisez)');
+  await sheet(here, 'IRM du genou');
+  await store(here);
+  await formIsClosed(here);
+  await here.waitForSelector('ol[aria-label=Historique] ::-p-text(IRM du genou)');
 });
 
 test('two people write today’s visit and a prescription at once, and no word of either is lost', async () => {

@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest';
+import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
+import { isObject } from '#shared/json.ts';
+import { recordKinds } from '#shared/records/kinds.ts';
 import { insert, sql } from '../core/database.ts';
 import type { Operations } from '../core/operation.ts';
+import { sampleBodies } from '../documents/demo/samples.ts';
 import { operations } from './operations.ts';
 import { type TestDoctor, testPractice } from './testing.ts';
 
@@ -71,6 +75,22 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
     const read = async () => (await ask('get-custom-invoices'))[0];
     return { input: { id, ...invoice, intro_text: 'Gardes de mars' }, read };
   },
+  ...Object.fromEntries(
+    (Object.keys(documentKinds) as DocumentKind[]).map((kind) => {
+      const { stem } = recordKinds[kind];
+      const body = sampleBodies('2026-03-02')[kind];
+      const edit = async ({ ask }: TestDoctor, patientId: number) => {
+        const added = await ask(`add-${stem}-by-patient-id`, { patientId, ...body });
+        const id = added.lastInsertRowId;
+        const data = 'data' in body && isObject(body.data) && { ...body.data, remarques: 'Revu' };
+        return {
+          input: { id, ...body, createdAt: '2026-03-04 10:00:00', ...(data && { data }) },
+          read: () => ask(`get-${stem}`, { id }),
+        };
+      };
+      return [`update-${stem}`, edit];
+    }),
+  ),
 };
 
 const addPatient = ({ db }: TestDoctor) =>

@@ -206,7 +206,7 @@ export interface Operation<Shape extends z.ZodRawShape = z.ZodRawShape, Answer =
  * What an operation with `stored` takes beside its declared input. Screens must send it, so the type demands it: null
  * replaces whatever is stored. Other programs may leave it out, and their values are written as they are.
  */
-const baseInput = {
+export const baseInput = {
   base: z.union([z.looseObject({}), z.array(z.unknown())]).nullish() as unknown as z.ZodType<
     object | null,
     object | null

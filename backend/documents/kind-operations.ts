@@ -4,7 +4,7 @@ import { type ColumnType, fieldOf } from '#shared/documents/pages/columns.ts';
 import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/fields.ts';
-import { type Operation, type Operations, operation } from '../core/operation.ts';
+import { type BaseInput, type Operation, type Operations, operation } from '../core/operation.ts';
 import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
 import { type Changes, documentStore, isSent, type SentBody } from './store.ts';
 
@@ -83,6 +83,7 @@ function operationsOf(kind: DocumentKind): Operations {
     [`update-${stem}`]: operation(`PUT ${route}/:id`, {
       needs,
       input: { ...byId, ...body },
+      stored: ({ id }, { db }) => store.get(db, id),
       run: ({ id, ...input }, call) => store.update(call, id, input),
     }),
     [`delete-${stem}`]: operation(`DELETE ${route}/:id`, {
@@ -162,5 +163,8 @@ type KindOperations = {
     StoredRow<Kind>[]
   >;
 } & { [Kind in DocumentKind as `get-${Stem<Kind>}`]: Operation<ById, StoredRow<Kind> | null> } & {
-  [Kind in DocumentKind as `update-${Stem<Kind>}`]: Operation<ById & Input<BodyOf<Kind>>, Changes>;
+  [Kind in DocumentKind as `update-${Stem<Kind>}`]: Operation<
+    ById & Input<BodyOf<Kind>> & BaseInput,
+    Changes
+  >;
 } & { [Kind in DocumentKind as `delete-${Stem<Kind>}`]: Operation<ById, Changes> };

@@ -24,6 +24,22 @@ export interface CertificateSendingProps {
 export interface Written {
   patientId: number;
   body: BodyOf<DocumentKind>;
+  /** The id of a send that the CNS may have got. It outlives a reload, after which the certificate is found by it. */
+  sendId: string | undefined;
+  /** Keeps that id, or the row in which a send has stored a new certificate. */
+  keep(changes: { sendId?: string | undefined; storedId?: number }): void;
+  /**
+   * Sends what is typed as an edit of the stored certificate. Rejects if a colleague's change had to be merged, so that
+   * the user sees the page again. Resolves to null if the certificate is gone.
+   */
+  sendEdit<Answer>(id: number, send: (edit: StoredEdit) => Promise<Answer>): Promise<Answer | null>;
+}
+
+export interface StoredEdit {
+  id: number;
+  body: BodyOf<DocumentKind>;
+  /** The record that it started from. */
+  base: object;
 }
 
 /** In the print step of the doctor's own certificates for the CNS, under the print button. */

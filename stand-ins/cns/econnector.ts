@@ -41,7 +41,7 @@ export async function startEconnectorStandIns(cns: Cns, { activated = true } = {
   }
 
   async function deposit(root: Element, copies: string[]) {
-    const answer = cns.deposit(root);
+    const answer = await cns.deposit(root);
     return answer.statut && copies.length ? { ...answer, signedXml: await originals(root, copies) } : answer;
   }
 

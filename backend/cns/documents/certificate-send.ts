@@ -1,3 +1,4 @@
+import { isSame } from '#shared/changes.ts';
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
@@ -26,12 +27,16 @@ interface SendRequest {
   saas: boolean;
 }
 
-/** Sends a stored certificate at most once, with an edit if there is one. The edit is stored once the CNS accepts it. */
+/**
+ * Sends a stored certificate at most once, with an edit if there is one. The edit is stored once the CNS accepts it.
+ * Nothing is sent if the certificate isn't any more as `base`, which the user has seen.
+ */
 export async function sendCertificate(
   here: DoctorData,
   certificate: Certificate,
   { requestId, saas }: SendRequest,
   edit?: BodyOf<CertificateKind>,
+  base?: object | null,
 ) {
   const { kind, id, patientId } = certificate;
   const store = documentStore(kind);
@@ -43,6 +48,7 @@ export async function sendCertificate(
   const check = () => {
     const isUnchanged = JSON.stringify(store.get(here.db, id)) === JSON.stringify(row);
     if (!isUnchanged || !canUpdate(row) || row.revoked_at) refuse('cns_certificate_changed');
+    if (base && !isSame(row, base)) refuse('changed_meanwhile', { present: row });
   };
   const sent = await sendOnce(
     here,

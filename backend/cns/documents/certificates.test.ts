@@ -29,11 +29,12 @@ async function addLeave(ask: Ask) {
   return {
     id,
     read: async () => (await ask('get-certificate-travail', { id }))!,
-    send: (payload?: object, saas = false) =>
+    send: (payload?: object, saas = false, base?: object) =>
       ask('econnector-send-edited-dmcmal', {
         identifiantExterneDocument: requestId,
         certificateEdit: { id, patientId: 1, payload },
         saas,
+        base,
       }),
     resolve: (received: boolean) =>
       ask('econnector-resolve-certificate-send', { certificateType, id, patientId: 1, received }),
@@ -137,6 +138,23 @@ test('a new certificate that is sent again while the first send runs is stored a
   expect(second).toEqual(first);
   expect(cns.documents).toHaveLength(1);
   expect(await ask('get-certificate-travail-by-patient-id', { patientId: 1 })).toHaveLength(1);
+});
+
+test('a certificate that a colleague has extended is not sent with its old end', async () => {
+  const { ask, cns } = await econnectorPractice();
+  const { id, read, send } = await addLeave(ask);
+  const seen = await read();
+  await ask('update-certificate-travail', { id, ...leave, endDateOfWorkIncapacity: '2025-03-20' });
+  const present = await read();
+  for (const payload of [leave, undefined])
+    await expect(send(payload, false, seen)).rejects.toMatchObject({
+      code: 'changed_meanwhile',
+      detail: { present },
+    });
+  expect(cns.documents).toEqual([]);
+  // A repetition of the same send gets its first answer, though the certificate has changed by it.
+  expect(await send(undefined, false, present)).toEqual(await send(undefined, false, present));
+  expect(cns.documents.map(({ xml }) => text(xml, 'dateFin'))).toEqual(['2025-03-20']);
 });
 
 test('an edit whose answer was lost is stored once the user has found it at the CNS', async () => {

@@ -7,7 +7,7 @@ import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { BodyOf } from '#shared/documents/pages/row-of.ts';
 import { file, splitUpload } from '../../core/bytes.ts';
 import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
-import { operation } from '../../core/operation.ts';
+import { baseInput, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { documentBody } from '../../documents/documents.ts';
 import { listOpenSends } from '../exchange/stored-sends.ts';
@@ -217,11 +217,19 @@ function sendStored(kind: CertificateKind) {
       identifiantExterneDocument: documentId,
       certificateEdit: record({ id: rowId, patientId: rowId, payload: documentBody(kind).optional() }),
       saas,
+      // Not as `stored`: a repeated send would be refused because of what the first one has written.
+      ...baseInput,
     },
-    run: async (
-      { identifiantExterneDocument: requestId, certificateEdit: { payload, ...ids }, saas },
-      call,
-    ) => (await certificates()).sendCertificate(call, { kind, ...ids }, { requestId, saas }, payload),
+    async run({ identifiantExterneDocument: requestId, certificateEdit, saas, base }, call) {
+      const { payload, ...ids } = certificateEdit;
+      return (await certificates()).sendCertificate(
+        call,
+        { kind, ...ids },
+        { requestId, saas },
+        payload,
+        base,
+      );
+    },
   });
 }
 

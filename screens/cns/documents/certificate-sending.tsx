@@ -5,7 +5,7 @@ import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { certificateKinds } from '#shared/cns/certificates.ts';
 import { canUpdate } from '#shared/documents/pages/row-of.ts';
-import { isUnanswered, Refusal } from '../../data/bridge.ts';
+import { isUnanswered } from '../../data/bridge.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
@@ -35,23 +35,33 @@ export function CertificateSending(props: CertificateSendingProps) {
   const doctor = use(WindowDoctor);
   const { executeSaasAuth, isPending, SaasAuthModals } = useSaasAuth();
   const isSaas = useEcitSendMode();
-  const [requestId] = useState(() => crypto.randomUUID());
-  const [sentId, setSentId] = useState<number>();
+  const [ownSendId, keepOwnSendId] = useState<string>();
+  const sendId = written ? written.sendId : ownSendId;
+  const keepSendId = (sendId: string | undefined) =>
+    written ? written.keep({ sendId }) : keepOwnSendId(sendId);
   const [isChecking, setChecking] = useState(false);
   const { get } = operationNames(kind);
   const send = useMutation({
-    async mutationFn(saas: boolean) {
-      const common = { identifiantExterneDocument: requestId, saas };
-      const payload = written?.body;
-      const id = sentId ?? props.id;
-      if (written && !id)
-        return request(sends[kind].added, { ...common, patientId: written.patientId, payload });
-      const patientId = written?.patientId ?? (await request(get, { id: id! }))?.patient_id;
-      if (!patientId) throw new ExplainedError(t('documentEdit.notFound', 'Ce document n’existe plus.'));
-      return request(sends[kind].stored, { ...common, certificateEdit: { id: id!, patientId, payload } });
+    async mutationFn({ saas, sendId }: { saas: boolean; sendId: string }) {
+      const common = { identifiantExterneDocument: sendId, saas };
+      const { added, stored } = sends[kind];
+      const { id } = props;
+      if (!written) {
+        const patientId = (await request(get, { id: id! }))?.patient_id;
+        if (patientId)
+          return request(stored, { ...common, base: row, certificateEdit: { id: id!, patientId } });
+      } else {
+        const { patientId, body, sendEdit } = written;
+        if (!id) return request(added, { ...common, patientId, payload: body });
+        const sent = await sendEdit(id, ({ body: payload, base }) =>
+          request(stored, { ...common, base, certificateEdit: { id, patientId, payload } }),
+        );
+        if (sent) return sent;
+      }
+      throw new ExplainedError(t('documentEdit.notFound', 'Ce document n’existe plus.'));
     },
     onSuccess({ warningNoMatricule, savedCertificate }) {
-      setSentId(savedCertificate.lastInsertRowId);
+      if (!props.id) written?.keep({ storedId: savedCertificate.lastInsertRowId });
       if (warningNoMatricule)
         notifyWarning(
           t(
@@ -60,34 +70,40 @@ export function CertificateSending(props: CertificateSendingProps) {
           ),
         );
     },
-    // The CNS may have it, so it is stored and waits for a check.
-    onError: (error) =>
-      error instanceof Refusal && error.detail.certificateId && setSentId(Number(error.detail.certificateId)),
   });
-  // The back end goes on sending when the connection is lost, and has stored the certificate.
+  // The back end goes on sending when the connection or this page is gone, and has stored the certificate.
   const { certificateType } = certificateKinds[kind];
-  const isLost = isUnanswered(send.error);
+  const isAsked = !!sendId && !send.isPending && !send.isSuccess;
   const found = useAnswer(
     'find-certificate-of-send',
-    { certificateType, requestId },
-    { enabled: isLost, staleTime: 0, gcTime: 0, refetchInterval: ({ state }) => !!state.error && ASK_AGAIN },
+    { certificateType, requestId: sendId ?? '' },
+    { enabled: isAsked, staleTime: 0, gcTime: 0, refetchInterval: ({ state }) => !!state.error && ASK_AGAIN },
   );
-  const lostId = isLost ? found.data?.id : null;
-  const id = sentId ?? props.id ?? lostId;
+  const foundId = isAsked ? found.data?.id : undefined;
+  useEffect(() => {
+    if (!isAsked || !found.isSuccess || found.isFetching) return;
+    if (!found.data) keepSendId(undefined);
+    else if (!props.id) written?.keep({ storedId: found.data.id });
+  }, [isAsked, found.isSuccess, found.isFetching, found.data]);
+  const id = props.id ?? send.data?.savedCertificate.lastInsertRowId ?? foundId;
   const stored = useAnswer(get, { id: id ?? 0 }, { enabled: !!id }).data;
   const transmission = stored ?? row;
   // Until it is known whether the certificate is stored, a print would store it again.
-  const isUnknown = isLost && !lostId && (found.isFetching || isUnanswered(found.error));
+  const isUnknown = isAsked && !foundId && (found.isFetching || isUnanswered(found.error));
   // Until the CNS has answered, the certificate may be removed again: what is typed must stay.
-  const isSending = send.isPending || isUnknown || (isLost && !!found.data?.isRunning);
+  const isSending = send.isPending || isUnknown || (isAsked && !!found.data?.isRunning);
 
   const start = async () => {
     const saas = await isSaas();
-    await executeSaasAuth(() => send.mutate(saas), saas);
+    await executeSaasAuth(() => {
+      const id = sendId ?? crypto.randomUUID();
+      keepSendId(id);
+      send.mutate({ saas, sendId: id });
+    }, saas);
   };
 
-  const button = useRefocus(send.isPending);
-  const isFrozen = send.isSuccess || !!lostId || !canUpdate(transmission);
+  const button = useRefocus(isSending);
+  const isFrozen = send.isSuccess || !canUpdate(transmission);
   const documentId =
     send.data?.identifiantExterneDocument ??
     (transmission.sent_at && transmission.identifiant_externe_document);
@@ -99,8 +115,7 @@ export function CertificateSending(props: CertificateSendingProps) {
   }, [documentId, kind, row, context, choices, fileName, doctor, replacePaper]);
 
   if (transmission.revoked_at) return null;
-  if ((transmission.sent_at || send.isSuccess) && !isSending)
-    return <SentToCns movesFocus={send.isSuccess} />;
+  if ((transmission.sent_at || send.isSuccess) && !isSending) return <SentToCns movesFocus={!!sendId} />;
   const isOpen = !!stored?.cns_send_status && !isSending;
   const check = () => {
     send.reset();

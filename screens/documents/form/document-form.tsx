@@ -76,13 +76,16 @@ function DocumentForm({ form, page, context, props }: Props) {
   const isReading = isLoading || (!!ticked && !listed);
   const { ref: frame, width } = useElementSize();
   const fields = useRef<HTMLDivElement>(null);
-  const [isPreviewing, setPreviewing] = useState(false);
+  const [isPreviewing, setPreviewing] = useState(draft.isWithCns);
+  useEffect(() => {
+    if (draft.isWithCns) setPreviewing(true);
+  }, [draft.isWithCns]);
   const [attempts, setAttempts] = useState(0);
   const problems = problemsOf(form, state);
   // Measuring and drawing the page follows the key, in a long form after a pause, so that the key paints at once.
   const [settled] = useDebouncedValue(row, form.fields.length > LONG_FORM ? PREVIEW_DELAY : 0);
   const tooLong = useMemo(() => (form.fields.length && page.tooLong?.(settled)) || [], [form, page, settled]);
-  const id = props.isUpdate ? props.id : undefined;
+  const id = draft.storedId;
   const shown = useMemo(() => ({ ...settled, id }), [settled, id]);
   // An edit that can't be loaded shows no empty form, which could be taken for the document.
   const hasFields = !isReading && (canSave || props.draft !== undefined);

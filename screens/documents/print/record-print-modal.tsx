@@ -4,10 +4,11 @@ import { useTranslation } from 'react-i18next';
 import { type CertificateKind, isCertificateKind } from '#shared/cns/certificates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PageContext, PrintChoices } from '#shared/documents/pages/context.ts';
-import { documentTitle, numberPrefixOf, renderRecord } from '#shared/documents/pages/render.ts';
+import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
 import type { RowOf } from '#shared/documents/pages/row-of.ts';
 import { pdfFileNameForPatient } from '#shared/documents/pdf-file-name.ts';
 import { printable } from '#shared/documents/print.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
@@ -15,6 +16,7 @@ import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { screenOf } from '../kinds.ts';
+import { operationNames } from '../operation-names.ts';
 import { certificateSending, type Written } from '../transmission-points.ts';
 import { KindControl } from './kind-controls.tsx';
 import { useSignatureChoice } from './signature-choice.tsx';
@@ -39,8 +41,12 @@ interface Props {
 }
 
 /** The one print step of all record documents. Enter stores the document, then prints it. */
-export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone, onClose, ...props }: Props) {
+export function RecordPrintModal({ kind, context, id, isColleagues, onDone, onClose, ...props }: Props) {
   const { t } = useTranslation();
+  // A form follows the stored document by itself.
+  const isStored = !!id && !props.save && !isColleagues;
+  const stored = useAnswer(operationNames(kind).get, { id: id ?? 0 }, { enabled: isStored });
+  const row = ((isStored && stored.data) || props.row) as typeof props.row;
   const [isFrozen, setFrozen] = useState(false);
   const [isSending, setSending] = useState(false);
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
@@ -53,9 +59,8 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
     documentId: id,
     label: documentTitle(kind, row) + (signature ? ' signé' : ''),
   });
-  const { storedId, isBusy, panel, controls } = useStoreAndPrint({
+  const { storedId, isBusy, isSaved, finish, panel, controls } = useStoreAndPrint({
     save: isFrozen ? undefined : props.save,
-    isNumbered: !!numberPrefixOf(kind),
     async paper(storedId) {
       const replaced = await replacement;
       if (replaced) return replaced;
@@ -72,7 +77,7 @@ export function RecordPrintModal({ kind, row, context, id, isColleagues, onDone,
     <Dialog
       size="sheet"
       title={t(label.key, label.french)}
-      onClose={() => isBusy || isSending || (isFrozen ? onDone() : onClose())}
+      onClose={() => isBusy || isSending || (isFrozen || isSaved ? finish() : onClose())}
     >
       {error ? (
         <Failed error={error} />

@@ -10,8 +10,6 @@ import type { Paper } from '../../ui/print/replacement-paper.ts';
 interface Options {
   /** For a new document: stores it and returns its id. From the second time on it gets that id, to update the row. */
   save?(storedId: number | null): Promise<number>;
-  /** The pages bear the stored row's id, so the document is stored before it leaves, even as a PDF. */
-  isNumbered: boolean;
   /** Returns the pages of the document, under the id that it got if it was stored here. */
   paper(storedId: number | null): Paper | Promise<Paper>;
   /** Nothing can be stored now. */
@@ -20,11 +18,15 @@ interface Options {
   onDone(): void;
 }
 
-/** The print step of a document that may not be stored yet: pass `panel` to its `PrintPanel`, with `controls` in it. */
-export function useStoreAndPrint({ save, isNumbered, paper, isDisabled, onDone }: Options) {
+/**
+ * The print step of a document that may not be stored yet: pass `panel` to its `PrintPanel`, with `controls` in it. It is
+ * stored before it leaves, on paper or as a PDF.
+ */
+export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
   const { t } = useTranslation();
   const [storedId, setStoredId] = useState<number | null>(null);
   const [isPrinting, setPrinting] = useState(false);
+  const [isSaved, setSaved] = useState(false);
   const isStored = useRef(false);
   const lastSave = useRef<Promise<number | null>>(Promise.resolve(null));
   const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
@@ -69,12 +71,17 @@ export function useStoreAndPrint({ save, isNumbered, paper, isDisabled, onDone }
   return {
     storedId,
     finish,
+    /** The user has the document as a PDF, so closing the step ends its form. After a failed print it leads back there. */
+    isSaved,
     controls,
     /** The dialog must stay open. */
     isBusy: isPrinting || saving.isPending,
     panel: {
-      paper: async () => paper(isNumbered && store ? await store() : storedId),
-      prepare: isNumbered ? undefined : store,
+      async paper() {
+        setSaved(false);
+        return paper(store ? await store() : storedId);
+      },
+      onPdfSaved: () => setSaved(!!save),
       onPrinted: finish,
       isDisabled: saving.isPending || isDisabled,
       setLocked: setPrinting,

@@ -48,8 +48,6 @@ export function PrescriptionPrintDialog(props: Props) {
   const [head, setHead] = useState(props.head);
   const { storedId, isBusy, finish, panel, controls } = useStoreAndPrint({
     save: save && ((storedId) => save(head, storedId)),
-    // A letter bears no number.
-    isNumbered: !isLetter,
     paper: paperOf,
     isDisabled: isIncomplete,
     onDone: onClose,

@@ -1,7 +1,7 @@
 import i18next from 'i18next';
 import { use, useState } from 'react';
-import { isSame } from '#shared/changes.ts';
-import { mergeVersions, type Together, withChosen } from '#shared/merge-versions.ts';
+import { type Fields, isSame } from '#shared/changes.ts';
+import { mergeVersions, type Together, type VersionConflict, withChosen } from '#shared/merge-versions.ts';
 import { Refusal, wasRefused } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, type Name, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
@@ -78,11 +78,7 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
         if (!base || !present || tries === MOST_TRIES) throw error;
         const versions = { start: read(base), theirs: read(present), mine: values };
         const { merged, conflicts } = mergeVersions(versions, { together, attempts: sent });
-        const chosen = conflicts.length
-          ? await openConflictDialog({
-              conflicts: conflicts.map((each) => ({ ...each, ...shownAs(describe(each.field)) })),
-            })
-          : {};
+        const chosen = await chooseVersions(conflicts, describe);
         if (!chosen) throw error;
         values = withChosen(merged, conflicts, chosen, together);
         base = present;
@@ -93,6 +89,17 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
     }
   };
 }
+
+/** Asks which versions to keep, if there is anything to ask. Null if the user goes back to the form. */
+export const chooseVersions = async (
+  conflicts: readonly VersionConflict[],
+  describe: (field: string) => DescribedField,
+): Promise<Fields | null> =>
+  conflicts.length
+    ? openConflictDialog({
+        conflicts: conflicts.map((each) => ({ ...each, ...shownAs(describe(each.field)) })),
+      })
+    : {};
 
 export const mergedNotice = (): string =>
   i18next.t(

@@ -21,6 +21,7 @@ interface Props<Prepared> {
   /** What is saved as a PDF, if it differs from `paper`. */
   pdf?(): Promise<Paper>;
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
+  onPdfSaved?(): void;
   isDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
   setLocked?(isLocked: boolean): void;
@@ -30,7 +31,7 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, pdf = paper, prepare, jobs, onPrinted, isDisabled, setLocked, children } = props;
+  const { paper, pdf = paper, prepare, jobs, onPrinted, onPdfSaved, isDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -73,6 +74,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     try {
       const { html, fileName, savePdf } = await pdf();
       await (savePdf ? savePdf() : downloadPdfFromHtml(html, fileName));
+      onPdfSaved?.();
     } catch (error) {
       setPdfError(error as Error);
     } finally {

@@ -9,6 +9,10 @@ export const emptyState = (fields: readonly Field[], context: FormContext): Form
     fields.map((field) => [field.name, field.proposed?.(context) ?? initialOf(field, context)]),
   );
 
+/** The state without any value, not even an initial one. */
+export const unansweredState = (fields: readonly Field[]): FormState =>
+  Object.fromEntries(fields.map(({ name, type }) => [name, emptyOf(type)]));
+
 function initialOf({ type, initial, item }: Field, context: FormContext): FormState[string] {
   if (item && !item.acts) return [emptyState(item.fields, context)];
   return typeof initial === 'function' ? initial(context) : (initial ?? emptyOf(type));
