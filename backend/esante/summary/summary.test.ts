@@ -5,6 +5,8 @@ import { expect, test } from 'vitest';
 import { summarySections } from '#shared/esante/summary/fields.ts';
 import { summaryValues } from '#shared/esante/summary/values.ts';
 import { testPractice } from '../../app/testing.ts';
+import { writeCard } from '../../patients/cards/card.ts';
+import { mergePatients } from '../../patients/cards/merge.ts';
 import { readTemplate } from './template.ts';
 
 const libraries = [
@@ -18,7 +20,7 @@ test('a summary prints any name and every allergy, as PDF/A-1b', async () => {
   await ask('create-patient', {
     surname: 'Žučić',
     name: 'Mara',
-    birthDate: '1961-03-08',
+    title: 'Madame',
     matricule: '1961030896098',
   });
   const data = {
@@ -33,7 +35,7 @@ test('a summary prints any name and every allergy, as PDF/A-1b', async () => {
   const file = join(folder, 'summary.pdf');
   writeFileSync(file, Buffer.from(pdf, 'base64'));
   const { stdout: text } = spawnSync('pdftotext', ['-layout', file, '-'], { encoding: 'utf8' });
-  for (const word of ['Žučić', 'Pénicilline', 'Latex', 'Arachide', 'Iode · Œdème', 'Nickel'])
+  for (const word of ['Žučić', '08/03/1961', 'Pénicilline', 'Latex', 'Arachide', 'Iode · Œdème', 'Nickel'])
     expect(text).toContain(word);
   const path = libraries.map((library) => `/usr/share/java/${library}.jar`).join(':');
   const check = spawnSync('java', ['-cp', path, 'org.apache.pdfbox.preflight.Validator_A1b', file], {
@@ -65,6 +67,48 @@ test('two windows fill in one summary, and neither loses what the other has save
     allergiesExtra: [{ agent: 'Nickel' }, { agent: 'Pollen' }],
     flu_status: '99',
   });
+});
+
+test('two cards become one, whose summary says what both did', async () => {
+  const { ask, db, doctor } = testPractice();
+  const person = { surname: 'Weber', name: 'Jos', birthDate: '1961-03-08', title: 'Monsieur' };
+  await ask('create-patient', { ...person, matricule: '1961030896098' });
+  const twice = writeCard(db, null, { ...person, matricule: '1961030800000', noMatricule: true });
+  const vaccine = { otherVaccin1_name: 'Hépatite A', otherVaccin1_status: '105' };
+  const save = (patientId: number, data: object) =>
+    ask('save-adult-patient-summary', { patientId, data: { ...data } });
+  await save(twice, {
+    ...{ allergy1Agent: 'Pénicilline', allergy1Symptoms: 'Choc anaphylactique', allergy2Agent: 'latex' },
+    ...{
+      treatment1Description: 'Aspirine',
+      treatment1ProblemNumber: '1',
+      treatment2Description: 'Metformine',
+    },
+    ...{ otherVaccin1_name: 'Rage', otherVaccin1_status: '105', flu_status: '99', flu_recall: '2027' },
+    ...{ legalRepName: 'Weber', legalRepPhone: '26 12 34' },
+  });
+  db.run`UPDATE adult_patient_summary SET sent_to_esante_at = '2026-01-05 09:00:00', updated_at = '2026-01-05 09:00:00'`;
+  await save(1, {
+    ...{ allergy1Agent: 'Latex', allergy2Agent: 'Iode', allergy3Agent: 'Nickel' },
+    ...{ treatment1Description: 'metformine', treatment1ProblemNumber: '2' },
+    ...{ ...vaccine, legalRepName: 'Thill' },
+  });
+  mergePatients({ db, doctor }, 1, twice);
+  const merged = {
+    ...{ allergy1Agent: 'Latex', allergy1Symptoms: '' },
+    allergiesExtra: [{ agent: 'Pénicilline', symptoms: 'Choc anaphylactique' }],
+    ...{ treatment1ProblemNumber: '2', treatment2Description: 'Aspirine', treatment2ProblemNumber: '' },
+    ...{ ...vaccine, otherVaccin2_name: 'Rage', otherVaccin2_status: '108' },
+    ...{ flu_status: '99', flu_recall: '2027', legalRepName: 'Thill', legalRepPhone: '' },
+  };
+  const stored = () => ask('get-adult-patient-summary', { patientId: 1 });
+  expect(await stored()).toMatchObject(merged);
+  expect(await ask('get-adult-patient-summaries')).toMatchObject([
+    { patient_id: 1, sent_to_esante_at: '2026-01-05 09:00:00', data_json: merged },
+  ]);
+
+  await save(1, { ...(await stored()), allergiesExtra: [] });
+  expect(await stored()).toMatchObject({ ...merged, allergiesExtra: [] });
 });
 
 const doctor = {
