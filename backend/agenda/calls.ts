@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { CalendarPatientCandidate, PatientHistory } from '#shared/agenda/patients.ts';
 import { count, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
-import type { Call } from '../core/operation.ts';
+import { type Call, type Operation, withStored } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import {
   addTempPatient,
@@ -306,12 +306,20 @@ const patientCalls = {
 
 const needs = 'settings.access';
 
+/** For `withStored`: reads an entry as screens get it, in its list. */
+const entryOf =
+  <Entry extends { id: number }>(list: Operation<Record<never, never>, Entry[]>) =>
+  async (wanted: { id: number }, call: Call) =>
+    (await list.run({}, call)).find(({ id }) => id === wanted.id);
+
+const persons = agendaCall('GET calendar/appointment-persons', {
+  reads: ['agendaSetup', 'agendaMode'],
+  offline: (_, call) => listPersons(call),
+  online: (_, call) => listOnlinePersons(call),
+});
+
 const personCalls = {
-  'agenda-persons': agendaCall('GET calendar/appointment-persons', {
-    reads: ['agendaSetup', 'agendaMode'],
-    offline: (_, call) => listPersons(call),
-    online: (_, call) => listOnlinePersons(call),
-  }),
+  'agenda-persons': persons,
   'agenda-person': agendaCall('GET calendar/appointment-persons/:id', {
     reads: 'agendaSetup',
     input: { id },
@@ -325,12 +333,15 @@ const personCalls = {
     offline: (fields, call) => createPerson(call, fields),
     online: (fields, call) => createOnlinePerson(call, fields),
   }),
-  'update-agenda-person': agendaCall('PUT calendar/appointment-persons/:id', {
-    needs,
-    input: { id, ...inputs.personChanges },
-    offline: ({ id, ...changes }, call) => updatePerson(call, id, changes),
-    online: ({ id, ...changes }, call) => updateOnlinePerson(call, id, changes),
-  }),
+  'update-agenda-person': withStored(
+    agendaCall('PUT calendar/appointment-persons/:id', {
+      needs,
+      input: { id, ...inputs.personChanges },
+      offline: ({ id, ...changes }, call) => updatePerson(call, id, changes),
+      online: ({ id, ...changes }, call) => updateOnlinePerson(call, id, changes),
+    }),
+    entryOf(persons),
+  ),
   'delete-agenda-person': agendaCall('DELETE calendar/appointment-persons/:id', {
     needs,
     input: { id },
@@ -397,6 +408,12 @@ const personCalls = {
   }),
 };
 
+const reasons = agendaCall('GET calendar/manage/doctor/appointment-reasons', {
+  reads: 'agendaSetup',
+  offline: (_, { db }) => listReasons(db),
+  online: (_, call) => listOnlineReasons(call),
+});
+
 const reasonCalls = {
   'agenda-person-reasons': agendaCall('GET calendar/search/appointment-reasons/person/:person', {
     reads: 'agendaSetup',
@@ -404,11 +421,7 @@ const reasonCalls = {
     offline: ({ person }, { db }) => listPersonReasons(db, person),
     online: ({ person }, call) => listOnlinePersonReasons(call, person),
   }),
-  'agenda-reasons': agendaCall('GET calendar/manage/doctor/appointment-reasons', {
-    reads: 'agendaSetup',
-    offline: (_, { db }) => listReasons(db),
-    online: (_, call) => listOnlineReasons(call),
-  }),
+  'agenda-reasons': reasons,
   'add-agenda-reason': agendaCall('POST calendar/manage/doctor/appointment-reasons', {
     once: true,
     needs,
@@ -416,12 +429,15 @@ const reasonCalls = {
     offline: (reason, call) => createReason(call, reason),
     online: (reason, call) => createOnlineReason(call, reason),
   }),
-  'update-agenda-reason': agendaCall('PUT calendar/manage/doctor/appointment-reasons/:id', {
-    needs,
-    input: { id, ...inputs.reasonChanges },
-    offline: ({ id, ...changes }, call) => updateReason(call, id, changes),
-    online: ({ id, ...changes }, call) => updateOnlineReason(call, id, changes),
-  }),
+  'update-agenda-reason': withStored(
+    agendaCall('PUT calendar/manage/doctor/appointment-reasons/:id', {
+      needs,
+      input: { id, ...inputs.reasonChanges },
+      offline: ({ id, ...changes }, call) => updateReason(call, id, changes),
+      online: ({ id, ...changes }, call) => updateOnlineReason(call, id, changes),
+    }),
+    entryOf(reasons),
+  ),
   'delete-agenda-reason': agendaCall('DELETE calendar/manage/doctor/appointment-reasons/:id', {
     needs,
     input: { id },

@@ -3,10 +3,11 @@ import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.
 import { isObject } from '#shared/json.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { insert, sql } from '../core/database.ts';
+import { setIsServer } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
 import { sampleBodies } from '../documents/demo/samples.ts';
 import { operations } from './operations.ts';
-import { type TestDoctor, testPractice } from './testing.ts';
+import { type Ask, type TestDoctor, testPractice } from './testing.ts';
 
 type Edit = {
   /** The operation's input, without the record that it started from. */
@@ -14,6 +15,18 @@ type Edit = {
   /** Reads the record as the screen does that edits it. */
   read(): Promise<unknown>;
 };
+
+async function openAgenda(ask: Ask): Promise<void> {
+  setIsServer(true);
+  await ask('choose-offline-agenda');
+}
+
+async function editReason({ ask }: TestDoctor): Promise<Edit> {
+  await openAgenda(ask);
+  const { id } = await ask('add-agenda-reason', { reasonName: 'Contrôle', durationMinutes: 20 });
+  const read = async () => (await ask('agenda-reasons')).find((reason) => reason.id === id);
+  return { input: { id, durationMinutes: 30 }, read };
+}
 
 /** For each operation with `stored`, a record that somebody edits. */
 const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<Edit>> = {
@@ -37,6 +50,15 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
     const invoice = { ...templates.invoice, subject: 'Votre facture' };
     return { input: { senderAccountId: null, templates: { ...templates, invoice } }, read };
   },
+  async 'update-agenda-person'({ ask }) {
+    await openAgenda(ask);
+    const { id } = await ask('add-agenda-person', { name: 'Salle 1' });
+    const read = async () => (await ask('agenda-persons')).find((person) => person.id === id);
+    return { input: { id, name: 'Salle 2' }, read };
+  },
+  'update-agenda-reason': editReason,
+  'update-doctor-reason': editReason,
+  'update-doctor-reason-persons': editReason,
   async 'update-cns-code'({ ask }) {
     const code = { code: 'ZZ1', desc: 'Certificat', coefficient: '10,00' };
     await ask('add-cns-codes', code);
@@ -103,9 +125,12 @@ const addPatient = ({ db }: TestDoctor) =>
     address: '',
   });
 
+/** The service answers these; `manage.test.ts` tries them. */
+const online = ['update-practice-reason'];
+
 test('each edit with a stored record is tried here', () => {
   const all = Object.entries(operations as Operations).filter(([, { stored }]) => stored);
-  expect(Object.keys(edits).sort()).toEqual(all.map(([name]) => name).sort());
+  expect([...Object.keys(edits), ...online].sort()).toEqual(all.map(([name]) => name).sort());
 });
 
 test.each(Object.entries(edits))(

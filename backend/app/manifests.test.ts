@@ -112,7 +112,6 @@ const replacesOnPurpose = {
     'set-patient-phone',
     'set-payment-methods-interface-settings',
     'update-certificate-travail-identifiant-externe',
-    'update-doctor-reason-persons',
     'update-estimation-documents',
     'update-file-label',
     'update-hours-exception',
@@ -135,22 +134,19 @@ const replacesOnPurpose = {
   ],
   'what is left out stays, and screens send only what changed': ['update-estimation-accident'],
   'only its author writes it': ['edit-chat-message', 'edit-chat-broadcast'],
-  'only other programs call it': ['update-doctor-reason', 'update-temp-patient'],
+  'only other programs call it': ['update-temp-patient'],
+  'its editor follows the stored one while it is open': ['update-appointment'],
 };
 
 /** These await their `stored`. */
 const unguarded = [
-  'update-agenda-person',
-  'update-agenda-reason',
   'update-analyses',
-  'update-appointment',
   'update-consultation-data-template',
   'update-file',
   'update-medications-list',
   'update-patient',
   'update-payer-organization',
   'update-perio-exam',
-  'update-practice-reason',
   'update-prescription-template-analyses',
   'update-prescription-template-medicaments',
   'update-prescription-template-text',

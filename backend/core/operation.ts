@@ -226,14 +226,26 @@ export function operation<Answer, Shape extends z.ZodRawShape = Record<never, ne
   route: Route,
   declaration: Declaration<Shape, Answer>,
 ): Operation<Shape, Answer>;
-export function operation(route: Route, declaration: Declaration<z.ZodRawShape, unknown>): Operation {
-  const { input = {}, stored, run } = declaration;
-  if (!stored) return { ...declaration, route, input: z.object(input) };
+export function operation(
+  route: Route,
+  { input = {}, stored, ...declaration }: Declaration<z.ZodRawShape, unknown>,
+): Operation {
+  const declared: Operation = { ...declaration, route, input: z.object(input) };
+  return stored ? withStored(declared, stored) : declared;
+}
+
+/** Gives an operation its `stored` afterwards, for those that a function of their own declares. */
+export function withStored<Answer, Shape extends z.ZodRawShape>(
+  { input: declared, run, ...operation }: Operation<Shape, Answer>,
+  stored: (input: z.output<z.ZodObject<Shape>>, call: Call) => unknown,
+): Operation<Shape & BaseInput, Answer> {
   return {
-    ...declaration,
-    route,
-    input: z.object({ ...input, ...baseInput }),
-    run({ base, ...input }, call) {
+    ...operation,
+    input: z.object({ ...declared.shape, ...baseInput }),
+    stored: stored as (input: object, call: Call) => unknown,
+    run(given, call) {
+      const { base, ...rest } = given as { base?: object | null };
+      const input = rest as z.output<z.ZodObject<Shape>>;
       if (!base) return run(input, call);
       const write = (present: unknown) => {
         if (present && !isSame(present, base)) refuse('changed_meanwhile', { present });

@@ -160,6 +160,9 @@ test('a reason keeps its texts in every language, although the service folds the
     attachmentRequirements: {},
     persons: [{ personId: 8 }],
   });
+  const edit = { ...reason, id, durationMinutes: 20, base: listed! };
+  await doctor.ask('update-practice-reason', edit);
+  await expect(doctor.ask('update-practice-reason', edit)).rejects.toThrow('changed_meanwhile');
   await doctor.ask('delete-practice-reason', { practiceId: 4, id });
   expect(await doctor.ask('practice-reasons', { practiceId: 4 })).toEqual([]);
 });

@@ -9,7 +9,7 @@ import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import type { IfLost } from '../../core/if-lost.ts';
-import { type Call, type HttpRoute, type Operation, operation } from '../../core/operation.ts';
+import { type Call, type HttpRoute, type Operation, operation, withStored } from '../../core/operation.ts';
 import { type Refusal, refuse } from '../../core/refusal.ts';
 import { agendaCalls } from '../calls.ts';
 import { bookingRules, color, editedText, type Parsed, translatedText } from '../inputs.ts';
@@ -155,6 +155,11 @@ function foldReason({ practiceId: _, id: __, ...reason }: Record<string, unknown
 const practiceId = rowId;
 const id = rowId;
 
+const practiceReasons = manageCall('GET calendar/manage/practices/:practiceId/reasons', {
+  input: { practiceId },
+  answer: records.rowsOf(records.reason),
+});
+
 const practiceCalls = {
   'agenda-practices': manageCall('GET calendar/practices', { answer: records.rowsOf(records.practice) }),
   'agenda-practice': manageCall('GET calendar/manage/practices/:practiceId', {
@@ -171,10 +176,7 @@ const practiceCalls = {
     answer: records.rowsOf(records.practicePerson),
   }),
 
-  'practice-reasons': manageCall('GET calendar/manage/practices/:practiceId/reasons', {
-    input: { practiceId },
-    answer: records.rowsOf(records.reason),
-  }),
+  'practice-reasons': practiceReasons,
   'add-practice-reason': manageCall('POST calendar/manage/practices/:practiceId/reasons', {
     creates: isNamedAlike,
     status: 201,
@@ -182,11 +184,15 @@ const practiceCalls = {
     body: foldReason,
     answer: records.reason,
   }),
-  'update-practice-reason': manageCall('PUT calendar/manage/practices/:practiceId/reasons/:id', {
-    input: { practiceId, id, ...reasonFields },
-    body: foldReason,
-    answer: records.reason,
-  }),
+  'update-practice-reason': withStored(
+    manageCall('PUT calendar/manage/practices/:practiceId/reasons/:id', {
+      input: { practiceId, id, ...reasonFields },
+      body: foldReason,
+      answer: records.reason,
+    }),
+    async ({ practiceId, id }, call) =>
+      (await practiceReasons.run({ practiceId }, call)).find((reason) => reason.id === id),
+  ),
   'delete-practice-reason': manageCall('DELETE calendar/manage/practices/:practiceId/reasons/:id', {
     status: 204,
     input: { practiceId, id },

@@ -86,6 +86,7 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
   const [isReplacing, setReplacing] = useState(false);
   const [isChanged, setChanged] = useState(false);
   const [isChecked, setChecked] = useState(false);
+  const [sent, setSent] = useState<EditorValues | null>(null);
   const [requestKey] = useState(() => crypto.randomUUID());
 
   const [opened, setOpened] = useState(editing.kind === 'existing' ? editing.appointment : null);
@@ -98,7 +99,7 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
     { enabled: isFollowed, gcTime: 0 },
   ).data;
   if (isFollowed && latest && latest !== opened) {
-    setTyped(withLatest(typed, opened, latest));
+    setTyped(withLatest(typed, opened, latest, sent));
     setOpened(latest);
   }
   const reasons = useAnswer('agenda-person-reasons', { person: person.id });
@@ -123,6 +124,7 @@ function Editor({ editing, candidates, onClose, onBooked, onOpenCard }: Props) {
 
   const save = useMutation({
     async mutationFn(draft: Draft) {
+      setSent(draft.values);
       if (stored && replaces) {
         setReplacing(true);
         return replaceEntry(draft, stored, requestKey);

@@ -97,4 +97,9 @@ test('an open editor takes over what a colleague has changed, and keeps what was
   });
   const noted = { ...before, doctorNote: 'Avec sa fille' };
   expect(withLatest(typed, before, noted).doctorNote).toBe('Avec sa fille\nÀ jeun');
+  const urgent = { ...before, doctorNote: 'urgent' };
+  const calm = { ...typed, doctorNote: 'Pas urgent' };
+  expect(withLatest(calm, before, urgent).doctorNote).toBe('urgent\nPas urgent');
+  // Its own save, whose answer was lost, while the user typed on.
+  expect(withLatest(calm, before, urgent, { ...typed, doctorNote: 'urgent' }).doctorNote).toBe('Pas urgent');
 });

@@ -3,6 +3,8 @@ import { endAfterMove, minutesBetween, type Times } from '#shared/agenda/grid/wa
 import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda/patients.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import type { AppointmentReason } from '#shared/agenda/reasons.ts';
+import { mergeTexts } from '#shared/changes.ts';
+import { mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
 
 /** What the editor holds of an appointment or a note. */
 export interface EditorValues extends Times {
@@ -93,14 +95,20 @@ export const valuesOf = (entry: Appointment): EditorValues => ({
 
 /**
  * Takes over what has been changed at another workstation since `before`, except in the fields that were changed here.
- * Of a text that both have written, nothing is lost.
+ * Of a text that both have written, nothing is lost. What this editor has `sent` itself is nobody else's text.
  */
-export function withLatest(values: EditorValues, before: Appointment, latest: Appointment): EditorValues {
+export function withLatest(
+  values: EditorValues,
+  before: Appointment,
+  latest: Appointment,
+  sent?: EditorValues | null,
+): EditorValues {
   const [was, is] = [valuesOf(before), valuesOf(latest)];
   const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
   const merged = (key: 'doctorNote' | 'noteText') => {
-    if (values[key] === was[key]) return is[key];
-    return is[key] === was[key] || values[key].includes(is[key]) ? values[key] : `${is[key]}\n${values[key]}`;
+    const [start, theirs, mine] = [was[key], is[key], values[key]];
+    if (sent && theirs === sent[key].trim()) return mine;
+    return mergeTexts(start, theirs, mine) ?? mergeFixedDataTexts(theirs, mine);
   };
   const isTimeKept = values.startAt === was.startAt && values.endAt === was.endAt;
   const choices = [

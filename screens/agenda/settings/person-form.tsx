@@ -2,10 +2,13 @@ import { NativeSelect, Switch, TextInput } from '@mantine/core';
 import { type ChangeEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { changedFields, useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { describeText } from '../fields/describe-text.ts';
 import { useIsAgendaOnline } from './online.ts';
 import { OnlinePersonFields } from './online-person-fields.tsx';
 
@@ -34,7 +37,9 @@ export function PersonForm(props: {
   const { person, others, onClose } = props;
   const { t } = useTranslation();
   const isOnline = useIsAgendaOnline();
-  const [values, setValues] = useState<Values>(person ?? { ...empty, practiceId: onlyPracticeOf(others) });
+  const [values, setValues] = useState<Values>(
+    () => person ?? { ...empty, practiceId: onlyPracticeOf(others) },
+  );
   const change = (changes: Partial<Values>) => setValues((before) => ({ ...before, ...changes }));
   const add = useAction('add-agenda-person', {
     done: t('calendarPersonSettings.feedback.personCreated', 'Personne ajoutée · {{total}} au total', {
@@ -42,10 +47,39 @@ export function PersonForm(props: {
     }),
     onSuccess: onClose,
   });
-  const update = useAction('update-agenda-person', {
-    done: t('calendarPersonSettings.feedback.personUpdated', 'Personne modifiée'),
-    onSuccess: onClose,
+  const [begun] = useState(person);
+  const names: Record<string, string> = {
+    name: t('calendarPersonSettings.persons.fields.name', 'Nom'),
+    role: t('calendarPersonSettings.persons.fields.role', 'Rôle'),
+    showSchoolHolidays: t('calendarPersonSettings.persons.fields.schoolHolidays', 'Vacances scolaires'),
+    isSelectableAsParent: t(
+      'calendarPersonSettings.persons.fields.parent',
+      'Ses rendez-vous peuvent avoir un rendez-vous lié',
+    ),
+    isSelectableAsChild: t('calendarPersonSettings.persons.fields.child', 'Peut recevoir un rendez-vous lié'),
+    practiceId: t('calendarPersonSettings.persons.fields.practice', 'Cabinet'),
+    bookingAllowedUntilDate: t(
+      'calendarPersonSettings.persons.fields.bookingAllowed',
+      'Réservations autorisées jusqu’au',
+    ),
+    isSearchable: t(
+      'calendarPersonSettings.persons.fields.isSearchable',
+      'Les patients trouvent cette personne dans l’application',
+    ),
+    searchReasonId: t('calendarPersonSettings.persons.fields.searchReason', 'Motif proposé'),
+    message: t('calendarPersonSettings.persons.fields.message', 'Message pour les patients'),
+  };
+  const update = useRecordEdit('update-agenda-person', {
+    record: begun,
+    read: ({ id: _, doctorCode: __, ...values }: CalendarPerson): Values => values,
+    write: (values, start) => ({ ...changedFields(values, start), id: begun!.id }),
+    describe: (field) => describeText(field, names),
   });
+  const saveEdit = async () => {
+    await update(values);
+    notifySuccess(t('calendarPersonSettings.feedback.personUpdated', 'Personne modifiée'));
+    onClose();
+  };
   const flag = (key: 'showSchoolHolidays' | 'isSelectableAsParent' | 'isSelectableAsChild') => ({
     checked: values[key],
     onChange: (event: ChangeEvent<HTMLInputElement>) =>
@@ -63,7 +97,7 @@ export function PersonForm(props: {
     >
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        onSubmit={() => (person ? update.mutateAsync({ ...values, id: person.id }) : add.mutateAsync(values))}
+        onSubmit={() => (begun ? saveEdit() : add.mutateAsync(values))}
         onCancel={onClose}
       >
         <FormRow spans={[8, 4]}>
@@ -73,7 +107,7 @@ export function PersonForm(props: {
             name="name"
             maxLength={200}
             autoComplete="off"
-            label={t('calendarPersonSettings.persons.fields.name', 'Nom')}
+            label={names.name}
             placeholder={t(
               'calendarPersonSettings.persons.fields.namePlaceholder',
               'Tel qu’il s’affiche dans l’agenda',
@@ -83,7 +117,7 @@ export function PersonForm(props: {
           />
           <NativeSelect
             required
-            label={t('calendarPersonSettings.persons.fields.role', 'Rôle')}
+            label={names.role}
             data={[
               { value: '1', label: t('calendar.role.doctor', 'Médecin') },
               { value: '2', label: t('calendar.role.assistant', 'Assistant') },
@@ -94,24 +128,15 @@ export function PersonForm(props: {
         </FormRow>
         {isOnline && <OnlinePersonFields values={values} onChange={change} />}
         <Switch
-          label={t('calendarPersonSettings.persons.fields.schoolHolidays', 'Vacances scolaires')}
+          label={names.showSchoolHolidays}
           description={t(
             'calendarPersonSettings.persons.fields.schoolHolidaysDescription',
             'Les signaler dans l’agenda de cette personne',
           )}
           {...flag('showSchoolHolidays')}
         />
-        <Switch
-          label={t(
-            'calendarPersonSettings.persons.fields.parent',
-            'Ses rendez-vous peuvent avoir un rendez-vous lié',
-          )}
-          {...flag('isSelectableAsParent')}
-        />
-        <Switch
-          label={t('calendarPersonSettings.persons.fields.child', 'Peut recevoir un rendez-vous lié')}
-          {...flag('isSelectableAsChild')}
-        />
+        <Switch label={names.isSelectableAsParent} {...flag('isSelectableAsParent')} />
+        <Switch label={names.isSelectableAsChild} {...flag('isSelectableAsChild')} />
       </Form>
     </Dialog>
   );

@@ -10,22 +10,7 @@ import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { ColourSwatches } from '../fields/colours.tsx';
 import { TranslationsField } from '../fields/translations-field.tsx';
-import type { ReasonFields, ReasonStore } from './reason-store.ts';
-
-const newReason: ReasonFields = {
-  reasonName: {},
-  durationMinutes: 30,
-  color: null,
-  isDefault: false,
-  isPrivate: false,
-  isAutoApprove: false,
-  cancellationHoursBefore: null,
-  descriptionMessage: {},
-  isAttachmentRequired: false,
-  attachmentRequirements: {},
-  patientType: null,
-  maxPatientsPerSlot: null,
-};
+import { fieldsOfReason, type ReasonFields, type ReasonStore } from './reason-store.ts';
 
 /** An offline agenda has only a name in one language, a duration, a colour and the default mark. */
 export function AppointmentReasonFormModal(props: {
@@ -37,7 +22,8 @@ export function AppointmentReasonFormModal(props: {
   const { reason, save, isOnline, onClose } = props;
   const { t, i18n } = useTranslation();
   const [key] = useState(() => new RequestKey());
-  const [{ id: _, persons: __, ...fields }, setFields] = useState({ ...newReason, persons: [], ...reason });
+  const [begun] = useState(reason);
+  const [fields, setFields] = useState(() => fieldsOfReason(begun));
   const [minutes, setMinutes] = useState<number | string>(fields.durationMinutes);
   const change = (changes: Partial<ReasonFields>) => setFields((before) => ({ ...before, ...changes }));
   const { reasonName, attachmentRequirements } = fields;
@@ -82,9 +68,7 @@ export function AppointmentReasonFormModal(props: {
         submit={t('ui.save', 'Enregistrer')}
         isComplete={isUsable}
         onSubmit={() =>
-          save
-            .mutateAsync({ id: reason?.id ?? null, fields: { ...fields, durationMinutes }, key })
-            .then(onClose)
+          save.mutateAsync({ begun, fields: { ...fields, durationMinutes }, key }).then(onClose)
         }
         onCancel={onClose}
       >

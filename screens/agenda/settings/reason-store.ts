@@ -6,26 +6,61 @@ import type { AppointmentReason } from '#shared/agenda/reasons.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import type { RequestKey } from '../../data/request-key.ts';
+import { changedFields, useRecordEdits } from '../../ui/edit/use-record-edit.ts';
+import { describeText } from '../fields/describe-text.ts';
 
 export type ReasonFields = Omit<Required<AppointmentReason>, 'id' | 'persons'>;
 type Saving<Input> = UseMutationResult<unknown, Error, Input>;
 
+type Reason = AppointmentReason & Partial<PracticeReason>;
+
+export const newReason: ReasonFields = {
+  reasonName: {},
+  durationMinutes: 30,
+  color: null,
+  isDefault: false,
+  isPrivate: false,
+  isAutoApprove: false,
+  cancellationHoursBefore: null,
+  descriptionMessage: {},
+  isAttachmentRequired: false,
+  attachmentRequirements: {},
+  patientType: null,
+  maxPatientsPerSlot: null,
+};
+
+/** What the form edits of a reason. */
+export function fieldsOfReason(reason: Reason | null): ReasonFields {
+  const known = Object.keys(newReason) as (keyof ReasonFields)[];
+  const values = known.map((field) => [field, reason?.[field] ?? newReason[field]]);
+  return Object.fromEntries(values) as ReasonFields;
+}
+
 /** The reasons of a doctor, or of a practice, with what can be done to them. */
 export interface ReasonStore {
-  reasons: UseQueryResult<(AppointmentReason & Partial<PracticeReason>)[]>;
+  reasons: UseQueryResult<Reason[]>;
   /** Those who can offer a reason. */
   persons: UseQueryResult<{ id: number; name: string }[]>;
-  /** `key` belongs to the form: the next one that opens creates another reason. */
-  save: Saving<{ id: number | null; fields: ReasonFields; key: RequestKey }>;
+  save: Saving<SavedReason>;
   remove: Saving<number>;
   assign: Saving<{ id: number; personIds: number[] }>;
+}
+
+interface SavedReason {
+  /** The reason as it was when its typing began, or null for a new one. */
+  begun: Reason | null;
+  fields: ReasonFields;
+  /** Belongs to the form: the next one that opens creates another reason. */
+  key: RequestKey;
 }
 
 export function useDoctorReasons(): ReasonStore {
   const doctor = use(WindowDoctor);
   const persons = useAnswer('agenda-persons', {});
   const assign = (id: number, personIds: number[]) =>
-    makeRequest('update-agenda-reason', { id, personIds }, doctor);
+    makeRequest('update-agenda-reason', { id, personIds, base: null }, doctor);
+  const describe = useDescription();
+  const saveEdit = useRecordEdits('update-agenda-reason');
   return {
     reasons: useAnswer('agenda-reasons', {}),
     persons,
@@ -34,9 +69,17 @@ export function useDoctorReasons(): ReasonStore {
         key.create(
           fields,
           (key) => makeRequest('add-agenda-reason', fields, doctor, key),
-          ({ id }) => makeRequest('update-agenda-reason', { id, ...fields }, doctor),
+          ({ id }) => makeRequest('update-agenda-reason', { id, ...fields, base: null }, doctor),
         ),
-      update: (id, fields) => makeRequest('update-agenda-reason', { id, ...fields }, doctor),
+      update: (record, fields) =>
+        saveEdit(
+          {
+            ...{ record, describe },
+            read: (reason: Reason) => fieldsOfReason(reason),
+            write: (values, start) => ({ ...changedFields(values, start), id: record.id }),
+          },
+          fields,
+        ),
       remove: (id) => makeRequest('delete-agenda-reason', { id }, doctor),
       assign,
       persons: persons.data,
@@ -51,8 +94,8 @@ export function usePracticeReasons(practiceId: number): ReasonStore {
     ...staff,
     data: staff.data?.map(({ id, fullName }) => ({ id, name: fullName })),
   } as ReasonStore['persons'];
-  const update = (id: number, fields: ReasonFields) =>
-    makeRequest('update-practice-reason', { practiceId, id, ...fields }, doctor);
+  const describe = useDescription();
+  const saveEdit = useRecordEdits('update-practice-reason');
   return {
     reasons: useAnswer('practice-reasons', { practiceId }),
     persons,
@@ -61,9 +104,18 @@ export function usePracticeReasons(practiceId: number): ReasonStore {
         key.create(
           fields,
           (key) => makeRequest('add-practice-reason', { practiceId, ...fields }, doctor, key),
-          ({ id }) => update(id, fields),
+          ({ id }) =>
+            makeRequest('update-practice-reason', { practiceId, id, ...fields, base: null }, doctor),
         ),
-      update,
+      update: (record, fields) =>
+        saveEdit(
+          {
+            ...{ record, describe },
+            read: (reason: Reason) => fieldsOfReason(reason),
+            write: (values) => ({ practiceId, id: record.id, ...values }),
+          },
+          fields,
+        ),
       remove: (id) => makeRequest('delete-practice-reason', { practiceId, id }, doctor),
       assign: (id, personIds) =>
         makeRequest('update-practice-reason-persons', { practiceId, id, personIds }, doctor),
@@ -72,29 +124,46 @@ export function usePracticeReasons(practiceId: number): ReasonStore {
   };
 }
 
+function useDescription() {
+  const { t } = useTranslation();
+  const names: Record<string, string> = {
+    reasonName: t('doctorSettings.reasonName', 'Nom du motif'),
+    durationMinutes: t('doctorSettings.durationMinutes', 'Durée (minutes)'),
+    color: t('doctorSettings.color', 'Couleur'),
+    isDefault: t('doctorSettings.isDefault', 'Par défaut'),
+    isPrivate: t('doctorSettings.isPrivate', 'Privé'),
+    isAutoApprove: t('doctorSettings.isAutoApprove', 'Approbation automatique'),
+    cancellationHoursBefore: t('doctorSettings.cancellationHoursBefore', 'Heures avant annulation autorisée'),
+    descriptionMessage: t('doctorSettings.patientMessage', 'Message au patient'),
+    isAttachmentRequired: t('doctorSettings.isAttachmentRequired', 'Pièce jointe requise'),
+    attachmentRequirements: t('doctorSettings.attachmentRequirements', 'Ce que le patient doit joindre'),
+  };
+  return (field: string) => describeText(field, names);
+}
+
 function useReasonWrites(calls: {
   add(fields: ReasonFields, key: RequestKey): Promise<{ id: number }>;
-  update(id: number, fields: ReasonFields): Promise<unknown>;
+  update(begun: Reason, fields: ReasonFields): Promise<unknown>;
   remove(id: number): Promise<unknown>;
   assign(id: number, personIds: number[]): Promise<unknown>;
   persons: { id: number }[] | undefined;
 }): Pick<ReasonStore, 'save' | 'remove' | 'assign'> {
   const { t } = useTranslation();
   return {
-    save: useMutation<unknown, Error, { id: number | null; fields: ReasonFields; key: RequestKey }>({
-      async mutationFn({ id, fields, key }) {
-        if (id !== null) return calls.update(id, fields);
+    save: useMutation<unknown, Error, SavedReason>({
+      async mutationFn({ begun, fields, key }) {
+        if (begun) return calls.update(begun, fields);
         const added = await calls.add(fields, key);
         // Where there is no choice, the reason is offered at once.
         const [only, ...others] = calls.persons ?? [];
         if (only && !others.length) await calls.assign(added.id, [only.id]);
       },
       onError: notifyError,
-      onSuccess: (_, { id }) =>
+      onSuccess: (_, { begun }) =>
         notifySuccess(
-          id === null
-            ? t('doctorSettings.reasonCreated', 'Motif créé')
-            : t('doctorSettings.reasonUpdated', 'Motif mis à jour'),
+          begun
+            ? t('doctorSettings.reasonUpdated', 'Motif mis à jour')
+            : t('doctorSettings.reasonCreated', 'Motif créé'),
         ),
     }),
     remove: useMutation<unknown, Error, number>({

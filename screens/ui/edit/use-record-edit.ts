@@ -116,5 +116,16 @@ export const presentRecordOf = <Stored extends object>(error: unknown): Stored |
 const shownAs = ({ hasLines = false, ...shown }: DescribedField) => ({
   ...shown,
   // The dialog offers to join versions that it shows as plain texts.
-  show: shown.show ?? (hasLines ? undefined : (value: unknown) => String(value ?? '')),
+  show: shown.show ?? (hasLines ? undefined : plain),
 });
+
+const plain = (value: unknown): string => {
+  if (typeof value !== 'boolean') return String(value ?? '');
+  return value ? i18next.t('changedMeanwhile.yes', 'Oui') : i18next.t('changedMeanwhile.no', 'Non');
+};
+
+/** For `write`: what differs from the start, where an operation leaves everything else as it is. */
+export const changedFields = <Values extends object>(values: Values, start: Values | null): Partial<Values> =>
+  Object.fromEntries(
+    Object.entries(values).filter(([field, value]) => !isSame(value, start?.[field as keyof Values])),
+  ) as Partial<Values>;
