@@ -8,6 +8,7 @@ import { addAgenda, addAgendaPatient, addAppointment, inDatabase, weekDay } from
 import { type Application, addDoctor, startApplication } from './application.ts';
 
 const codes = { anna: '90000001', marc: '90000002' };
+const retired = '90000003';
 
 /** Starts a practice and the online agenda that its doctors can use. */
 async function startPractice(prepare: (data: string) => void) {
@@ -64,6 +65,13 @@ async function enterAccess(page: Page, place: string, id: string, code: string):
 test('a practice moves its agenda online: each doctor activates and signs, then all appointments follow', async () => {
   const { application, backend, standIn } = await startPractice((data) => {
     addDoctor(data, codes.marc, 'Dr Marc Schmit');
+    addDoctor(data, retired, 'Dr Luc Thill');
+    addDoctorRecord(data, retired, 'Luc', 'Thill');
+    addAgenda(data, retired, { 13: 'Dr Luc Thill' });
+    inDatabase(data, retired, (db) => {
+      addAgendaPatient(db, 103, 'Muller', 'Élise');
+      addAppointment(db, { id: 1, person: 13, patient: 103, length: 15, day: '2020-01-06', minute: 480 });
+    });
     for (const [index, code] of Object.values(codes).entries()) {
       const person = 11 + index;
       addDoctorRecord(data, code, index ? 'Marc' : 'Anna', index ? 'Schmit' : 'Weber');
@@ -81,6 +89,8 @@ test('a practice moves its agenda online: each doctor activates and signs, then 
   const page = await application.openPage('/settings/calendar-go-online');
   const anna = `[data-doctor="${codes.anna}"]`;
   await page.waitForSelector(anna);
+  await page.locator(`[data-doctor="${retired}"] [type=checkbox]`).click();
+  await page.waitForSelector(`[data-doctor="${retired}"] ::-p-text(ne seront plus visibles)`);
   await enterAccess(page, anna, '7', 'wrong');
   await page.waitForSelector('::-p-text(n’est pas juste)');
   for (const [doctor, id, code] of [

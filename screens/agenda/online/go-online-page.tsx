@@ -181,11 +181,11 @@ function DoctorCard({
   onToggle?(): void;
 }) {
   const { t } = useTranslation();
-  const { code, name, step, hasFutureAppointments } = doctor;
+  const { code, name, step, appointmentCount, hasFutureAppointments } = doctor;
   return (
-    <Card withBorder opacity={isIncluded ? 1 : 0.6} data-doctor={code}>
+    <Card withBorder data-doctor={code}>
       <Stack gap="sm">
-        <Group justify="space-between" wrap="nowrap">
+        <Group justify="space-between" wrap="nowrap" opacity={isIncluded ? 1 : 0.6}>
           <Checkbox
             checked={isIncluded}
             disabled={!onToggle}
@@ -209,6 +209,14 @@ function DoctorCard({
             </Badge>
           )}
         </Group>
+        {!isIncluded && !isFinished && appointmentCount > 0 && (
+          <Text c="var(--mantine-color-orange-text)">
+            {t(
+              'calendarGoOnline.leftOut',
+              'Après le transfert, ses rendez-vous passés ne seront plus visibles, même s’il active l’agenda en ligne plus tard. Pour les garder, laissez-le coché et activez-le d’abord.',
+            )}
+          </Text>
+        )}
         {isIncluded && !isFinished && step === 'id' && <Identification doctor={code} autoFocus={isNext} />}
         {isIncluded && !isFinished && step === 'sign' && <Signatures doctor={code} autoFocus={isNext} />}
       </Stack>
