@@ -11,7 +11,7 @@ export const imaging = defineFeature({
   pages: [
     {
       path: '/settings/external-scan',
-      title: text('miscPage.externalScan', 'Import auto (DBSWIN…)'),
+      title: text('imaging.title', 'Images des appareils'),
       icon: IconDental,
       group: hubGroups.practice,
       about: text('about.externalScan', 'Recevoir les images des échographes et des appareils de radiologie'),

@@ -34,6 +34,8 @@ export interface ImageTaker {
 interface Ledger {
   session: string;
   entries: Record<string, string>;
+  /** What lay last under a name that is used again, by its path, and the key under which it was sent. */
+  versions: Record<string, { signature: string; key: string }>;
 }
 
 /** An imaging program writes several files for an image, one after the other. */
@@ -61,7 +63,7 @@ export async function collectImages(round: ImageRound, taker: ImageTaker): Promi
 
 async function collectFolder(
   folder: ImagingFolder,
-  { entries }: Ledger,
+  { entries, versions }: Ledger,
   { workFolder }: ImageRound,
   taker: ImageTaker,
 ): Promise<Problem[]> {
@@ -72,9 +74,13 @@ async function collectFolder(
     return [];
   });
   for (const image of found) {
-    const entry = `${type} ${image.key}`;
-    if (entries[entry] === STORED || (entries[entry] && entries[entry] === startFrom)) continue;
     try {
+      const version = image.isReplaced ? await versionOf(image, versions[image.paths[0]!]) : null;
+      const key = version?.key ?? image.key;
+      const entry = `${type} ${key}`;
+      const isDone = entries[entry] === STORED || (entries[entry] && entries[entry] === startFrom);
+      if (isDone && version) versions[image.paths[0]!] = version;
+      if (isDone) continue;
       const files = await statAll(image);
       if (startFrom && files.every((file) => dayOf(file) < startFrom)) {
         entries[entry] = startFrom;
@@ -84,19 +90,31 @@ async function collectFolder(
       if (!(await copyIfSettled(files, spoolPath))) continue;
       const fields = {
         type,
-        groupKey: image.key,
+        groupKey: key,
         originalPaths: image.paths,
         fileNames: image.paths.map((path) => basename(path)),
         fileSizes: files.map(({ stats }) => stats.size),
       };
       await taker.deliver(doctor, fields, spoolPath).finally(() => rm(spoolPath, { force: true }));
       entries[entry] = STORED;
+      if (version) versions[image.paths[0]!] = version;
     } catch (error) {
       problems.push({ path: image.paths[0]!, code: codeOf(error) });
       if (!ownFaults.includes(codeOf(error))) throw error;
     }
   }
   return problems;
+}
+
+/** An image that has replaced another one has the time in its key, so that it isn't taken for that. */
+async function versionOf(
+  { key, paths }: FoundImage,
+  last: Ledger['versions'][string] | undefined,
+): Promise<Ledger['versions'][string]> {
+  const stats = await stat(paths[0]!);
+  const signature = signatureOf(stats);
+  if (last?.signature === signature) return last;
+  return { signature, key: last ? `${Math.round(stats.mtimeMs)}/${key}` : key };
 }
 
 const STORED = 'stored';
@@ -142,9 +160,9 @@ async function renewLedger(
 /** The ledger is only a cache. */
 function readLedger(path: string): Ledger {
   try {
-    return { session: '', entries: {}, ...(readJson(path) as Ledger | undefined) };
+    return { session: '', entries: {}, versions: {}, ...(readJson(path) as Ledger | undefined) };
   } catch {
-    return { session: '', entries: {} };
+    return { session: '', entries: {}, versions: {} };
   }
 }
 

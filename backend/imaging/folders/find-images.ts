@@ -8,6 +8,8 @@ import type { ImagingFolder } from './settings.ts';
 export interface FoundImage {
   key: string;
   paths: string[];
+  /** The program exports all patients' images under one name, each over the last one. */
+  isReplaced?: boolean;
 }
 
 type Listing = { names: string[]; folders: string[] };
@@ -22,7 +24,7 @@ async function list(folder: string): Promise<Listing> {
 /** DBSWIN keeps its images in the folder or directly below it, Sidexis anywhere below. */
 export async function findImages({ type, path }: ImagingFolder, depth = 0): Promise<FoundImage[]> {
   const { names, folders } = await list(path);
-  const here = type === 'dbswin' ? dbswinImagesIn(path, names) : sidexisImagesIn(path, names);
+  const here = type === 'dbswin' ? dbswinImagesIn(path, names) : sidexisImagesIn(path, names, depth === 0);
   if (type === 'dbswin' && depth === 1) return here;
   const below: FoundImage[] = [];
   for (const name of folders)
@@ -37,12 +39,13 @@ const dbswinImagesIn = (folder: string, names: string[]): FoundImage[] =>
   }));
 
 /** The data of an exam in three dimensions lie beside its picture. */
-function sidexisImagesIn(folder: string, names: string[]): FoundImage[] {
+function sidexisImagesIn(folder: string, names: string[], isReplaced: boolean): FoundImage[] {
   const data = names.filter((name) => /^(properties\.xml|b_.*\.bin)$/i.test(name));
   return names
     .filter((name) => /\.tif$/i.test(name))
     .map((name) => ({
       key: keyOfPath('sidexis', join(folder, name)),
       paths: [name, ...data].map((file) => join(folder, file)),
+      isReplaced,
     }));
 }

@@ -92,6 +92,26 @@ test('a Sidexis panorama of an unknown person waits among the incoming documents
   expect(await ask('get-notifications', {})).toMatchObject([{ file_type: 'jpg', read_at: null }]);
 });
 
+test('each patient’s Sidexis export is filed, though all have one name, and none twice', async () => {
+  const { path, round, stored, ask, db } = await watching('sidexis');
+  const exportImage = async (documentName: string, dateTime: string) => {
+    writeFileSync(join(path, 'pan.tif'), tiff(40, 20, { documentName, dateTime }));
+    await settle();
+    await round();
+    await expect.poll(() => ask('get-failed-images')).toEqual([]);
+  };
+  const first = ['Müller@Jean@1985:07:14', '2026:12:24 10:00:00'] as const;
+  await exportImage(...first);
+  await expect.poll(stored).toHaveLength(1);
+  await exportImage('Nobody@Here@1962:11:07', '2026:12:25 10:00:00');
+  await expect.poll(stored).toMatchObject([{ patient: 1 }, { patient: null }]);
+  // The database is asked again, and the first image is exported once more.
+  watcherRounds.open();
+  await exportImage(...first);
+  await expect.poll(() => db.value`SELECT count(*) FROM imaging_keys`).toBe(3);
+  expect(stored()).toHaveLength(2);
+});
+
 test('a folder that is gone is told', async () => {
   const { path, round } = await watching('dbswin');
   rmSync(path, { recursive: true });

@@ -1,4 +1,5 @@
 import { type Database, sql } from '../../core/database.ts';
+import type { Sought } from '../../patients/patients.ts';
 import type { ImageSource } from './arrival.ts';
 
 /** Who sends a study again after its report was deleted wants it back. A folder sends the same files for ever. */
@@ -19,6 +20,20 @@ function listOlderKeys(db: Database, source: ImageSource): string[] {
   return db.all<{ path: string }>`SELECT source_path AS path FROM files
     WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => keyOfPath(source, path));
 }
+
+/**
+ * The key of a device's image. Its identifier stays the same when the patient's name is corrected on the device, so the
+ * person belongs to it. Keys from before that are the identifier alone, and count for any name.
+ */
+export const dicomKey = (id: string, { surname, name, birthDateIso }: Sought): string =>
+  `${id} ${[surname, name, birthDateIso].join('^')}`;
+
+/** The reports in which a device's image is stored under whatever name. */
+export const listReportsOf = (db: Database, key: string): { id: number; patientId: number | null }[] => {
+  const [id] = key.split(' ');
+  return db.all`SELECT DISTINCT files.id, patient_id AS patientId FROM imaging_keys JOIN files ON files.id = file_id
+    WHERE imaging_keys.source = 'dicom' AND key > ${`${id} `} AND key < ${`${id}!`} ORDER BY files.id`;
+};
 
 const SEGMENTS = { dbswin: 1, sidexis: 3 };
 

@@ -15,13 +15,13 @@ import {
   PICTURES,
   type ReadingProgress,
 } from '../inbox/arrival.ts';
+import { dicomKey } from '../inbox/keys.ts';
 import { type StudyHeader, studyHeaderOf } from './header.ts';
 import { toJpeg } from './jpeg.ts';
 import { inParts } from './parts.ts';
 import { fileNamePrefixOf, patientNameIn, type StudyReport } from './report.ts';
 
 interface Instance {
-  /** Its SOP Instance UID. */
   key: string;
   header: StudyHeader;
   /** The series and the number in it. */
@@ -43,7 +43,7 @@ export async function readStudy(
   const instances: Instance[] = [];
   const problems: GroupProblem[] = [];
   const names = (await readdir(folder)).filter((name) => name.endsWith('.dcm')).sort();
-  for (const name of names.filter((name) => !known.has(keyOf(name)))) {
+  for (const name of names.filter((name) => !known.has(idOf(name)))) {
     if (leftOut.has(name)) {
       problems.push({ name, reason: 'damaged' });
       continue;
@@ -54,13 +54,15 @@ export async function readStudy(
       const bytes = await readFile(join(folder, name));
       const { dataSet } = parseDicomFile(bytes) ?? fail('notDicom');
       header = studyHeaderOf(dataSet);
+      const key = dicomKey(idOf(name), header.person);
+      if (known.has(key)) continue;
       const number = (tag: string) => dataSet.intString(tag) ?? 0;
       const order: Instance['order'] = [number('x00200011'), number('x00200013')];
       instances.push({
-        key: keyOf(name),
+        key,
         header,
         order,
-        ...(await drawFrames(keyOf(name), bytes, pictures)),
+        ...(await drawFrames(idOf(name), bytes, pictures)),
       });
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOSPC') {
@@ -102,7 +104,8 @@ function reportOf(instances: readonly Instance[], unread: number): Arrival {
   };
 }
 
-const keyOf = (fileName: string) => fileName.slice(0, -'.dcm'.length);
+/** The SOP Instance UID. */
+const idOf = (fileName: string) => fileName.slice(0, -'.dcm'.length);
 
 /** A damaged image may have left them in a state in which they refuse all others. */
 async function renewCodecs(): Promise<void> {
@@ -112,13 +115,13 @@ async function renewCodecs(): Promise<void> {
 
 /** Of a loop, whatever can be read is shown. Its frames go to the disk: a long one has more than the memory holds. */
 async function drawFrames(
-  key: string,
+  id: string,
   bytes: Buffer,
   folder: string,
 ): Promise<Pick<Instance, 'pictures' | 'isIncomplete'>> {
   const pictures: Instance['pictures'] = [];
   const keep = async (jpeg: Uint8Array) => {
-    const path = join(folder, `${key}_${pictures.length}.jpg`);
+    const path = join(folder, `${id}_${pictures.length}.jpg`);
     await writeFile(path, jpeg);
     pictures.push({ path, size: jpeg.length });
   };

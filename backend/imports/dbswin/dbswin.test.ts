@@ -63,6 +63,9 @@ test('images go to the person whom they name or the user has chosen, the others 
   const owners = () =>
     db.all<{ patient: number | null }>`SELECT patient_id AS patient FROM files ORDER BY id`;
   expect(owners().map(({ patient }) => patient)).toEqual([known, known, lea, null]);
+  // An old image without a patient is nobody's work, and still to be found.
+  await expect.poll(() => db.all`SELECT done_at IS NULL AS isOpen FROM tasks`).toEqual([{ isOpen: 0 }]);
+  expect(await ask('find-notifications', { view: 'unfiled' })).toHaveLength(1);
   expect(await run()).toMatchObject({ matched: 0, unmatched: 0, skipped: 5 });
   expect(await ask('list-import-runs')).toMatchObject([{ state: 'done' }, { state: 'done', canUndo: true }]);
 

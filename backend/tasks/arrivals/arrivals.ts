@@ -176,7 +176,12 @@ export function withdrawArrivals(data: DoctorData, fileIds: readonly number[]): 
     AND file_id IN ${sql.list(fileIds)}`;
   if (!tasks.length) return;
   changeTasks(data, result, (changes) => {
-    for (const task of tasks) if (isUntouched(changes, task)) changes.remove(task, 'deleted');
+    for (const task of tasks) {
+      // That of a document which arrived as read was never open.
+      const isBornDone = task.updated_at === null;
+      if (isUntouched(changes, isBornDone ? { ...task, done_at: null } : task))
+        changes.remove(task, 'deleted');
+    }
   });
 }
 

@@ -24,6 +24,9 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
     const { [key]: _, ...others } = decisions;
     onChange(decision === undefined ? others : { ...others, [key]: decision });
   };
+  const undecided = owners.filter(({ key }) => decisions[key] === undefined);
+  const skipOthers = () =>
+    onChange({ ...decisions, ...Object.fromEntries(undecided.map(({ key }) => [key, 'skip' as const])) });
   return (
     <Section wide title={t('dbswinImport.toLink', 'À relier : {{count}}', { count: owners.length })}>
       <Text>
@@ -32,6 +35,9 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
           'Vuzo ne reconnaît pas ces personnes avec certitude. Choisissez leur patient, ou laissez leurs images de côté.',
         )}
       </Text>
+      <Button variant="default" w="fit-content" disabled={!undecided.length} onClick={skipOthers}>
+        {t('dbswinImport.skipOthers', 'Laisser de côté tous les autres')}
+      </Button>
       <Table verticalSpacing="xs">
         <Table.Tbody>
           {owners.map((owner) => (
