@@ -1,13 +1,16 @@
 import type { z } from 'zod';
 import { BACKUP_PASSWORD_LENGTH, normalizeSecret } from '#shared/backup.ts';
 import { isDpaAccepted } from '../agreements/agreements.ts';
+import { upcomingInvoiceNumber } from '../billing/billing.ts';
 import { flag, oneOf, shortText } from '../core/fields.ts';
 import { getBackupsPath } from '../core/installation.ts';
 import { type Call, type HttpRoute, type Operation, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { refuse } from '../core/refusal.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
+import { UNKNOWN_SINCE } from '../db/take-over.ts';
 import { isServiceSetUp } from '../network/services.ts';
+import { listUsers } from '../users/users.ts';
 import { listBackupDrives } from './drives.ts';
 import { checkRecoveryPhrase, newRecoveryPhrase } from './keys.ts';
 import { backUp, backupStatuses } from './runs.ts';
@@ -68,6 +71,28 @@ export const backupOperations = {
     reads: 'databases',
     run: (_, { db: { problem } }) =>
       problem && { code: problem.code, savedAs: problem.detail.savedAs as string | undefined },
+  }),
+
+  /** What to check where an older copy has taken the database's place, and nobody knows what was written since. */
+  'get-older-copy': operation('GET settings/database/older-copy', {
+    needs: 'admin',
+    reads: ['settings', 'users', 'invoices'],
+    run(_, { db }) {
+      const since = readSetting(db, UNKNOWN_SINCE);
+      return (
+        since !== null && {
+          /** Null if nobody knows. */
+          since: since || null,
+          nextInvoice: upcomingInvoiceNumber(db),
+          people: listUsers(db).map(({ name }) => name),
+        }
+      );
+    },
+  }),
+
+  'close-older-copy': operation('DELETE settings/database/older-copy', {
+    needs: 'admin',
+    run: (_, { db, doctor }) => writeSetting(db, doctor, UNKNOWN_SINCE, null),
   }),
 
   /** What everybody is warned of. */

@@ -7,6 +7,7 @@ import { demoSteps, headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { holdsData } from '../shell/page.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
+import { useOlderCopy } from './older-copy.ts';
 import { refusals } from './refusals.ts';
 
 const title = text('miscPage.backups', 'Sauvegardes');
@@ -70,6 +71,11 @@ export const backup = defineFeature({
       order: 20,
       useCount: useAlertCount,
       load: async () => (await import('./backup-alert.tsx')).BackupAlert,
+    }),
+    alerts.add({
+      order: 5,
+      useCount: () => Number(!!useOlderCopy()),
+      load: async () => (await import('./older-copy-alert.tsx')).OlderCopyAlert,
     }),
     headerItems.add({
       load: async () => (await import('./database-notice.tsx')).DatabaseNotice,

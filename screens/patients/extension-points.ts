@@ -12,5 +12,8 @@ export const patientActions = extensionPoint<Slot<{ patientId: number }>>();
 /** Small marks before the name on a patient's tab. */
 export const patientTabMarks = extensionPoint<Slot<{ patientId: number }>>();
 
+/** What was typed for a patient whose card is gone, to be copied. */
+export const textsWithoutCard = extensionPoint<Slot<{ patientId: number }>>();
+
 /** Starts to read what a patient's record shows, while its page is still being drawn. */
 export const recordReads = extensionPoint<(patientId: number, doctor: string | undefined) => void>();

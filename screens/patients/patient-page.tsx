@@ -14,7 +14,7 @@ import { Slots } from '../shell/extensions.tsx';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
-import { patientActions, patientCardSections, patientFooter } from './extension-points.ts';
+import { patientActions, patientCardSections, patientFooter, textsWithoutCard } from './extension-points.ts';
 import { relationName } from './form/relation-names.ts';
 import { formatAge } from './open/format-age.ts';
 import { useOpenPatients } from './open/open-patients.ts';
@@ -29,13 +29,13 @@ export function WithOpenPatient({ children }: { children(patient: Patient): Reac
   const card = usePatient(patientId);
   if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
   return (
-    <Answered by={card} empty={<Removed />}>
+    <Answered by={card} empty={<Removed patientId={patientId} />}>
       {children}
     </Answered>
   );
 }
 
-function Removed() {
+function Removed({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const search = (
     <Button component={Link} to="/patients/patient-search">
@@ -45,6 +45,7 @@ function Removed() {
   return (
     <WorkspacePage>
       <Empty action={search}>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>
+      <Slots point={textsWithoutCard} props={{ patientId }} />
     </WorkspacePage>
   );
 }

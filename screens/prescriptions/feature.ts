@@ -14,6 +14,7 @@ import {
 import { cachedForGood, fetchAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { documentScreens } from '../documents/kinds.ts';
+import { textsWithoutCard } from '../patients/extension-points.ts';
 import {
   type ActionHost,
   chronicListChecks,
@@ -97,6 +98,9 @@ export const prescriptions = defineFeature({
     documentExpirationTypes.add({
       key: 'ordonnanceMedicale',
       label: text('documentExpirationDefaults.types.ordonnanceMedicale', 'Ordonnance médicale'),
+    }),
+    textsWithoutCard.add({
+      load: async () => (await import('./composer/without-card.tsx')).PrescriptionWithoutCard,
     }),
     recordBlocks.add({
       component: 'historyComposer',

@@ -1,7 +1,12 @@
 import { IconAlertTriangle } from '@tabler/icons-react';
 import { CONSULTATIONS } from '#shared/records/layout/categories.ts';
 import { text } from '../data/text.ts';
-import { patientActions, patientFooter, recordReads } from '../patients/extension-points.ts';
+import {
+  patientActions,
+  patientFooter,
+  recordReads,
+  textsWithoutCard,
+} from '../patients/extension-points.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
@@ -66,6 +71,9 @@ export const record = defineFeature({
   refusals,
   extensions: [
     demoSteps.add({ step: 'records', label: text('demo.records', 'Leurs dossiers médicaux') }),
+    textsWithoutCard.add({
+      load: async () => (await import('./page/visit-without-card.tsx')).VisitWithoutCard,
+    }),
     recordReads.add(readSettingsAhead),
     recordReads.add(readRecordAhead),
     recordReads.add(readHistoryAhead),

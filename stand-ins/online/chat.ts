@@ -161,7 +161,8 @@ export function chatRoutes(backend: Backend): Routes {
         const last = messages.at(-1)!;
         const personal = messages.filter(({ is_broadcast }) => !is_broadcast).at(-1);
         return {
-          ...{ conversation_id: last.conversation_id, patient_id: account, external_patient_id: null },
+          ...{ conversation_id: last.conversation_id, patient_id: account },
+          external_patient_id: accountOf(String(account))?.cards?.[doctor!.id] ?? null,
           ...{
             last_message_at: last.created_at,
             last_message_id: last.id,

@@ -1,7 +1,7 @@
 import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
-import { localDay } from '#shared/dates.ts';
+import { localDay, utcMoment } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
-import { nextNumber } from '../../db/numbers.ts';
+import { lastNumber, nextNumber } from '../../db/numbers.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { billingSettings } from '../settings.ts';
 
@@ -25,11 +25,24 @@ export function invoiceNumbers(db: Database) {
     printedNumber(invoice, invoiceNumberFormat, healthId);
 }
 
+/** Returns what the next new invoice will be called, without giving the number. */
+export function upcomingInvoiceNumber(db: Database): string {
+  const year = localDay().slice(0, 4);
+  if (billingSettings(db).invoiceNumberFormat === 'year-number')
+    return yearNumber(year, Math.max(lastNumber(db, `invoices of ${year}`), lastOfYear(db, year) ?? 0) + 1);
+  const invoice_id = lastNumber(db, 'invoices') + 1;
+  return invoiceNumbers(db)({ invoice_id, invoice_created_at: utcMoment(), invoice_v2: 1 });
+}
+
 function nextYearInvoiceNumber(db: Database, year = localDay().slice(0, 4)): string {
-  const last = db.value<number | null>`
+  return yearNumber(year, nextNumber(db, `invoices of ${year}`, lastOfYear(db, year)));
+}
+
+const yearNumber = (year: string, count: number): string => year + String(count).padStart(COUNT_DIGITS, '0');
+
+const lastOfYear = (db: Database, year: string) =>
+  db.value<number | null>`
     SELECT max(CAST(substr(custom_invoice_number, 5) AS INTEGER)) FROM invoices
     WHERE custom_invoice_number >= ${year} AND custom_invoice_number < ${String(Number(year) + 1)}
       AND length(custom_invoice_number) >= ${year.length + COUNT_DIGITS}
       AND custom_invoice_number NOT GLOB '*[^0-9]*'`;
-  return year + String(nextNumber(db, `invoices of ${year}`, last)).padStart(COUNT_DIGITS, '0');
-}

@@ -21,11 +21,11 @@ import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError, refusalText } from '../../data/refusals.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { CopyButton } from '../../ui/copy-button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { CopyButton } from '../copy-button.tsx';
 
 const types = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP', demo: '—' };
 

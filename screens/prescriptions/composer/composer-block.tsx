@@ -22,7 +22,7 @@ import { type Composer, useComposer } from './store.ts';
 export function ComposerBlock({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
-  const drafts = useDrafts(composer);
+  const drafts = useComposerDrafts(composer);
   const config = useRecordSettings().data?.historyActions;
   const actions = useExtensions(historyActions);
   const all = useExtensions(composerTabs);
@@ -153,7 +153,7 @@ function ComposerFill({ composer, tab }: { composer: Composer; tab: ComposerTab[
 }
 
 /** Reads the drafts when the record opens and after each change of it, and stores them on every way out. */
-function useDrafts(composer: Composer) {
+export function useComposerDrafts(composer: Composer) {
   useSaveBeforeClose(() => composer.drafts.flush());
   useWindowEvent('pagehide', () => composer.drafts.flushQuietly());
   useEffect(() => () => composer.drafts.flushQuietly(), [composer]);

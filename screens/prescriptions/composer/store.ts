@@ -126,6 +126,8 @@ export class Composer extends Observable<ComposerState> {
         this.doctor,
       );
       const found = textsOf(drafts);
+      const readCard = () => makeRequest('get-patient', { id: this.patientId }, this.doctor);
+      if (await this.drafts.isWithoutCard(found, readCard)) return drafts;
       const wasEmpty = !Object.values(draftsOf(this.state)).some(Boolean) && !this.state.isLetter;
       for (const [type, text] of Object.entries(this.drafts.receive(found))) this.#take(Number(type), text);
       // Ctrl+P prints the current tab, so that must be one that holds something.

@@ -83,6 +83,18 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
     return news;
   }
 
+  /**
+   * Whether the drafts are gone because the patient's card is, as after a restore. Then what was typed stays, and is stored
+   * again, so that it can still be copied.
+   */
+  async isWithoutCard(found: Texts, readCard: () => Promise<unknown>): Promise<boolean> {
+    const hasAny = (texts: Texts) => Object.values(texts).some((text) => text.trim());
+    if (!hasAny(this.#source.wanted()) || hasAny(found) || (await readCard())) return false;
+    this.setStored({});
+    this.schedule();
+    return true;
+  }
+
   schedule(delay = WRITE_DELAY): void {
     this.#timer ??= setTimeout(() => this.flushQuietly(), delay);
   }

@@ -70,9 +70,10 @@ export class RecordStore {
       );
       const { autoSavings, fixedData, failed } = bundle;
       this.#fixedDataTypes = bundle.fixedDataTypes;
-      if (!failed.includes('autoSavings')) {
-        this.visit.receive(textsBy('consultation_data_type_id', autoSavings));
-      }
+      const drafts = textsBy('consultation_data_type_id', autoSavings);
+      const readCard = () => makeRequest('get-patient', { id: this.patientId }, this.doctor);
+      if (!failed.includes('autoSavings') && !(await this.visit.drafts.isWithoutCard(drafts, readCard)))
+        this.visit.receive(drafts);
       if (!failed.includes('fixedData')) {
         this.fixed.receive(
           textsBy('fixed_data_type_id', fixedData),

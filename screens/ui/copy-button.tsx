@@ -9,10 +9,10 @@ export function CopyButton({ text }: { text: string }) {
   return (
     <Button variant="default" onClick={() => copy(text)}>
       {copied
-        ? t('mail.copied', 'Copié')
+        ? t('ui.copied', 'Copié')
         : error
-          ? t('mail.notCopied', 'Copie impossible')
-          : t('mail.copy', 'Copier')}
+          ? t('ui.notCopied', 'Copie impossible')
+          : t('ui.copy', 'Copier')}
     </Button>
   );
 }
