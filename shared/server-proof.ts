@@ -10,3 +10,21 @@ import { createHmac } from 'node:crypto';
 export function proofOfServer(token: string, challenge: string, address: string): string {
   return createHmac('sha256', token).update(`${challenge}\n${address}`).digest('base64url');
 }
+
+/** Which computer answers. A copy of the practice's data proves the same token. */
+export interface ServingComputer {
+  computer: string;
+  /** When somebody last added something there, in UTC. */
+  lastEntry: string | null;
+}
+
+/** The server answers `{ proof, computer, lastEntry, computerProof }`, unless its system has no id. */
+export function proofOfComputer(
+  token: string,
+  challenge: string,
+  address: string,
+  { computer, lastEntry }: ServingComputer,
+): string {
+  const said = JSON.stringify(['computer', challenge, address, computer, lastEntry]);
+  return createHmac('sha256', token).update(said).digest('base64url');
+}

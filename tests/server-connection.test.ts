@@ -1,7 +1,11 @@
+import { once } from 'node:events';
+import { createServer, request } from 'node:http';
+import { connect } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
+import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 
@@ -46,4 +50,57 @@ test('a second computer joins the practice with what the first one shows', async
   await second.locator('::-p-aria(Mot de passe du serveur)').fill(serverToken);
   await second.keyboard.press('Enter');
   await second.waitForSelector('nav ::-p-text(Weber)');
+});
+
+/** Answers at a port as another computer would that holds a copy of the practice's data. */
+async function otherComputer(at: number, served: number) {
+  const serving = { computer: 'copy', lastEntry: '2026-03-03 10:15:00' };
+  const target = { host: '127.0.0.1', port: served };
+  const proxy = createServer((incoming, response) => {
+    const { url, method, headers } = incoming;
+    const { pathname, searchParams } = new URL(url!, 'http://x');
+    if (pathname === '/api/doctor/proof') {
+      const asked = [serverToken, searchParams.get('challenge')!, searchParams.get('address')!] as const;
+      const proof = { proof: proofOfServer(...asked), computerProof: proofOfComputer(...asked, serving) };
+      return response.end(JSON.stringify({ ...proof, ...serving }));
+    }
+    const passed = request({ ...target, path: url, method, headers }, (answer) => {
+      response.writeHead(answer.statusCode!, answer.headers);
+      answer.pipe(response);
+    });
+    incoming.pipe(passed);
+  });
+  proxy.on('upgrade', ({ url, rawHeaders }, socket) => {
+    const headers = rawHeaders.map((text, index) => text + (index % 2 ? '\r\n' : ': ')).join('');
+    const through = connect(served, '127.0.0.1', () =>
+      through.write(`GET ${url} HTTP/1.1\r\n${headers}\r\n`),
+    );
+    socket.pipe(through).pipe(socket);
+  });
+  await once(proxy.listen(at, '127.0.0.1'), 'listening');
+  onTestFinished(() => {
+    proxy.close();
+    proxy.closeAllConnections();
+  });
+  return serving;
+}
+
+test('a workstation goes on at another computer only once somebody says so', async () => {
+  const page = await workstation.openPage('/misc', 'Dr Weber');
+  await server.kill();
+  const entry = { port: await freePort(), codePrestataire: doctor, serverToken };
+  writeJson(join(server.data, 'multiPorts.json'), { [entry.port]: entry });
+  await server.start();
+  const copy = await otherComputer(port, entry.port);
+  await page.locator('nav ::-p-text(Patients)').click();
+  await page.waitForSelector('::-p-text(La dernière entrée y date du 03/03/2026)');
+  await page.locator('button ::-p-text(Continuer avec ce serveur)').click();
+  await page.waitForSelector('[role=alert]', { hidden: true });
+
+  copy.computer = 'a third one';
+  const second = await workstation.open();
+  await second.locator('main button ::-p-text(Weber)').click();
+  await second.waitForSelector('[role=dialog] ::-p-text(un autre ordinateur)');
+  await second.locator('button ::-p-text(Continuer avec ce serveur)').click();
+  await second.waitForSelector('nav a[href="/misc"]');
 });

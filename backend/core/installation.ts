@@ -131,6 +131,12 @@ export const [getDoctorServerIpAndPort, setDoctorServerIpAndPort] = defineDoctor
   'serverIpAndPort',
   z.string(),
 );
+/** The digest of the computer that serves this doctor; see `machineDigest`. */
+export const [getServerComputer, setServerComputer] = defineDoctorFileSetting(
+  'serverComputer.json',
+  'serverComputer',
+  z.string().nullable(),
+);
 export const [getDoctorClientToken, setDoctorClientToken] = defineDoctorFileSetting(
   'clientToken.json',
   'clientToken',

@@ -1,16 +1,20 @@
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import { connect } from 'node:net';
 import { z } from 'zod';
-import { proofOfServer } from '#shared/server-proof.ts';
+import { proofOfComputer, proofOfServer, type ServingComputer } from '#shared/server-proof.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorServerIpAndPort,
+  getServerComputer,
   getServerIpAndPort,
   knownDoctors,
   setDoctorServerIpAndPort,
+  setServerComputer,
 } from '../core/installation.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { sameSecret } from '../core/same-secret.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { lanAddresses } from './lan.ts';
 import { alternativeServerPort, MULTI_SERVER_PORT_MIN } from './ports.ts';
@@ -65,9 +69,36 @@ export async function doctorAt(address: string): Promise<ServedDoctor | null> {
 
 /**
  * Challenges the machine at an address to prove that it knows the doctor's token, without sending the token. Returns
- * the verified IP address and port, or null.
+ * the verified IP address and port, or null. Name the doctor unless somebody has chosen this address for him: another
+ * computer than the one that served him so far may hold an old copy, and is refused.
  */
-export async function provesToken(address: string, token: string): Promise<string | null> {
+export async function provesToken(
+  address: string,
+  token: string,
+  doctor: DoctorCode | null,
+): Promise<string | null> {
+  const proven = await proofAt(address, token);
+  if (proven?.computer && doctor) {
+    const known = getServerComputer(doctor);
+    if (!known) setServerComputer(proven.computer, doctor);
+    else if (known !== proven.computer)
+      refuse('server_unreachable', { other: { address: proven.address, lastEntry: proven.lastEntry } });
+  }
+  return proven?.address ?? null;
+}
+
+const proofAnswer = z.object({
+  proof: z.string(),
+  computer: z.string().optional(),
+  lastEntry: z.string().nullable().default(null),
+  computerProof: z.string().default(''),
+});
+
+/** What a machine proves with the token: where it is and, unless its version is older, which computer. */
+export async function proofAt(
+  address: string,
+  token: string,
+): Promise<({ address: string } & Partial<ServingComputer>) | null> {
   const { hostname, port } = new URL(`http://${address}`);
   const dialled = await lookup(hostname, 4).then(
     (found) => `${found.address}:${port}`,
@@ -75,10 +106,13 @@ export async function provesToken(address: string, token: string): Promise<strin
   );
   const challenge = randomBytes(24).toString('base64url');
   const query = new URLSearchParams({ challenge, address: dialled });
-  const answer = (await get(`http://${dialled}/api/doctor/proof?${query}`)) as { proof?: unknown } | null;
-  const wanted = Buffer.from(proofOfServer(token, challenge, dialled));
-  const given = Buffer.from(String(answer?.proof));
-  return given.length === wanted.length && timingSafeEqual(given, wanted) ? dialled : null;
+  const answer = proofAnswer.safeParse(await get(`http://${dialled}/api/doctor/proof?${query}`)).data;
+  if (!answer || !sameSecret(answer.proof, proofOfServer(token, challenge, dialled))) return null;
+  const { computer, lastEntry, computerProof } = answer;
+  if (!computer) return { address: dialled };
+  const serving = { computer, lastEntry };
+  if (!sameSecret(computerProof, proofOfComputer(token, challenge, dialled, serving))) return null;
+  return { address: dialled, ...serving };
 }
 
 /** Scans the local network, or one host, for served doctors. */
@@ -88,53 +122,91 @@ export async function findServedDoctors(host?: string): Promise<ServedDoctor[]> 
   return found;
 }
 
+/** By doctor, the refusal of another computer that could serve him. */
+type OtherComputers = Map<DoctorCode, Refusal>;
+
 /**
  * A practice server's address can change overnight. Looks for the doctor at the known address, then on the network,
- * and skips any machine that can't prove the token.
+ * and skips any machine that can't prove the token. If only another computer is found, it is named in a refusal.
  */
 export async function findServerAgain(doctor: DoctorCode, everywhere: boolean): Promise<boolean> {
-  if (await isAtKnownAddress(doctor)) return true;
+  const others: OtherComputers = new Map();
+  if (await isAtKnownAddress(doctor, others)) return true;
   // The service of this computer can't have moved.
-  if (!everywhere || isServiceClient() || !getDoctorClientToken(doctor)) return false;
-  searching ??= findMovedDoctors().finally(() => {
-    searching = null;
-  });
-  await searching;
-  return isAtKnownAddress(doctor);
+  if (everywhere && !isServiceClient() && getDoctorClientToken(doctor)) {
+    searching ??= findMovedDoctors().finally(() => {
+      searching = null;
+    });
+    for (const [each, other] of await searching) others.set(each, other);
+    if (await isAtKnownAddress(doctor, others)) return true;
+  }
+  const other = others.get(doctor);
+  if (other) throw other;
+  return false;
 }
 
-async function isAtKnownAddress(doctor: DoctorCode): Promise<boolean> {
-  const token = getDoctorClientToken(doctor);
+async function isAtKnownAddress(doctor: DoctorCode, others: OtherComputers): Promise<boolean> {
   const [host, port] = addressOfDoctor(doctor).split(':');
-  if (!token || !port) return false;
-  if (await provesToken(`${host}:${port}`, token)) return true;
+  if (!port) return false;
+  if (await servesAt(`${host}:${port}`, doctor, others)) return true;
   const other = alternativeServerPort(Number(port));
-  if (!other || !(await provesToken(`${host}:${other}`, token))) return false;
+  if (!other || !(await servesAt(`${host}:${other}`, doctor, others))) return false;
   setDoctorServerIpAndPort(`${host}:${other}`, doctor);
   return true;
 }
 
-/** All doctors who lost their server share one search. */
-let searching: Promise<void> | null = null;
+/** Whether the doctor's own server answers at an address. */
+async function servesAt(address: string, doctor: DoctorCode, others: OtherComputers): Promise<boolean> {
+  const token = getDoctorClientToken(doctor);
+  try {
+    return !!token && (await provesToken(address, token, doctor)) !== null;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    others.set(doctor, error);
+    return false;
+  }
+}
 
-async function findMovedDoctors(): Promise<void> {
-  const lost = new Map<DoctorCode, string>();
+/**
+ * Somebody has chosen a computer for a doctor. His colleagues, whose data were on the same one before, follow soon unless
+ * they are still served there.
+ */
+export function followToComputer(doctor: DoctorCode, computer: string): void {
+  const former = getServerComputer(doctor);
+  if (former === computer) return;
+  setServerComputer(computer, doctor);
+  if (!former) return;
+  const follow = async (colleague: DoctorCode) => {
+    if (!(await isAtKnownAddress(colleague, new Map()))) setServerComputer(computer, colleague);
+  };
+  Promise.all(
+    knownDoctors()
+      .filter((each) => getServerComputer(each) === former)
+      .map(follow),
+  ).catch((error) => console.error('[client] the colleagues stay at their former server:', error));
+}
+
+/** All doctors who lost their server share one search. */
+let searching: Promise<OtherComputers> | null = null;
+
+async function findMovedDoctors(): Promise<OtherComputers> {
+  const others: OtherComputers = new Map();
+  const lost = new Set<DoctorCode>();
   const look = async (doctor: DoctorCode) => {
-    const token = getDoctorClientToken(doctor);
-    if (token && !(await isAtKnownAddress(doctor))) lost.set(doctor, token);
+    if (getDoctorClientToken(doctor) && !(await isAtKnownAddress(doctor, others))) lost.add(doctor);
   };
   await Promise.all(knownDoctors().map(look));
   // A server that changed its address still uses the same ports.
-  const known = [...lost.keys()].map((doctor) => Number(addressOfDoctor(doctor).split(':')[1]));
+  const known = [...lost].map((doctor) => Number(addressOfDoctor(doctor).split(':')[1]));
   for await (const served of servedDoctors(await neighbours(), [...known.filter(Boolean), ...PORTS])) {
     for (const { codePrestataire: doctor, address } of served) {
-      const token = lost.get(doctor);
-      if (!token || !(await provesToken(address, token))) continue;
+      if (!lost.has(doctor) || !(await servesAt(address, doctor, others))) continue;
       setDoctorServerIpAndPort(address, doctor);
       lost.delete(doctor);
     }
-    if (!lost.size) return;
+    if (!lost.size) break;
   }
+  return others;
 }
 
 /** Scans one port at a time, which limits the open connections to a few hundred. */

@@ -46,20 +46,19 @@ const proofs = new Map<string, Proof>();
 export async function provenServer(doctor: DoctorCode): Promise<ProvenServer> {
   const token = getDoctorClientToken(doctor) || refuse('missing_token');
   const address = addressOfDoctor(doctor) || refuse('server_address_missing');
-  const isHis = async () => (await doctorAt(address))?.codePrestataire === doctor;
-  return provenServerAt(doctor, address, token, isHis);
+  return provenServerAt(doctor, address, token, doctor);
 }
 
-/** The same for any server that can prove a token. `isThere` tells a wrong token from a missing server. */
+/** The same for any server that can prove a token. Only of a doctor's can it be told whether the token is wrong. */
 export function provenServerAt(
   name: string,
   address: string,
   token: string,
-  isThere: () => Promise<boolean> = async () => false,
+  doctor: DoctorCode | null,
 ): Promise<ProvenServer> {
   const known = proofs.get(name);
   if (known && !known.isOver && known.address === address && known.token === token) return known.server;
-  const proof: Proof = { address, token, server: prove(name, address, token, isThere), isOver: false };
+  const proof: Proof = { address, token, server: prove(name, address, token, doctor), isOver: false };
   proofs.set(name, proof);
   proof.server.catch(() => {
     proof.isOver = true;
@@ -124,13 +123,14 @@ async function prove(
   name: string,
   address: string,
   token: string,
-  isThere: () => Promise<boolean>,
+  doctor: DoctorCode | null,
 ): Promise<ProvenServer> {
   // Two tries, because a server that is just starting may miss the first.
   for (let tries = 1; tries <= 2; tries++) {
-    const [host, port] = (await provesToken(address, token))?.split(':') ?? [];
+    const [host, port] = (await provesToken(address, token, doctor))?.split(':') ?? [];
     if (host && port) return { host, port, token, agent: new ServerAgent(name) };
-    if (!(await isThere())) refuse('server_unreachable');
+    const isThere = doctor && (await doctorAt(address))?.codePrestataire === doctor;
+    if (!isThere) refuse('server_unreachable');
   }
   return refuse('invalid_token');
 }

@@ -30,7 +30,7 @@ export const WINDOW_CHANNEL = 'window channel';
 
 export async function provenWindowChannel(): Promise<ProvenServer> {
   const { port, token } = readWindowChannel() ?? refuse('server_unreachable');
-  return provenServerAt(WINDOW_CHANNEL, `127.0.0.1:${port}`, token);
+  return provenServerAt(WINDOW_CHANNEL, `127.0.0.1:${port}`, token, null);
 }
 
 /** Names the doctor of a call over the channel. */

@@ -1,5 +1,5 @@
 import { networkInterfaces } from 'node:os';
-import { proofOfServer } from '#shared/server-proof.ts';
+import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import type { Database } from '../core/database.ts';
 import { isDemoDoctor } from '../core/demo-practice.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
@@ -10,10 +10,12 @@ import {
   setIsServer,
   userDataFile,
 } from '../core/installation.ts';
+import { machineDigest } from '../core/machine-id.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { isService } from '../core/service-mode.ts';
 import { version } from '../core/version.ts';
+import { databaseOf } from '../db/doctor-databases.ts';
 import { getMultiPorts, servedPorts } from '../network/ports.ts';
 import { PROOF_ROUTE } from '../network/routes.ts';
 import { serverStartFailures } from './practice-server.ts';
@@ -35,7 +37,12 @@ export const serverOperations = {
     run: ({ challenge, address }, { doctor }) => {
       const served = servedPorts.get(doctor);
       if (!served || !ownAddresses(served.port).includes(address)) refuse('not_my_address');
-      return { proof: proofOfServer(served.serverToken, challenge, address) };
+      const { serverToken: token } = served;
+      const proof = proofOfServer(token, challenge, address);
+      const computer = machineDigest();
+      if (!computer) return { proof };
+      const serving = { computer, lastEntry: lastEntryOf(doctor) };
+      return { proof, ...serving, computerProof: proofOfComputer(token, challenge, address, serving) };
     },
   }),
   'verify-server-token': operation('GET doctor/verify-server-token', { needs: 'user', run: () => ({}) }),
@@ -76,6 +83,15 @@ function getDoctorSummary(db: Database, doctor: DoctorCode) {
     version,
     archived: row?.archived === 1,
   };
+}
+
+/** When somebody last added something. A database that can't be read must not keep its server from being recognised. */
+function lastEntryOf(doctor: DoctorCode): string | null {
+  try {
+    return databaseOf(doctor).value<string | null>`SELECT max(created_at) FROM created_once` ?? null;
+  } catch {
+    return null;
+  }
 }
 
 function ownAddresses(port: number): string[] {

@@ -91,7 +91,7 @@ test('workstations are let in while the file of the ports is out of reach', asyn
   const [, { port, token }] = practice.doctors;
   const whole = readFileSync(getMultiPortsConfigPath(), 'utf8');
   writeFileSync(getMultiPortsConfigPath(), '{');
-  const proven = await provesToken(`127.0.0.1:${port}`, token);
+  const proven = await provesToken(`127.0.0.1:${port}`, token, null);
   writeFileSync(getMultiPortsConfigPath(), whole);
   expect(proven).not.toBe(null);
 });

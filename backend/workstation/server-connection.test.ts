@@ -4,16 +4,18 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { proofOfServer } from '#shared/server-proof.ts';
+import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorName,
   getDoctorServerIpAndPort,
+  getServerComputer,
   setDoctorClientToken,
   setDoctorName,
   setDoctorServerIpAndPort,
+  setIsClient,
   setUserDataFolder,
 } from '../core/installation.ts';
 
@@ -23,13 +25,17 @@ const seen: string[] = [];
 const servers: Server[] = [];
 
 /** A fake server that claims to serve the doctor, and answers the challenge with `prove`. */
-async function machine(prove: (challenge: string, address: string) => string | Promise<string>) {
+async function machine(
+  prove: (challenge: string, address: string) => string | Promise<string>,
+  also: (challenge: string, address: string) => object = () => ({}),
+) {
   const server = createServer(async (request, response) => {
     seen.push(`${request.url} ${JSON.stringify(request.headers)}`);
     const { pathname, searchParams } = new URL(request.url!, 'http://x');
     const name = { code_prestataire: doctor, title_name_surname: 'Dr Anna Weber', id: 7 };
     const asked = [searchParams.get('challenge')!, searchParams.get('address')!] as const;
-    response.end(JSON.stringify(pathname === '/api/doctor/name' ? name : { proof: await prove(...asked) }));
+    const proof = { proof: await prove(...asked), ...also(...asked) };
+    response.end(JSON.stringify(pathname === '/api/doctor/name' ? name : proof));
   });
   servers.push(server);
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
@@ -94,4 +100,37 @@ test('an override address takes the known port, and a typed name outlasts the se
   await dispatch('add-manual-doctor', { name: 'Anna', host: '127.0.0.1', port, password: 's3cret' }, caller);
   await dispatch('check-doctor-server', {}, caller);
   expect(getDoctorName(doctor)).toBe('Anna');
+});
+
+test('a workstation goes to another computer only if somebody says so, and his colleagues then follow', async () => {
+  const lastEntry = '2026-03-03 10:15:00';
+  const computer = (name: string) =>
+    machine(
+      (...asked) => proofOfServer('s3cret', ...asked),
+      (...asked) => {
+        const serving = { computer: name, lastEntry };
+        return { ...serving, computerProof: proofOfComputer('s3cret', ...asked, serving) };
+      },
+    );
+  const [server, copy] = [await computer('server'), await computer('copy')];
+  const [colleague, elsewhere] = ['90000002', '90000003'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
+  for (const each of [doctor, colleague, elsewhere]) {
+    setDoctorClientToken('s3cret', each);
+    setDoctorServerIpAndPort(server, each);
+    expect(await dispatch('find-server', { everywhere: false }, { ...caller, doctor: each })).toBe(true);
+  }
+  // After the server's death, the copy has its address.
+  for (const each of [doctor, colleague]) setDoctorServerIpAndPort(copy, each);
+  seen.length = 0;
+  const refusal = { code: 'server_unreachable', detail: { other: { address: copy, lastEntry } } };
+  await expect(dispatch('find-server', { everywhere: false }, caller)).rejects.toMatchObject(refusal);
+  setIsClient(true);
+  await expect(dispatch('get-patients', {}, caller)).rejects.toMatchObject(refusal);
+  expect(await dispatch('check-doctor-server', {}, caller)).toMatchObject({ isOtherComputer: true });
+  expect(seen.join()).not.toContain('s3cret');
+
+  expect(await dispatch('connect-doctor', { doctor, addresses: [copy] }, caller)).toBe('unchanged');
+  expect(await dispatch('find-server', { everywhere: false }, caller)).toBe(true);
+  await expect.poll(() => getServerComputer(colleague)).toBe('copy');
+  expect(getServerComputer(elsewhere)).toBe('server');
 });

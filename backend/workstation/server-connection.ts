@@ -14,12 +14,14 @@ import {
   setIsNamedByHand,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
 import {
   addressOfDoctor,
   doctorAt,
   findServedDoctors,
   findServerAgain,
+  followToComputer,
+  proofAt,
   provesToken,
   type ServedDoctor,
 } from '../network/discovery.ts';
@@ -45,17 +47,21 @@ export const serverConnectionOperations = {
     input: { host: text('') },
     run: ({ host }) => findServedDoctors(hostIn(host)),
   }),
-  /** Tries the addresses in turn, then the one known so far. A `host` replaces them and keeps their port. */
+  /**
+   * Tries the addresses in turn, then the one known so far. A `host` replaces them and keeps their port. Without a token,
+   * the stored one must do.
+   */
   'connect-doctor': operation('desktop', {
     needs: 'nothing',
     input: {
       doctor: filled,
-      token: filled,
+      token: filled.optional(),
       addresses: listOf(filled).default([]),
       host: shortText.default(''),
     },
-    run: async ({ doctor: code, token, addresses, host }) => {
+    run: async ({ doctor: code, token: typed, addresses, host }) => {
       const doctor = DoctorCode.parse(code) ?? refuse('no_doctor');
+      const token = typed || getDoctorClientToken(doctor) || refuse('missing_token');
       const port = (addresses[0] ?? getDoctorServerIpAndPort(doctor))?.split(':')[1];
       return connectDoctor(doctor, token, hostIn(host) && port ? [`${hostIn(host)}:${port}`] : addresses);
     },
@@ -86,10 +92,16 @@ async function checkDoctorServer(doctor: DoctorCode) {
   const served = address ? await doctorAt(address) : null;
   if (served?.codePrestataire !== doctor) return { address, isOnline: false } as const;
   const token = getDoctorClientToken(doctor);
-  const isProven = token && (await provesToken(address, token));
-  // Take over the name and archived state only from a verified server.
-  if (isProven) takeOverDoctor(served);
-  return { address, isOnline: true, version: served.version, requiresToken: !isProven } as const;
+  const { version } = served;
+  try {
+    const isProven = token && (await provesToken(address, token, doctor));
+    // Take over the name and archived state only from a verified server.
+    if (isProven) takeOverDoctor(served);
+    return { address, isOnline: true, version, requiresToken: !isProven } as const;
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return { address, isOnline: true, version, requiresToken: false, isOtherComputer: true } as const;
+  }
 }
 
 function takeOverDoctor({ codePrestataire: doctor, name, archived }: ServedDoctor): void {
@@ -107,11 +119,14 @@ async function connectDoctor(
   for (const address of new Set([...addresses, ...(known ? [known] : [])])) {
     const served = await doctorAt(address);
     if (served?.codePrestataire !== doctor) continue;
-    if (!(await provesToken(address, token))) {
+    const isMeant = addresses.length === 0 || addresses.includes(address);
+    const proven = await proofAt(address, token);
+    if (!proven) {
       // The token may belong to a new server that wasn't reached, so the old one's refusal says nothing.
-      refused ||= addresses.length === 0 || addresses.includes(address);
+      refused ||= isMeant;
       continue;
     }
+    if (isMeant && proven.computer) followToComputer(doctor, proven.computer);
     if (address === known && token === getDoctorClientToken(doctor)) return 'unchanged';
     takeOverDoctor(served);
     if (served.id) setConfigDoctorArveloExternalId(served.id, doctor);

@@ -13,6 +13,7 @@ import { Loading } from '../ui/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { ChoiceCard, ChoiceCards } from './choice-card.tsx';
 import { DoctorCard } from './doctor-card.tsx';
+import { type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 import { ServerStatus } from './server-status.tsx';
 
@@ -48,9 +49,20 @@ export function DoctorSelectionPage() {
       const code = error instanceof Refusal ? error.code : '';
       if (code === 'missing_user_password') ask({ doctor, for: 'person' });
       else if (['missing_token', 'invalid_token'].includes(code)) ask({ doctor, for: 'server' });
+      else if (otherServerOf(error)) void offer(doctor, otherServerOf(error)!);
       else notifyError(error);
     },
   });
+  const otherServer = useOtherServerWords();
+  const connect = useAction('connect-doctor', { onSuccess: (_, { doctor }) => openDoctor(doctor) });
+  const offer = async (doctor: string, other: OtherServer) => {
+    const question = {
+      title: doctors.find(({ codePrestataire }) => codePrestataire === doctor)?.name ?? doctor,
+      message: otherServer.explain(other),
+      yes: otherServer.goOn,
+    };
+    if (await confirm(question)) connect.mutate({ doctor, addresses: [other.address] });
+  };
   const chooseRole = useAction('choose-role');
   const openDoctor = (doctor: string) => {
     ask(null);

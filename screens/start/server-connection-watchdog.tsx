@@ -7,7 +7,8 @@ import {
   setConnectionProblem,
   useConnectionProblem,
 } from '../data/connection-problem.ts';
-import { makeRequest, queryClient, WindowDoctor } from '../data/operations.ts';
+import { notifyError } from '../data/notifications.ts';
+import { makeRequest, queryClient, useAction, WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
 import { openDoctorOf } from '../shell/page.ts';
@@ -15,6 +16,7 @@ import { useDelayElapsed } from '../ui/delay-elapsed.ts';
 import { Dialog } from '../ui/dialog.tsx';
 import { keepTypingUnderDialog } from '../ui/type-ahead.ts';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
+import { type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';
 
 /** Covers the page while its data can't be reached. The page stays mounted, with everything typed. */
@@ -53,11 +55,23 @@ function LostServer({ onFound }: { onFound(): void }) {
   const doctor = use(WindowDoctor);
   const { isServiceClient } = useInstallation();
   const [everywhere, setEverywhere] = useState(true);
+  const [other, setOther] = useState<OtherServer>();
+  const words = useOtherServerWords();
+  const connect = useAction('connect-doctor', {
+    onSuccess: onFound,
+    onError(error) {
+      setOther(undefined);
+      notifyError(error);
+    },
+  });
   useEffect(() => {
     let timer = 0;
     let over = false;
     const look = async (whole: boolean) => {
-      const found = await makeRequest('find-server', { everywhere: whole }, doctor).catch(() => false);
+      const found = await makeRequest('find-server', { everywhere: whole }, doctor).catch((error) => {
+        if (!over && otherServerOf(error)) setOther(otherServerOf(error));
+        return false;
+      });
       if (over) return;
       if (found) return onFound();
       setEverywhere(false);
@@ -78,19 +92,30 @@ function LostServer({ onFound }: { onFound(): void }) {
         <>
           <LeaveButton />
           {/* The server is this very computer. Its account page has the action that helps. */}
-          {!isServiceClient && (
+          {!isServiceClient && !other && (
             <Button loading={everywhere} onClick={() => setEverywhere(true)}>
               {t('connection.search', 'Chercher sur le réseau')}
+            </Button>
+          )}
+          {other && doctor && (
+            <Button
+              variant="default"
+              loading={connect.isPending}
+              onClick={() => connect.mutate({ doctor, addresses: [other.address] })}
+            >
+              {words.goOn}
             </Button>
           )}
         </>
       }
     >
       {[
-        t(
-          'connection.server',
-          'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
-        ),
+        other && words.explain(other),
+        !other &&
+          t(
+            'connection.server',
+            'Le serveur du cabinet ne répond pas. Vuzo continue dès qu’il est de retour ; vos saisies restent en place.',
+          ),
         isServiceClient &&
           t(
             'connection.ownService',

@@ -17,14 +17,16 @@ export function ServerStatus({ doctor }: { doctor: string }) {
   const isOnline = server.isOnline && !(isServiceClient && server.requiresToken);
   const problem = !isOnline
     ? t('multiDb.offline', 'Le serveur ne répond pas')
-    : server.requiresToken
-      ? t('multiDb.requiresToken', 'Le mot de passe du serveur est à saisir')
-      : server.version &&
-        server.version !== version &&
-        t('multiDb.otherVersion', 'Version {{here}} ici, {{there}} sur le serveur : mettez à jour', {
-          here: version,
-          there: server.version,
-        });
+    : server.isOtherComputer
+      ? t('multiDb.otherComputer', 'Un autre ordinateur répond à sa place')
+      : server.requiresToken
+        ? t('multiDb.requiresToken', 'Le mot de passe du serveur est à saisir')
+        : server.version &&
+          server.version !== version &&
+          t('multiDb.otherVersion', 'Version {{here}} ici, {{there}} sur le serveur : mettez à jour', {
+            here: version,
+            there: server.version,
+          });
   if (!problem && isServiceClient) return null;
   return (
     <>

@@ -302,6 +302,7 @@ test('each invoice prints the number that the patient holds, at a new place and 
   const sameDoctor = (code: string) => {
     const place = addDoctor(code);
     place.db.run`UPDATE doctors SET code_prestataire = '10000001'`;
+    place.db.run`DELETE FROM sqlite_sequence`;
     return place;
   };
   const [fresh, second] = [sameDoctor('20000002'), sameDoctor('30000003')];
