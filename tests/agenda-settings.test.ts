@@ -96,3 +96,17 @@ test('new working hours leave those alone that were added elsewhere meanwhile', 
   await page.waitForSelector('[name=endTime]', { hidden: true });
   expect(workingHours.map(({ dayOfWeek }) => dayOfWeek)).toEqual([5, 1]);
 });
+
+test('a leave whose answer was lost is there once after a second click', async () => {
+  const page = await application.openPage('/settings/calendar-person-settings');
+  await page.locator('[data-person-card] [aria-label*=Exceptions]').click();
+  await page.locator('[role=dialog] button ::-p-text(Ajouter)').click();
+  const save = () => page.locator('[role=dialog] form button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('[role=dialog] form select:focus');
+  services[0]!.next('cut', 'POST /calendar/persons');
+  await save();
+  await page.waitForSelector('[role=alert] ::-p-text(vérifiez avant)');
+  await save();
+  await page.waitForSelector('[role=dialog] form', { hidden: true });
+  expect(backend.agenda.exceptions).toHaveLength(1);
+});
