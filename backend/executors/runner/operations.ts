@@ -11,6 +11,7 @@ import { doctorCode, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readTaskSettings } from '../../files/files.ts';
+import { taskOperations } from '../../tasks/operations.ts';
 import { helperKey, saveHelperKey } from './keys.ts';
 import {
   announceHelpers,
@@ -18,6 +19,7 @@ import {
   forgetSkipped,
   helperState,
   isBusy,
+  runsToday,
   startTask,
   stopHelper,
   workThroughQueue,
@@ -32,19 +34,26 @@ const task = z.object({ doctorCode, uuid: z.string().min(1).max(100) }).optional
 const requireHelper = (call: Call, uuid: string): ApiExecutor =>
   apiExecutors(readTaskSettings(call)).find((helper) => helper.uuid === uuid) ?? refuse('ai_helper_gone');
 
-const shown = async (helper: ApiExecutor) => ({ helper: await helperState(helper) });
+const shown = async (helper: ApiExecutor, call: Call) => ({ helper: await helperState(helper, call) });
+/** Refuses unless the caller may see the task. */
+const requireTask = ({ doctorCode, uuid }: NonNullable<z.output<typeof task>>, call: Call) =>
+  call.ask(taskOperations['get-task'], { uuid }, doctorCode);
 
 export const helperOperations = {
   'get-ai-helpers': operation('POST tasks/ai-helpers', {
     needs: 'user',
+    others: true,
     reads: ['aiHelpers', 'tasks', 'settings'],
     run: async (_, call) => ({
-      helpers: await Promise.all(apiExecutors(readTaskSettings(call)).map(helperState)),
+      helpers: await Promise.all(
+        apiExecutors(readTaskSettings(call)).map((helper) => helperState(helper, call)),
+      ),
     }),
   }),
 
   'set-ai-helper-key': operation('POST tasks/ai-helper-key', {
     ...managing,
+    others: true,
     input: { ...byExecutor, key: shortText },
     run({ executor, key: given }, call) {
       const helper = requireHelper(call, executor);
@@ -52,7 +61,7 @@ export const helperOperations = {
       if (!serviceKeyPattern.test(key)) refuse('ai_key_malformed');
       saveHelperKey(helper.uuid, key);
       announceHelpers();
-      return shown(helper);
+      return shown(helper, call);
     },
   }),
 
@@ -88,30 +97,34 @@ export const helperOperations = {
   'run-ai-helper': operation('POST tasks/ai-helper-run', {
     needs: 'user',
     seconds: 60,
+    others: true,
     input: { ...byExecutor, task },
     async run({ executor, task }, call) {
       const helper = requireHelper(call, executor);
       if (!helperKey(helper.uuid)) refuse('ai_helper_no_key');
       if (!helper.model) refuse('ai_no_model');
-      if ((await helperState(helper)).today >= helper.limits.perDay) refuse('ai_day_full');
+      if (runsToday(helper.uuid) >= helper.limits.perDay) refuse('ai_day_full');
       if (!task) await workThroughQueue(helper);
       else {
+        const { title } = await requireTask(task, call);
         if (isBusy(helper)) refuse('ai_busy');
         const worked = { doctor: task.doctorCode, uuid: task.uuid };
         forgetSkipped(worked);
-        if (!(await startTask(helper, worked))) refuse('task_not_claimable');
+        if (!(await startTask(helper, worked, title))) refuse('task_not_claimable');
       }
-      return shown(helper);
+      return shown(helper, call);
     },
   }),
 
   'stop-ai-helper': operation('POST tasks/ai-helper-stop', {
     needs: 'user',
+    others: true,
     input: { ...byExecutor, task },
     async run({ executor, task }, call) {
       const helper = requireHelper(call, executor);
+      if (task) await requireTask(task, call);
       await stopHelper(helper, task && { doctor: task.doctorCode, uuid: task.uuid });
-      return shown(requireHelper(call, executor));
+      return shown(requireHelper(call, executor), call);
     },
   }),
 };

@@ -9,7 +9,7 @@ import { aiProvider } from '#stand-ins/ai/models.ts';
 import { taskMind } from '#stand-ins/ai/task-mind.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { runCall } from '../../app/dispatch.ts';
-import { testPractice } from '../../app/testing.ts';
+import { addDoctor, testPractice } from '../../app/testing.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { setIsClient } from '../../core/installation.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
@@ -141,6 +141,24 @@ test('a person stops the AI, and has the task back without a word', async () => 
   expect(helper).toMatchObject({ working: null, stop: { reason: 'stopped' } });
   expect(await ask('get-task', { uuid })).toMatchObject({ assigneeUuid: me.uuid, comments: [] });
   expect(helper.journal[0]).toMatchObject({ status: 'released', error: 'stopped' });
+});
+
+test('somebody without an account at a doctor neither sees nor starts the AI’s work for him', async () => {
+  const practice = await practiceWithAi(() => ({ calls: [{ name: 'list_people', args: {} }] }));
+  const secretary = await practice.userWithout();
+  const colleague = addDoctor();
+  const theirs = await colleague.userWithout();
+  const title = 'Annoncer le résultat à Mme Weber';
+  const { uuid } = (await theirs('create-task', { title, assignee: { ai: general } })).task;
+  const work = { executor: practice.executor, task: { doctorCode: colleague.doctor, uuid } };
+  await expect(secretary('run-ai-helper', work)).rejects.toThrow('target_doctor_unauthorized');
+  expect(await theirs('run-ai-helper', work)).toMatchObject({ helper: { working: { title } } });
+
+  const [seen] = (await secretary('get-ai-helpers')).helpers;
+  expect(seen).toMatchObject({ working: { doctorCode: colleague.doctor, title: null }, journal: [] });
+  await expect(secretary('stop-ai-helper', work)).rejects.toThrow('target_doctor_unauthorized');
+  const { helper } = await theirs('stop-ai-helper', work);
+  expect(helper).toMatchObject({ working: null, journal: [{ taskTitle: title }] });
 });
 
 test('when the application closes, the task waits for the AI until it is open again', async () => {

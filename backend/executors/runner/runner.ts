@@ -5,9 +5,10 @@ import type { DoctorData } from '../../core/database.ts';
 import { practiceOf } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
 import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
+import type { Call } from '../../core/operation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { changeTaskSettings, findTaskSettings } from '../../files/files.ts';
-import { aiOperations, countAiRunsSince, listAiRuns, trimOldAiRunSteps } from '../../tasks/tasks.ts';
+import { aiOperations, countAiRunsSince, trimOldAiRunSteps } from '../../tasks/tasks.ts';
 import { asExecutor } from '../executor-call.ts';
 import { type HelperStop, helperKey, keptHelpers, setAiHelper, stopOf } from './keys.ts';
 import { type Outcome, TaskRun, type WorkedTask } from './task-run.ts';
@@ -264,16 +265,18 @@ export const announceHelpers = (): void => announce('aiHelpers', null);
 export interface AiHelperState {
   executorUuid: string;
   keyHint: string | null;
-  working: { doctorCode: string; uuid: string; title: string; startedAt: string } | null;
+  /** The title is only for those who may see the doctor's tasks. */
+  working: { doctorCode: string; uuid: string; title: string | null; startedAt: string } | null;
   queue: boolean;
   stop: HelperStop | null;
   today: number;
   waiting: number;
-  /** The newest runs. */
+  /** The newest runs at the doctors whose tasks the caller may see. */
   journal: AiRun[];
 }
 
-export async function helperState({ uuid }: ApiExecutor): Promise<AiHelperState> {
+export async function helperState({ uuid }: ApiExecutor, call: Call): Promise<AiHelperState> {
+  const journals = (await call.ofPractice(aiOperations['list-ai-runs'], { executor: uuid })).answers;
   const { run, queue } = stateOf(uuid);
   const key = helperKey(uuid);
   const waiting = await Promise.all(
@@ -289,20 +292,21 @@ export async function helperState({ uuid }: ApiExecutor): Promise<AiHelperState>
     keyHint: key && keyHint(key),
     working: run && {
       ...{ doctorCode: run.task.doctor, uuid: run.task.uuid },
-      ...{ title: run.title, startedAt: run.startedAt },
+      title: journals.some(({ doctor }) => doctor === run.task.doctor) ? run.title : null,
+      startedAt: run.startedAt,
     },
     queue,
     stop: stopOf(uuid),
     today: runsToday(uuid),
     waiting: waiting.reduce((sum, count) => sum + count, 0),
-    journal: localDoctors()
-      .flatMap((data) => listAiRuns(data, { executorUuid: uuid }, { limit: 10 }))
+    journal: journals
+      .flatMap(({ answer }) => answer.runs)
       .sort((one, other) => other.startedAt.localeCompare(one.startedAt) || other.id - one.id)
       .slice(0, 10),
   };
 }
 
-function runsToday(executor: string): number {
+export function runsToday(executor: string): number {
   const midnight = new Date(new Date().setHours(0, 0, 0, 0)).toISOString();
   return localDoctors().reduce((sum, { db }) => sum + countAiRunsSince(db, executor, midnight), 0);
 }

@@ -135,12 +135,13 @@ export const aiOperations = {
     },
   }),
 
-  /** The runs of a task with all their steps, or one run. */
+  /** The runs of a task with all their steps, or one run; without the steps, the newest runs of an executor. */
   'list-ai-runs': operation('POST tasks/ai-runs', {
     needs,
     reads: 'tasks',
-    input: { uuid: shortText.optional(), runId: rowId.optional() },
-    run({ uuid, runId }, call) {
+    input: { uuid: shortText.optional(), runId: rowId.optional(), executor: shortText.optional() },
+    run({ uuid, runId, executor }, call) {
+      if (executor) return { runs: listAiRuns(call, { executorUuid: executor }, { limit: 10 }) };
       const filter = runId
         ? { runId }
         : uuid

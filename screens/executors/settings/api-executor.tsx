@@ -6,6 +6,7 @@ import { problemWords } from '#shared/ai/problems.ts';
 import type { Language } from '#shared/languages.ts';
 import { type AiLimit, type ApiExecutor, aiLimits } from '#shared/tasks/settings.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
+import { useDoctorName } from '../../shell/context.ts';
 import { AiRunRow } from '../../tasks/ai/ai-runs.tsx';
 import { aiRunErrorText } from '../../tasks/ai/ai-texts.ts';
 import { StopAiButton } from '../../tasks/ai/stop-button.tsx';
@@ -203,6 +204,7 @@ function ModelField({ executor, settings, editor, state }: Props) {
 function StateRow({ executor, state }: Props) {
   const { t } = useTranslation();
   const now = useNow();
+  const doctorName = useDoctorName();
   const run = useAction('run-ai-helper');
   const input = { executor: executor.uuid };
   const isOn = !!state?.working || !!state?.queue || executor.mode === 'auto';
@@ -213,7 +215,11 @@ function StateRow({ executor, state }: Props) {
         {state?.working && <Badge>{t('tasks.board.aiApiBusy', 'Au travail')}</Badge>}
         <Text size="sm">
           {state?.working
-            ? t('tasks.board.aiApiWorking', 'Travaille à « {{title}} »', { title: state.working.title })
+            ? state.working.title === null
+              ? t('executors.worksFor', 'Travaille pour {{doctor}}', {
+                  doctor: doctorName(state.working.doctorCode),
+                })
+              : t('tasks.board.aiApiWorking', 'Travaille à « {{title}} »', { title: state.working.title })
             : state?.queue
               ? t('tasks.board.aiApiQueueOn', 'Travaille aux tâches en attente')
               : executor.mode === 'auto'
