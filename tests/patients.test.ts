@@ -191,20 +191,33 @@ test('two people correct one card at the same moment, and both corrections stay'
     await page.locator('::-p-aria(Modifier la fiche)').click();
     await page.waitForSelector('select:focus');
   }
-  for (const [place, [label, text]] of [
-    ['E-mail', 'jean@post.example'],
-    ['Autre téléphone', '26 12 34 56'],
+  for (const [place, { payer, ...fields }] of [
+    { 'E-mail': 'jean@post.example', Rue: 'rue de la Gare', Numéro: '7', payer: 'Commune de Kehlen' },
+    { 'Autre téléphone': '26 12 34 56', Rue: 'rue du Moulin', payer: 'Foyer Lavande' },
   ].entries()) {
     const page = pages[place]!;
     await page.bringToFront();
-    await page.locator(`::-p-aria(${label})`).fill(text!);
+    await page.locator('::-p-aria(Ajouter un organisme)').fill(payer);
+    await page.locator(`[role=option] ::-p-text(${payer})`).click();
+    await page.locator('button ::-p-text(Reprendre dans la fiche)').click();
+    await page.waitForSelector('::-p-text(Reprendre dans la fiche)', { hidden: true });
+    for (const [label, text] of Object.entries(fields)) await page.locator(`::-p-aria(${label})`).fill(text);
     await page.keyboard.press('Enter');
+    // Half an address of each would be a third one.
+    if (place === 1) {
+      await page.waitForSelector('::-p-text(rue de la Gare)');
+      await page.locator('[role=dialog] ::-p-text(Garder l’autre version)').click();
+      await page.locator('[role=dialog]:last-of-type button ::-p-text(Enregistrer)').click();
+    }
     await page.waitForSelector('[role=dialog]', { hidden: true });
   }
-  await pages[1]!.reload();
-  await pages[1]!.locator('::-p-aria(Modifier la fiche)').click();
-  await pages[1]!.waitForSelector('input[value="jean@post.example"]');
-  await pages[1]!.waitForSelector('input[value="26 12 34 56"]');
+  const page = pages[1]!;
+  await page.reload();
+  await page.locator('::-p-aria(Modifier la fiche)').click();
+  for (const value of ['jean@post.example', '26 12 34 56', 'rue de la Gare', '7'])
+    await page.waitForSelector(`input[value="${value}"]`);
+  for (const payer of ['Commune de Kehlen', 'Foyer Lavande'])
+    await page.waitForSelector(`[role=dialog] ::-p-text(${payer})`);
 });
 
 test('what was typed is kept, or asked about, whatever way leads off the page', async () => {

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
+import { fileDetailsOf } from '#shared/files/file-details.ts';
 import { isObject } from '#shared/json.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { insert, sql } from '../core/database.ts';
 import { setIsServer } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
 import { sampleBodies } from '../documents/demo/samples.ts';
+import { storeDocument } from '../files/store-document.ts';
 import { operations } from './operations.ts';
 import { type Ask, type TestDoctor, testPractice } from './testing.ts';
 
@@ -113,7 +115,49 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
       return [`update-${stem}`, edit];
     }),
   ),
+  async 'update-patient'({ ask }, id) {
+    return { input: { id, phone: '621 123 456' }, read: () => ask('get-patient', { id }) };
+  },
+  async 'set-patient-payer-organizations'({ ask }, id) {
+    const { id: organization } = await ask('add-payer-organization', { name: 'Ville' });
+    const read = () => ask('get-patient-payer-organizations', { id });
+    return { input: { id, organizationIds: [organization] }, read };
+  },
+  async 'update-payer-organization'({ ask }, id) {
+    const { id: organization } = await ask('add-payer-organization', { name: 'Ville' });
+    await ask('set-patient-payer-organizations', { id, organizationIds: [organization] });
+    const read = async () => (await ask('get-patient-payer-organizations', { id }))[0];
+    return { input: { id: organization, name: 'Ville d’Esch' }, read };
+  },
+  async 'update-file'(doctor, patientId) {
+    const { fileId, files } = await addFile(doctor, patientId);
+    return {
+      input: { fileId, description: 'À revoir' },
+      read: async () => fileDetailsOf((await files())[0]!),
+    };
+  },
+  async 'set-file-content'(doctor, patientId) {
+    const { fileId } = await addFile(doctor, patientId);
+    const read = async () => {
+      const { content } = await doctor.ask('get-file', { fileId });
+      return { content };
+    };
+    return { input: { fileId, content: 'Glucose 95' }, read };
+  },
+  async 'update-perio-exam'({ ask }, patientId) {
+    const { lastInsertRowId: id } = await ask('add-perio-exam', { patientId });
+    const read = async () => (await ask('get-perio-exams', { patientId }))[0];
+    return { input: { id, patientId, examType: 'bpe' }, read };
+  },
 };
+
+/** `files` reads the patient's files as his record shows them. */
+async function addFile(doctor: TestDoctor, patient: number) {
+  const parts = [{ name: 'lettre.txt', bytes: Buffer.from('Lettre') }] as const;
+  const fileId = await storeDocument(doctor, { source: 'upload', parts, patient });
+  const files = async () => (await doctor.ask('get-patient-aggregate-history', { patientId: patient })).files;
+  return { fileId, files };
+}
 
 const addPatient = ({ db }: TestDoctor) =>
   insert(db, 'patients', {

@@ -142,11 +142,7 @@ const replacesOnPurpose = {
 const unguarded = [
   'update-analyses',
   'update-consultation-data-template',
-  'update-file',
   'update-medications-list',
-  'update-patient',
-  'update-payer-organization',
-  'update-perio-exam',
   'update-prescription-template-analyses',
   'update-prescription-template-medicaments',
   'update-prescription-template-text',

@@ -115,6 +115,7 @@ export const chartOperations = {
   'update-perio-exam': operation('PUT perio-exams/:id', {
     needs,
     input: { id: rowId, patientId: rowId.optional(), ...exam },
+    stored: ({ id }, { db }) => getPerioExam(db, id),
     run: ({ id, patientId, ...given }, call) => updateTodayPerioExam(call, id, patientId, given),
   }),
   'delete-perio-exam': operation('DELETE perio-exams/:id', {

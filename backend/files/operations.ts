@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { fileDetailsOf } from '#shared/files/file-details.ts';
 import { fileNameFor, isKnownExtension, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
 import { file } from '../core/bytes.ts';
 import type { DoctorData } from '../core/database.ts';
@@ -202,6 +203,7 @@ export const fileOperations = {
   'update-file': operation('PUT files/:fileId', {
     needs,
     input: { ...byFile, ...details },
+    stored: ({ fileId }, { db }) => fileDetailsOf(requireFile(db, fileId)),
     run({ fileId, ...details }, call) {
       updateFileData(call, fileId, details);
       return { success: true };
@@ -211,6 +213,10 @@ export const fileOperations = {
   'set-file-content': operation('PUT files/:fileId/content', {
     needs,
     input: { ...byFile, content: z.string().nullish() },
+    stored({ fileId }, { db }) {
+      const { content } = requireFile(db, fileId);
+      return { content };
+    },
     refusals: { invalid_input: [400, { success: false, error: 'Invalid file id' }] },
     run({ fileId, content }, call) {
       updateFileData(call, fileId, { content: content ?? '' });

@@ -68,7 +68,7 @@ export async function saveScannedPdf(
   // An upload's input travels in its address, which a long text would overflow.
   const isTextLost =
     content.trim() !== '' &&
-    (await makeRequest('set-file-content', { fileId: id, content }, doctor).then(
+    (await makeRequest('set-file-content', { fileId: id, content, base: null }, doctor).then(
       () => false,
       () => true,
     ));

@@ -5,6 +5,7 @@ import { bankAccountsOf, saveBankAccounts } from './bank-accounts.ts';
 import {
   findPayerOrganizations,
   getPatientPayerOrganizations,
+  getPayerOrganization,
   insertPayerOrganization,
   setPatientPayerOrganizations,
   updatePayerOrganizationEverywhere,
@@ -118,6 +119,7 @@ export const payerOperations = {
   'update-payer-organization': operation('PUT payer-organizations/:id', {
     needs: 'user',
     input: { id: rowId, ...organization },
+    stored: ({ id }, { db }) => getPayerOrganization(db, id),
     run: ({ id, ...card }, call) => updatePayerOrganizationEverywhere(call, id, card),
   }),
   'get-patient-payer-organizations': operation('GET patients/:id/payer-organizations', {
@@ -130,6 +132,7 @@ export const payerOperations = {
   'set-patient-payer-organizations': operation('PUT patients/:id/payer-organizations', {
     needs: 'user',
     input: { id: rowId, organizationIds: listOf(rowId.catch(0)).default([]) },
+    stored: ({ id }, { db }) => getPatientPayerOrganizations(db, id),
     run: ({ id, organizationIds }, call) => {
       setPatientPayerOrganizations(call, id, organizationIds);
       return { success: true };

@@ -51,6 +51,9 @@ function readOrganizations(
   );
 }
 
+export const getPayerOrganization = (db: Database, id: number): PayerOrganization | undefined =>
+  readOrganizations(db, sql`id = ${id}`)[0];
+
 /**
  * Searches by name or town, ignoring accents and case: the doctor's own first, then the colleagues', without
  * duplicates.
@@ -106,7 +109,7 @@ export function updatePayerOrganizationEverywhere(
     if (changes) announce('payers', there.doctor);
   };
   update({ db, doctor }, sql`id = ${id}`);
-  const organization = readOrganizations(db, sql`id = ${id}`)[0] ?? refuse('payer_not_found');
+  const organization = getPayerOrganization(db, id) ?? refuse('payer_not_found');
   if (organization.uuid) {
     const uuid = Buffer.from(organization.uuid, 'hex');
     atColleagues(doctor, 'update payer organization', (colleague) => update(colleague, sql`uuid = ${uuid}`));

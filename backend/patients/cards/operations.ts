@@ -16,7 +16,7 @@ import { cardOfMatricule, readCard, shownRow } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
-import { addPatient, getPatient, holdersOf, updatePatient } from './registration.ts';
+import { addPatient, getPatient, holdersOf, readShownCard, updatePatient } from './registration.ts';
 import {
   cardRestorers,
   countPatientInvoices,
@@ -136,6 +136,7 @@ export const cardOperations = {
   'update-patient': operation('PUT patients/:id', {
     needs: 'user',
     input: { id: rowId, ...patientCard, confirmSameNumberOwner: mark },
+    stored: ({ id }, { db }) => readShownCard(db, id),
     run: ({ id, confirmSameNumberOwner, ...card }, call) =>
       updatePatient(call, id, card, { confirmSameNumberOwner, userId: call.user?.userId }),
   }),

@@ -47,6 +47,11 @@ export function getPatient({ db, doctor, user, executor }: Call, id: number): Sh
     patientId: id,
     ...(executor && { executor }),
   });
+  return readShownCard(db, id);
+}
+
+/** The same for the back end's own use. */
+export function readShownCard(db: Database, id: number): ShownCard | null {
   const card = readCard(db, id);
   if (!card) return null;
   const stored = { birth_date: card.birth_date, sex: card.sex };

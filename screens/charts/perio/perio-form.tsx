@@ -13,10 +13,12 @@ import { useAnswer, useCreate, useRequest, WindowDoctor } from '../../data/opera
 import { ExplainedError } from '../../data/refusals.ts';
 import type { RecordFormProps } from '../../record/forms/record-form.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { printDocument } from '../../ui/print/fast-print.ts';
 import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { PerioChartGrid } from './grid.tsx';
+import { describePerioField, examOfValues, valuesOfExam } from './merge.ts';
 import { PerioBpePanel, PerioIndicesPanel, PerioTrendsPanel } from './panels.tsx';
 import { buildPerioChartHtml } from './print.ts';
 import { fullExamBefore } from './summary.ts';
@@ -30,6 +32,8 @@ export interface PerioOpening {
 interface Draft {
   data: PerioChartData;
   examDate: string;
+  /** The stored exam as it was when the typing began. */
+  begun?: PerioExam;
 }
 
 export function PerioChartForm(props: RecordFormProps) {
@@ -71,6 +75,7 @@ function Editor({
       (draft as Draft | undefined) ?? {
         data: stored?.data ?? newChart(previous?.data),
         examDate: stored?.examDate ?? localDay(),
+        begun: stored,
       },
   );
   const [view, setView] = useState<string>(stored?.examType ?? 'full');
@@ -90,17 +95,27 @@ function Editor({
   }
   const onChange = isEditable ? (data: PerioChartData) => change({ data }) : undefined;
 
+  const update = useRecordEdit('update-perio-exam', {
+    record: exam.begun ?? null,
+    read: valuesOfExam,
+    write(values) {
+      const merged = examOfValues(values);
+      return { ...merged, id: stored!.id, patientId, examType: typeOf(merged.data) };
+    },
+    describe: describePerioField(t),
+  });
+  const typeOf = (data: PerioChartData) => examTypeOf(data, previous?.data) ?? 'full';
+
   const save = useMutation({
     async mutationFn() {
-      const examType = examTypeOf(exam.data, previous?.data);
-      if (!examType && !stored)
+      if (!stored && !examTypeOf(exam.data, previous?.data))
         throw new ExplainedError(t('perioChart.nothing', 'Rien n’a encore été relevé.'));
-      const body = { ...exam, patientId, examType: examType ?? 'full' };
-      const isUpdated =
-        stored && (await request('update-perio-exam', { ...body, id: stored.id })).changes > 0;
+      const { data, examDate } = exam;
+      const body = { data, examDate, patientId, examType: typeOf(data) };
+      const isUpdated = stored && (await update(valuesOfExam(exam))).changes > 0;
       if (!isUpdated)
         await create('add-perio-exam', body, ({ lastInsertRowId: id }) =>
-          request('update-perio-exam', { ...body, id }),
+          request('update-perio-exam', { ...body, id, base: null }),
         );
       return stored && !isUpdated;
     },

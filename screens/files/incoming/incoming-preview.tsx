@@ -63,7 +63,7 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
   const propose = ({ text, title, conclusion, patientId }: Recognized) => {
     const { values } = note;
     note.change({
-      ocr: { fileId: view.fileId, content: text },
+      ocr: { fileId: view.fileId, content: text, begun: values.ocr?.begun ?? { content: null } },
       title: values.title || title.trim(),
       description: values.description || (conclusion ?? ''),
       patientId: values.patientId ?? patientId,
@@ -105,7 +105,11 @@ function LoadedPreview({ notice, file, isGone, startView, filing, onClose }: Loa
         <RecognizedText
           fileId={view.fileId}
           typed={note.values.ocr?.content}
-          onChange={(content) => note.change({ ocr: { fileId: view.fileId, content } })}
+          onChange={(content, stored) =>
+            note.change({
+              ocr: { fileId: view.fileId, content, begun: note.values.ocr?.begun ?? stored },
+            })
+          }
         />
       )}
     </StoredPreview>

@@ -1,8 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fileDetailsOf, type StoredFileDetails } from '#shared/files/file-details.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, queryClient, useRequest } from '../../data/operations.ts';
+import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
+import { useDescribedFileField } from '../file-conflicts.ts';
 import type { Notice } from './notice.ts';
 
 interface Values {
@@ -12,9 +15,19 @@ interface Values {
   contentType: number;
   patientId: number | null;
   isRead: boolean;
-  ocr?: { fileId: number; content: string };
+  /** The recognised text, and the stored one as it was when the typing began. */
+  ocr?: { fileId: number; content: string; begun: { content: string | null } };
 }
 type Changes = Partial<Values>;
+
+const columns = { title: 'title', description: 'description', contentType: 'content_type' } as const;
+const columnsOf = (edit: Changes) =>
+  Object.entries(columns).flatMap(([key, column]) => (key in edit ? column : []));
+const detailsOf = ({ title, description, content_type }: StoredFileDetails) => ({
+  title: title ?? '',
+  description: description ?? '',
+  contentType: content_type ?? 0,
+});
 
 export type FileNote = ReturnType<typeof useFileNote>;
 
@@ -26,21 +39,52 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
   const { t } = useTranslation();
   const request = useRequest();
   const stored: Values = {
-    title: file.title ?? '',
-    description: file.description ?? '',
-    contentType: file.content_type ?? 0,
+    ...detailsOf(file),
     patientId: notice.patient_id,
     isRead: notice.read_at !== null,
   };
   const [edits, setEdits] = useState<Changes>({});
   const changes = differences(edits, stored);
   const isChanged = Object.keys(changes).length > 0;
+  /** The file as it was when the typing began, field by field: until then, a field follows the stored one. */
+  const [begun, setBegun] = useState(fileDetailsOf(file));
+  const change = (edit: Changes) => {
+    const typed = columnsOf(changes);
+    if (columnsOf(edit).some((column) => !typed.includes(column))) {
+      const earlier = Object.fromEntries(typed.map((column) => [column, begun[column]]));
+      setBegun({ ...fileDetailsOf(file), ...earlier });
+    }
+    setEdits((now) => ({ ...now, ...edit }));
+  };
+  const saveText = useRecordEdits('set-file-content');
+  const saveDetails = useRecordEdits('update-file');
+  const describe = useDescribedFileField();
 
   const fileId = file.id;
   const saving = useMutation({
     async mutationFn({ ocr, patientId, isRead, ...details }: Changes) {
-      if (ocr) await request('set-file-content', ocr);
-      if (Object.keys(details).length > 0) await request('update-file', { fileId, ...details });
+      if (ocr) {
+        await saveText(
+          {
+            record: ocr.begun,
+            read: ({ content }) => ({ content: content ?? '' }),
+            write: ({ content }) => ({ fileId: ocr.fileId, content }),
+            describe,
+          },
+          { content: ocr.content },
+        );
+      }
+      if (Object.keys(details).length > 0) {
+        await saveDetails(
+          {
+            record: begun,
+            read: detailsOf,
+            write: (values, start) => ({ fileId, ...differences(values, start!) }),
+            describe,
+          },
+          { ...detailsOf(begun), ...details },
+        );
+      }
       if (patientId !== undefined) await request('move-file', { fileId, patientId });
       // Last, so that a document that couldn't be filed stays among the new ones.
       if (isRead !== undefined)
@@ -63,7 +107,7 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
   });
   return {
     values: { ...stored, ...edits },
-    change: (edit: Changes) => setEdits((now) => ({ ...now, ...edit })),
+    change,
     isChanged,
     isSaving: saving.isPending,
     save: () => isChanged && !saving.isPending && saving.mutate(changes),

@@ -1,13 +1,16 @@
 import { Select, Textarea, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fileDetailsOf, type StoredFileDetails } from '#shared/files/file-details.ts';
 import { sourceRules } from '#shared/files/sources.ts';
 import type { PatientFile } from '#shared/records/aggregate.ts';
-import { useAction } from '../../data/operations.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { DateField } from '../../ui/date-field.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
+import { useDescribedFileField } from '../file-conflicts.ts';
 import { useFileLabels } from '../labels.ts';
 import { displayTitle } from '../stored/stored-document.ts';
 
@@ -15,27 +18,23 @@ import { displayTitle } from '../stored/stored-document.ts';
 export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): void }) {
   const { t } = useTranslation();
   const { labels } = useFileLabels();
-  const stored = {
-    day: file.created_at?.slice(0, 10) ?? null,
-    // 0 is "no label": null would leave the stored one.
-    contentType: file.content_type ?? 0,
-    title: file.title ?? '',
-    description: file.description ?? '',
-  };
+  const [begun] = useState(() => fileDetailsOf(file));
+  const stored = valuesOf(begun);
   const [values, setValues] = useState(stored);
   const change = (changes: Partial<typeof stored>) => setValues({ ...values, ...changes });
-  const save = useAction('update-file', {
-    done: t('notificationsPage.noteSaved', 'Le document est enregistré.'),
-    onSuccess: onClose,
+  const save = useRecordEdit('update-file', {
+    record: begun,
+    read: valuesOf,
+    write({ day, ...details }, start) {
+      const time = /\d\d:\d\d:\d\d/.exec(begun.created_at ?? '')?.[0] ?? '00:00:00';
+      return { fileId: file.id, ...details, createdAt: day && day !== start?.day ? `${day} ${time}` : null };
+    },
+    describe: useDescribedFileField(),
   });
-  const submit = () => {
-    const { day, ...details } = values;
-    const time = /\d\d:\d\d:\d\d/.exec(file.created_at ?? '')?.[0] ?? '00:00:00';
-    return save.mutateAsync({
-      fileId: file.id,
-      ...details,
-      createdAt: day && day !== stored.day ? `${day} ${time}` : null,
-    });
+  const submit = async () => {
+    await save(values);
+    notifySuccess(t('notificationsPage.noteSaved', 'Le document est enregistré.'));
+    onClose();
   };
   const hasFixedDate = sourceRules(file.source).hasFixedDate;
   return (
@@ -77,3 +76,11 @@ export function FileDialog({ file, onClose }: { file: PatientFile; onClose(): vo
     </Dialog>
   );
 }
+
+const valuesOf = ({ created_at, content_type, title, description }: StoredFileDetails) => ({
+  day: created_at?.slice(0, 10) ?? null,
+  // 0 is "no label": null would leave the stored one.
+  contentType: content_type ?? 0,
+  title: title ?? '',
+  description: description ?? '',
+});

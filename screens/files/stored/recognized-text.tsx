@@ -8,7 +8,7 @@ interface Props {
   /** What was changed in it and isn't stored yet. */
   typed?: string;
   /** Without it, the text can only be read. */
-  onChange?(text: string): void;
+  onChange?(text: string, stored: { content: string | null }): void;
 }
 
 /** The text that was read from a document. */
@@ -22,7 +22,7 @@ export function RecognizedText({ fileId, typed, onChange }: Props) {
           aria-label={t('notificationsPage.ocrText', 'Texte reconnu')}
           readOnly={!onChange}
           value={typed ?? content ?? ''}
-          onChange={({ currentTarget }) => onChange?.(currentTarget.value)}
+          onChange={({ currentTarget }) => onChange?.(currentTarget.value, { content })}
         />
       )}
     </Answered>

@@ -1,5 +1,5 @@
 import { sexOfTitle, trustOfNumber } from '#shared/patients/card.ts';
-import { storedAdditionalInsurance } from '#shared/patients/insurance.ts';
+import { additionalInsuranceLabel, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import type { Patient } from '../current-patient.ts';
 
@@ -42,7 +42,8 @@ export const addressOf = ({ address, houseNumber, postalCode, city, country }: A
 export const isSameAddress = (one: Address, other: Address): boolean =>
   addressKeys.every((key) => one[key].trim() === other[key].trim());
 
-export function valuesOf(card: Patient): CardValues {
+/** `other` is the translated word for an additional insurance without a name. */
+export function valuesOf(card: Patient, other: string): CardValues {
   const hasNumber = trustOfNumber(card) > 0;
   return {
     title: card.title ?? '',
@@ -61,7 +62,7 @@ export function valuesOf(card: Patient): CardValues {
     ...streetAndNumber(card.address ?? '', card.house_number ?? ''),
     country: card.country ?? '',
     insurance: card.insurance ?? '',
-    additionalInsurance: card.additional_insurance ?? '',
+    additionalInsurance: additionalInsuranceLabel(card.additional_insurance, other),
   };
 }
 
@@ -77,12 +78,12 @@ function streetAndNumber(street: string, houseNumber: string): { address: string
     : { address: street, houseNumber };
 }
 
-/** Fields that belong together are sent together. */
-const together: readonly (readonly string[])[] = [
-  ['matricule', 'uniqueNumber', 'noMatricule', 'birthDate'],
-  ['title', 'sex'],
-  addressKeys,
-];
+/** Fields that only make sense from one person: they are sent together, and never merged. */
+export const fieldsTogether = {
+  number: ['matricule', 'uniqueNumber', 'birthDate'],
+  title: ['title', 'sex'],
+  address: addressKeys,
+} as const satisfies Record<string, readonly (keyof CardValues)[]>;
 
 /**
  * Builds the request's card. For a stored card it holds only the changed fields, so that two people can edit it at
@@ -102,10 +103,11 @@ export function cardOfValues(values: CardValues, before: CardValues | null, othe
   if (!before) return card;
   const keys = Object.keys(emptyCard) as (keyof CardValues)[];
   const changed = keys.filter((key) => values[key].trim() !== before[key].trim());
-  const sent = changed.flatMap((key) => together.find((group) => group.includes(key)) ?? [key]);
-  return Object.fromEntries(Object.entries(card).filter(([key]) => sent.includes(key))) as Partial<
-    typeof card
-  >;
+  const groups: readonly (readonly string[])[] = Object.values(fieldsTogether);
+  const sent = changed.flatMap((key) => groups.find((group) => group.includes(key)) ?? [key]);
+  return Object.fromEntries(
+    Object.entries(card).filter(([key]) => sent.includes(key === 'noMatricule' ? 'matricule' : key)),
+  ) as Partial<typeof card>;
 }
 
 /** Prefills a new card from a search that found nobody: a matricule, a phone number, or "weber jean". */

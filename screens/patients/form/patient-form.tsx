@@ -3,14 +3,13 @@ import { useDisclosure } from '@mantine/hooks';
 import { type ReactNode, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
-import { usePatient } from '../current-patient.ts';
+import { type Patient, usePatient } from '../current-patient.ts';
 import { CardFields } from './card-fields.tsx';
 import {
   addressOf,
@@ -84,13 +83,19 @@ export function PatientFormModal(props: Props) {
       {props.patientId ? (
         <StoredCard key={props.patientId} {...props} patientId={props.patientId} />
       ) : (
-        <CardForm {...props} start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }} />
+        <CardForm
+          {...props}
+          stored={null}
+          start={{ ...emptyCard, ...props.values, relatives: [], payers: [] }}
+        />
       )}
     </Dialog>
   );
 }
 
 function StoredCard(props: Props & { patientId: number }) {
+  const { t } = useTranslation();
+  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   const input = { id: props.patientId };
   const card = usePatient(props.patientId);
   const relations = useAnswer('get-patient-relations', input);
@@ -104,8 +109,9 @@ function StoredCard(props: Props & { patientId: number }) {
               {(organizations) => (
                 <CardForm
                   {...props}
+                  stored={stored}
                   start={{
-                    ...valuesOf(stored),
+                    ...valuesOf(stored, other),
                     relatives: family.map(relativeOf),
                     payers: [...organizations],
                   }}
@@ -119,7 +125,12 @@ function StoredCard(props: Props & { patientId: number }) {
   );
 }
 
-function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { start: FullCard }) {
+function CardForm({
+  patientId,
+  onClose,
+  onSaved,
+  ...loaded
+}: Props & { stored: Patient | null; start: FullCard }) {
   const { t } = useTranslation();
   const saveCard = useSaveCard(patientId);
   const request = useRequest();
@@ -128,12 +139,8 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
   const [movesFamily, setMovesFamily] = useState(false);
   const [isChecked, setChecked] = useState(false);
   const [newRelative, setNewRelative] = useState<Partial<CardValues> | null>(null);
-  const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   // The card as it was when editing began. Others may change it meanwhile.
-  const [start] = useState<FullCard>({
-    ...stored,
-    additionalInsurance: additionalInsuranceLabel(stored.additionalInsurance, other),
-  });
+  const [{ stored, start }] = useState(loaded);
   const [values, setValues] = useState(start);
   const change = (changed: Partial<FullCard>) => {
     setValues((before) => ({ ...before, ...changed }));
@@ -147,7 +154,9 @@ function CardForm({ start: stored, patientId, onClose, onSaved }: Props & { star
     if (isSaving || values.relatives.some(({ relationType }) => !relationType)) return false;
     setSaving(true);
     const movers = hasMoved && movesFamily ? family : [];
-    const saved = await saveCard({ start, values, movers, isNamesake }, isSamePerson).catch(notifyError);
+    const saved = await saveCard({ stored, start, values, movers, isNamesake }, isSamePerson).catch(
+      notifyError,
+    );
     setSaving(false);
     if (typeof saved === 'number') onSaved(saved);
     else if (saved) setInUse(saved);

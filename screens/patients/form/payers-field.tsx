@@ -11,9 +11,12 @@ import { FormRow } from '../../ui/form-row.tsx';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { AddressFields } from './address-fields.tsx';
 
-/** An organisation as the form has it. `isForeign` marks one that this doctor doesn't hold yet. */
+/**
+ * An organisation as the form has it. `isForeign` marks one that this doctor doesn't hold yet, and `before` is what an
+ * edited one was when the editing began.
+ */
 export type Payer = Omit<AnswerOf<'get-patient-payer-organizations'>[0], 'created_at' | 'updated_at'> & {
-  isEdited?: boolean;
+  before?: Payer;
 };
 
 const keyOf = ({ uuid, id }: Payer) => uuid ?? id;
@@ -120,7 +123,7 @@ function PayerForm(props: { start: Payer | string; onClose(): void; onSaved(paye
     const card = { ...rest, postal_code, house_number };
     props.onSaved(
       known
-        ? { ...known, ...card, isEdited: true }
+        ? { ...known, ...card, before: known.before ?? known }
         : { id: 0, uuid: crypto.randomUUID(), isForeign: true, ...card },
     );
   };

@@ -3,10 +3,13 @@ import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { formatMatricule, isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
-import { type AnswerOf, useCreate, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, useCreate, WindowDoctor } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
+import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
+import type { Patient } from '../current-patient.ts';
 import { askSamePerson } from '../practice/same-person.tsx';
-import { type CardValues, cardOfValues } from './card-values.ts';
+import { describeCardField } from './card-conflicts.ts';
+import { type CardValues, cardOfValues, fieldsTogether, valuesOf } from './card-values.ts';
 import type { Payer } from './payers-field.tsx';
 import type { Relative } from './relatives-field.tsx';
 import { useSaveFamily } from './save-family.ts';
@@ -21,6 +24,8 @@ export interface FullCard extends CardValues {
 export type Holders = Extract<AnswerOf<'create-patient'>, object>['conflicts'];
 
 interface Change {
+  /** The stored card as it was when editing began. */
+  stored: Patient | null;
   start: FullCard;
   values: FullCard;
   /** The relatives who get the new address as well. */
@@ -35,8 +40,8 @@ interface Change {
  */
 export function useSaveCard(patientId: number | undefined) {
   const { t } = useTranslation();
-  const request = useRequest();
   const create = useCreate();
+  const edit = useRecordEdits('update-patient');
   const doctor = use(WindowDoctor);
   const saveFamily = useSaveFamily();
   /** The new card, if it was stored although the answer was lost, and the user has typed on. From then on it is edited. */
@@ -47,7 +52,7 @@ export function useSaveCard(patientId: number | undefined) {
     change: Change,
     confirmSameNumberOwner = false,
   ): Promise<number | Holders | undefined> => {
-    const { start, values, movers, isNamesake } = change;
+    const { stored, start, values, movers, isNamesake } = change;
     const givesUpNumber =
       isCheckedRealMatricule(start.matricule) && !isCheckedRealMatricule(values.matricule);
     const question = {
@@ -60,13 +65,31 @@ export function useSaveCard(patientId: number | undefined) {
       yes: t('addOrUpdatePatient.giveNumberUp', 'Retirer le matricule'),
     };
     if (givesUpNumber && !confirmSameNumberOwner && !(await confirm(question))) return;
-    const card = cardOfValues(values, patientId ? start : null, other);
+    const { relatives, payers, ...typed } = values;
     const storedId = patientId ?? created.current;
+    /** The card as it was stored: with a colleague's changes, if there were any. */
+    let written = typed;
     const answer = storedId
-      ? await request('update-patient', { id: storedId, ...card, confirmSameNumberOwner })
-      : await create('create-patient', { ...card, isNamesake, confirmSameNumberOwner }, async (stored) => {
-          if (typeof stored === 'number') created.current = stored;
-        });
+      ? await edit(
+          {
+            record: stored,
+            read: (card: Patient) => valuesOf(card, other),
+            write(values, before) {
+              written = values;
+              return { id: storedId, ...cardOfValues(values, before, other), confirmSameNumberOwner };
+            },
+            describe: describeCardField(t),
+            together: fieldsTogether,
+          },
+          typed,
+        )
+      : await create(
+          'create-patient',
+          { ...cardOfValues(typed, null, other), isNamesake, confirmSameNumberOwner },
+          async (id) => {
+            if (typeof id === 'number') created.current = id;
+          },
+        );
     if (!storedId && created.current) return save(change);
     if (typeof answer === 'object' && 'error' in answer) return answer.conflicts;
     if (typeof answer === 'object' && 'warning' in answer) {
@@ -81,7 +104,7 @@ export function useSaveCard(patientId: number | undefined) {
     }
     const id = typeof answer === 'number' ? answer : storedId!;
     const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
-    await saveFamily(id, { before: start, after: values, movers });
+    await saveFamily(id, { before: start, after: { ...written, relatives, payers }, movers });
     const failed = failures.filter(({ doubtful }) => !doubtful);
     for (const { code, doubtful } of failures) {
       const other = doubtful && { doctorCode: code, patientId: doubtful.patientId };

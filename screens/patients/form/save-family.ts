@@ -3,7 +3,9 @@ import { fullName } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
+import { type RecordEdit, useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
+import { describePayerField } from './card-conflicts.ts';
 import { type Address, addressOf, type CardValues, cardOfValues } from './card-values.ts';
 import { askFamily } from './family-question.tsx';
 import type { Payer } from './payers-field.tsx';
@@ -22,6 +24,8 @@ export function useSaveFamily() {
   const { t } = useTranslation();
   const request = useRequest();
   const bring = useBringPatient();
+  const setPayers = useRecordEdits('set-patient-payer-organizations');
+  const updatePayer = useRecordEdits('update-payer-organization');
 
   /** Creates a new relative's card. If he has one already, that card is the relative. */
   const cardIdOf = async (values: CardValues, confirmSameNumberOwner = false): Promise<number> => {
@@ -60,16 +64,54 @@ export function useSaveFamily() {
     if (!contact) throw new Error('the contact was refused');
     return { ...relative, relatedContactId: contact.id };
   };
-  const savePayers = async (id: number, payers: readonly Payer[]) => {
-    const organizationIds: number[] = [];
-    for (const payer of payers) {
-      const own = payer.isForeign
-        ? await request('add-payer-organization', { ...payer, uuid: payer.uuid ?? undefined })
-        : payer;
-      if (payer.isEdited) await request('update-payer-organization', { ...payer, id: own.id });
-      organizationIds.push(own.id);
+  /** Returns the organisation as this doctor has it. */
+  const ownPayer = async (payer: Payer): Promise<Payer> => {
+    const known = payer.before ?? payer;
+    if (!known.isForeign) return known;
+    return request('add-payer-organization', { ...known, uuid: known.uuid ?? undefined });
+  };
+  const savePayers = async (id: number, before: readonly Payer[], after: readonly Payer[]) => {
+    const saved: { payer: Payer; own: Payer }[] = [];
+    const failed = new Set<Payer>();
+    for (const payer of after) {
+      await ownPayer(payer).then(
+        (own) => saved.push({ payer, own }),
+        () => failed.add(payer),
+      );
     }
-    await request('set-patient-payer-organizations', { id, organizationIds });
+    const chosen = saved.map(({ own }) => own);
+    const known = [...chosen, ...before];
+    const list: RecordEdit<'set-patient-payer-organizations', readonly Payer[], { payers: Payer[] }> = {
+      record: before,
+      // What somebody corrects in an organisation doesn't change who pays.
+      read: (payers) => ({
+        payers: payers.map((payer) => known.find(({ id }) => id === payer.id) ?? payer),
+      }),
+      write: ({ payers }) => ({ id, organizationIds: payers.map((payer) => payer.id) }),
+      describe: () => ({
+        name: t('payerOrganizations.title', 'Organismes payeurs'),
+        show: (payers) => (payers as Payer[]).map(({ name }) => name).join(', '),
+      }),
+    };
+    await setPayers(list, { payers: chosen });
+    for (const { payer, own } of saved) {
+      if (!payer.before) continue;
+      const edit: RecordEdit<'update-payer-organization', Payer, ReturnType<typeof payerFields>> = {
+        record: own,
+        read: payerFields,
+        write: (card) => ({ id: own.id, ...card }),
+        describe: describePayerField(t),
+        together: { address: ['address', 'house_number', 'postal_code', 'city', 'country'] },
+      };
+      await updatePayer(edit, payerFields(payer)).catch(() => failed.add(payer));
+    }
+    for (const { name } of failed) {
+      notifyWarning(
+        t('payerOrganizations.notSaved', 'L’organisme payeur « {{name}} » n’a pas pu être enregistré.', {
+          name,
+        }),
+      );
+    }
   };
   const saveRelatives = async (id: number, before: readonly Relative[], after: readonly Relative[]) => {
     const relations: ReturnType<typeof relationOf>[] = [];
@@ -101,13 +143,15 @@ export function useSaveFamily() {
       ],
       [
         !isSame(before.payers, after.payers),
-        () => savePayers(id, after.payers),
+        () => savePayers(id, before.payers, after.payers),
         t('payerOrganizations.saveError', 'Les organismes payeurs n’ont pas pu être enregistrés.'),
       ],
       [
         movers.length > 0,
         () =>
-          Promise.all(movers.map((mover) => request('update-patient', { id: mover, ...addressOf(after) }))),
+          Promise.all(
+            movers.map((mover) => request('update-patient', { id: mover, ...addressOf(after), base: null })),
+          ),
         t(
           'addOrUpdatePatient.familyAddressUpdateError',
           'L’adresse n’a pas pu être changée chez tous les proches.',
@@ -125,5 +169,10 @@ const relationOf = ({ relatedPatientId, relatedContactId, relationType }: Relati
   relatedContactId,
   relationType: relationType as RelationType,
 });
+
+const payerFields = (payer: Payer) => {
+  const { name, email, phone, address, house_number, postal_code, city, country } = payer;
+  return { name, email, phone, address, house_number, postal_code, city, country };
+};
 
 const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);

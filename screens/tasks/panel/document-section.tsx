@@ -21,6 +21,7 @@ import {
 import { StoredPreview } from '../../files/stored/stored-preview.tsx';
 import { ViewBadges } from '../../files/stored/view-badges.tsx';
 import { Slots } from '../../shell/extensions.tsx';
+import { presentRecordOf } from '../../ui/edit/use-record-edit.ts';
 import { AbnormalValues } from '../board/task-pieces.tsx';
 import classes from './panel.module.css';
 import { SplitDialog } from './split-dialog.tsx';
@@ -71,7 +72,12 @@ function TaskDocument({ document, onPatientFound, ...section }: Props & { docume
   async function takeText({ text, title, patientId }: Recognized) {
     const { fileId } = view!;
     if (text.trim())
-      await makeRequest('set-file-content', { fileId, content: text }, task.doctorCode).catch(notifyError);
+      // A text that somebody has stored meanwhile stays.
+      await makeRequest(
+        'set-file-content',
+        { fileId, content: text, base: { content: null } },
+        task.doctorCode,
+      ).catch((error) => presentRecordOf(error) || notifyError(error));
     if (isOwn && title.trim() && !document.title) await change({ kind: 'title', title: title.trim() });
     if (patientId === null || task.patient) return;
     // The panel behind the preview offers him.
