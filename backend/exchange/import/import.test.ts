@@ -327,6 +327,10 @@ test('each invoice prints the number that the patient holds, at a new place and 
   expect(warnings).toEqual([{ code: 'invoiceNumberDuplicate', detail: null }]);
   expect(printed(second)).toEqual({ ...own, ...held });
   expect(next(second)[0]).toBeGreaterThan(5);
+  // As the list asks for a number in letters, with the id that it stood for at home.
+  const text = { id: 'text', value: [held[400]!.toLowerCase(), 4] };
+  const found = await second.ask('get-invoices', { filters: [text], order: 'date' });
+  expect(found.keys).toEqual([second.db.value`SELECT id FROM invoices WHERE total_amount = 400`]);
   expect(await importFrom(path, second)).toMatchObject(nothingNew);
 
   const pay = ({ db }: TestDoctor, total: number) =>
