@@ -1,9 +1,9 @@
 import { ActionIcon, Alert, TextInput } from '@mantine/core';
 import { IconKey } from '@tabler/icons-react';
-import { useState } from 'react';
+import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { decodeNumber } from '#shared/billing/invoices/invoice-number.ts';
-import { useAnswer } from '../../data/operations.ts';
+import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 
@@ -15,6 +15,15 @@ export function NumberDecoder() {
   const [isOpen, setOpen] = useState(false);
   const [typed, setTyped] = useState('');
   const [decoded, setDecoded] = useState<{ id?: number }>();
+  const doctor = use(WindowDoctor);
+  const decode = async () => {
+    const id = healthId ? decodeNumber(typed, healthId) : undefined;
+    if (!id) return setDecoded({});
+    // An invoice from the doctor's other database has another id here.
+    const filters = [{ id: 'invoice_id', value: typed.trim() }];
+    const { keys } = await makeRequest('get-invoices', { filters }, doctor);
+    setDecoded({ id: keys.find((key) => typeof key === 'number') ?? id });
+  };
   if (format !== 'encrypted-number' && !healthId) return null;
   const title = t('invoiceCodeModal.title', 'Décoder un numéro de facture');
   return (
@@ -23,11 +32,7 @@ export function NumberDecoder() {
         <IconKey size={16} />
       </ActionIcon>
       <Dialog opened={isOpen} title={title} onClose={() => setOpen(false)}>
-        <Form
-          guard={false}
-          submit={t('invoiceCodeModal.decode', 'Décoder')}
-          onSubmit={() => setDecoded({ id: healthId ? decodeNumber(typed, healthId) : undefined })}
-        >
+        <Form guard={false} submit={t('invoiceCodeModal.decode', 'Décoder')} onSubmit={decode}>
           <TextInput
             required
             data-autofocus
