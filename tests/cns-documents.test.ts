@@ -1,12 +1,15 @@
+import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { directPayments } from '#stand-ins/cns/direct-payments.ts';
 import { depositedDocuments } from '#stand-ins/cns/documents.ts';
+import { text } from '#stand-ins/cns/dom.ts';
 import { startEconnectorStandIns } from '#stand-ins/cns/econnector.ts';
 import type { Application } from './application.ts';
 import { loseAnswerTo } from './lose-answer.ts';
-import { startServer, startWorkstation } from './practice.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 import { testPrinter } from './printer.ts';
 
 const printer = testPrinter();
@@ -194,4 +197,52 @@ test('a sick leave that was stored by a failed print is the one that is sent', a
   await formIsClosed();
   expect(cns.documents).toHaveLength(6);
   expect(await listed()).toBe(rows + 1);
+});
+
+test('a sick leave that the CNS has not received is sent again from its form, also after a reload', async () => {
+  const [rows, sent] = [await listed(), cns.documents.length];
+  // The gate's probe comes first; any answer satisfies it.
+  econnector.local.next('refuse');
+  econnector.local.next('refuse');
+  await writeSickLeave();
+  await see('Ne le renvoyez pas');
+  await page.reload();
+  await click('Vérifier la transmission CNS');
+  await click('La CNS ne l’a pas reçu');
+  await click('Envoyer à la CNS');
+  await see('Transmis à la CNS');
+  await press('Escape');
+  await formIsClosed();
+  expect(cns.documents).toHaveLength(sent + 1);
+  expect(await listed()).toBe(rows + 1);
+});
+
+test('a sick leave that a colleague has extended is shown again, then sent with its new end', async () => {
+  await fillSickLeave();
+  await click('Enregistrer sans imprimer');
+  await formIsClosed();
+  await fromRowMenu('Modifier');
+  await page.locator('[data-field=hospitalisation]').click();
+  await press('Enter');
+  await Promise.all([focusOn('Imprimer'), see('Envoyer à la CNS')]);
+  // Nobody announces it, as if the send were quicker.
+  const db = new Database(join(applications[1]!.data, 'multi-corvan-tide', served.code, 'db.db'));
+  db.run`UPDATE certificates_travail SET end_date_of_work_incapacity = '2025-03-20'
+    WHERE id = (SELECT max(id) FROM certificates_travail)`;
+  db.close();
+  await click('Envoyer à la CNS');
+  await see('relisez');
+  // The page writes the day, the month and the year into boxes of their own.
+  await page.waitForFunction(() =>
+    document
+      .querySelector<HTMLIFrameElement>('[role=dialog] iframe')
+      ?.srcdoc.replace(/<[^>]+>|\W/g, '')
+      .includes('20032025'),
+  );
+  await click('Envoyer à la CNS');
+  await see('Transmis à la CNS');
+  await press('Escape');
+  await formIsClosed();
+  const { xml } = cns.documents.at(-1)!;
+  expect([text(xml, 'dateFin'), text(xml, 'hospitalisation')]).toEqual(['2025-03-20', 'true']);
 });

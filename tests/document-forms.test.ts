@@ -263,6 +263,17 @@ test('a document that is saved as a PDF and printed at the same moment is stored
   });
   await formIsClosed();
   expect(count()).toBe(before + 1);
+
+  // A PDF alone stores it too. Closing the print step then ends the form, without a question.
+  await reopen('Diététique', 'Copier');
+  await retype('[data-field=remarques]', 'Pour la patiente');
+  await click('button[type=submit]:enabled', 'Aperçu');
+  await click('[role=dialog] button:enabled', 'Enregistrer en PDF');
+  await until('[role=dialog] [role=status]', { words: 'enregistré dans le dossier' });
+  await until('[role=dialog] button:not([data-loading])', { words: 'Enregistrer en PDF' });
+  await page.keyboard.press('Escape');
+  await formIsClosed();
+  expect(count()).toBe(before + 2);
   db.close();
 });
 

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
 
 let server: Application;
@@ -117,6 +118,11 @@ test('two people edit one imaging request: the form follows, and asks only about
   await here.locator(examination).fill('Scanner du genou');
   await there.locator('button ::-p-text(Aperçu)').click();
   await sheet(there, 'IRM du genou');
+  // What is found in the record after a lost answer is one's own.
+  await loseAnswerTo(there, 'update-imagerie-medicale');
+  await store(there);
+  await there.waitForSelector('[role=dialog] [role=alert] ::-p-text(ne répond pas)');
+  await there.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
   await store(there);
   await formIsClosed(there);
 
