@@ -10,8 +10,10 @@ export function describeField({ fields }: FormDef, name: string, together: Toget
   const members = (together[name] ?? [name]).flatMap(
     (each) => fields.find((field) => field.name === each) ?? [],
   );
-  const label = members.map((field) => say(field.label)).join(', ');
-  const single = together[name] ? undefined : members[0];
+  const [first] = members;
+  const single = together[name] ? undefined : first;
+  const label =
+    !single && first?.heading ? say(first.heading) : members.map((field) => say(field.label)).join(', ');
   if (single?.type === 'area') return { name: label, hasLines: true };
   if (single) return { name: label, show: (value) => textOf(single, value as FormState[string]) };
   const lineOf = (field: Field, value: string) =>

@@ -18,6 +18,8 @@ export interface FormDef {
   read?(row: Readonly<Record<string, unknown>>, state: FormState, context: FormContext): FormState;
   /** Adds to the body that is written: the columns that have no field of their own. */
   write?(state: FormState): Record<string, unknown>;
+  /** Fields that only make sense from one of two people who edit the form, such as a person's. Periods are known. */
+  together?: readonly (readonly string[])[];
   /** Returns further changes that follow from the user's change. */
   derive?(next: FormState, previous: FormState): FormState;
   /** What keeps the form from being printed, besides empty required fields and the fields' formats. */

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds, typesOf } from '../kinds/kinds.ts';
 import { type RowOf, rowOf, type StoredRow } from '../pages/row-of.ts';
-import { emptyState } from './field-values.ts';
+import { formFieldSchema } from './field-schema.ts';
+import { emptyState, unansweredState } from './field-values.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
 import { followStored, mergeStates, writeEdit } from './form-edit.ts';
@@ -109,6 +110,17 @@ test.each<
     },
   ],
   [
+    'the parent of a sick child',
+    'certFamiliales',
+    { parentPatientFirstName: 'Jean', parentPatientLastName: 'Weber' },
+    { parentPatientFirstName: 'Anne' },
+    { parentPatientMatricule: '1962110754321' },
+    {
+      shown: { parentPatientFirstName: 'Jean', parentPatientMatricule: '1962110754321' },
+      asked: [expect.stringContaining('parentPatientFirstName')],
+    },
+  ],
+  [
     'boxes that exclude each other',
     'demandesCytoGyneco',
     {},
@@ -140,4 +152,15 @@ test.each<
   });
   expect(merged).toEqual(followed.state);
   expect(conflicts.map(({ field }) => field)).toEqual(asked);
+});
+
+test('in an edit, a dictation fills only what is empty', async () => {
+  const form = await loadForm('certTravail');
+  const row = { start_date_of_work_incapacity: '2026-01-02', end_date_of_work_incapacity: '2026-01-15' };
+  const filled = formFieldSchema(form).fill(
+    { end_date_of_work_incapacity: '2026-03-04', hospitalization: true },
+    readState(form, row, context),
+    unansweredState(form.fields),
+  );
+  expect(filled).toMatchObject({ changes: { hospitalisation: true }, kept: 1 });
 });

@@ -82,8 +82,8 @@ export function mergeStates(
 }
 
 /**
- * The fields that only make sense from one person: the two days of a period, and boxes that exclude each other. These are
- * what the form itself would still change in the merged values.
+ * The fields that only make sense from one of the two: those of a person, the days of a period, and boxes that exclude
+ * each other, which the form itself would still change in the merged values.
  */
 function togetherIn(
   form: FormDef,
@@ -94,19 +94,20 @@ function togetherIn(
   const periods = form.fields.flatMap(({ name, after }) =>
     after && !isIssued(after) ? [[after, name]] : [],
   );
-  const merged = merge(named(periods));
+  const groups = [...(form.together ?? []), ...periods];
+  const merged = merge(named(groups));
   const excluded = [mine, theirs].flatMap((before) =>
     Object.entries(form.derive?.(merged, before) ?? {}).flatMap(([name, value]) =>
       isSame(merged[name], value) ? [] : name,
     ),
   );
-  if (!excluded.length) return named(periods);
-  const isTouched = (period: string[]) => period.some((name) => excluded.includes(name));
-  const joined = new Set([...excluded, ...periods.filter(isTouched).flat()]);
-  return named([[...joined], ...periods.filter((period) => !isTouched(period))]);
+  if (!excluded.length) return named(groups);
+  const isTouched = (group: readonly string[]) => group.some((name) => excluded.includes(name));
+  const joined = new Set([...excluded, ...groups.filter(isTouched).flat()]);
+  return named([[...joined], ...groups.filter((group) => !isTouched(group))]);
 }
 
-const named = (groups: readonly string[][]): Together =>
+const named = (groups: readonly (readonly string[])[]): Together =>
   Object.fromEntries(groups.map((names) => [names.join(' '), names]));
 
 /** Each group, and each other field alone. */

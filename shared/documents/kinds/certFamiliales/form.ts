@@ -52,6 +52,9 @@ function otherPerson(role: 'minor' | 'parent', heading: Text): Field[] {
   ];
 }
 
+const parent = otherPerson('parent', text('certificateFamilialesModal.parent', 'Parent qui prend le congé'));
+const child = otherPerson('minor', text('certificateFamilialesModal.minor', 'Enfant malade'));
+
 export const form: FormDef = {
   fields: [
     day('startDateOfIncapacity', from, {
@@ -77,10 +80,11 @@ export const form: FormDef = {
         },
       ],
     }),
-    ...otherPerson('parent', text('certificateFamilialesModal.parent', 'Parent qui prend le congé')),
-    ...otherPerson('minor', text('certificateFamilialesModal.minor', 'Enfant malade')),
+    ...parent,
+    ...child,
     issued('date'),
   ],
+  together: [parent, child].map((person) => person.map(({ name }) => name)),
   read(row, state) {
     const patientType = patientTypeOf(row as never);
     const other = patientType === 'minor' ? 'parent' : 'minor';

@@ -178,5 +178,6 @@ export const form: FormDef = {
     ...when((state) => state.kind !== 'prolongation', firstDeclaration),
     ...when((state) => state.kind === 'prolongation', extension),
   ],
+  together: [['representantNom', 'representantMatricule']],
   notice: requestNoMatricule,
 };
