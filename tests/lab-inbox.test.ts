@@ -57,4 +57,14 @@ test('a workstation collects results, which the server’s window shows with the
   await incoming.bringToFront();
   await incoming.waitForSelector('::-p-text(remplacé par une nouvelle version)');
   expect(await incoming.$eval('textarea', ({ value }) => value)).toBe('À rappeler');
+
+  // The next part of the request doesn't hide the low haemoglobin.
+  lab.deliver('culture', { ...result, title: 'BACTERIOLOGIE', analysis: 'Frottis', value: 20 });
+  await settings.bringToFront();
+  await folder.fill(main);
+  await settings.keyboard.press('Enter');
+  const board = await server.openPage('/tasks');
+  await board.locator('[data-task] ::-p-text(BACTERIOLOGIE)').click();
+  await board.waitForSelector('aside section[aria-label=BACTERIOLOGIE] ::-p-text(Frottis)');
+  await board.waitForSelector('aside section[aria-label=HEMATOLOGIE] tr[data-out-of-range=low]');
 });

@@ -34,8 +34,11 @@ export const analysesOf = (sections: readonly LabResultSection[]): string[] =>
   );
 
 function holdsAll(list: string | null, earlier: string | null): boolean {
-  const [held, wanted] = [list, earlier].map((text) => asArray(parseJson(text)));
-  const count = (entries: readonly unknown[], entry: unknown) =>
-    entries.filter((each) => each === entry).length;
-  return wanted!.every((entry) => count(held!, entry) >= count(wanted!, entry));
+  const held = new Map<unknown, number>();
+  for (const entry of asArray(parseJson(list))) held.set(entry, (held.get(entry) ?? 0) + 1);
+  return asArray(parseJson(earlier)).every((entry) => {
+    const left = held.get(entry) ?? 0;
+    held.set(entry, left - 1);
+    return left > 0;
+  });
 }
