@@ -25,7 +25,7 @@ test('the queue holds the day’s appointments by time, whatever their numbers',
   expect(queueSummary(queue)).toMatchObject({ inProgress: [8], next: [9, 7] });
 });
 
-test('a patient with a linked appointment to come doesn’t pay yet, unless it was cancelled', () => {
+test('a patient with a linked appointment to come doesn’t pay yet, unless it was cancelled or is over', () => {
   const next = (...children: string[]) =>
     nextStatus(
       entry(1, 540, 7, {
@@ -33,12 +33,14 @@ test('a patient with a linked appointment to come doesn’t pay yet, unless it w
         childAppointments: children.map((status) => ({ status })),
       }),
     );
-  expect([next(), next('approved'), next('rejected'), next('cancelled', 'approved')]).toEqual([
-    'paying',
-    'finished',
-    'paying',
-    'finished',
-  ]);
+  const outcomes = [
+    next(),
+    next('approved'),
+    next('rejected'),
+    next('cancelled', 'approved'),
+    next('finished'),
+  ];
+  expect(outcomes).toEqual(['paying', 'finished', 'paying', 'finished', 'paying']);
 });
 
 test('acts are grouped by tooth and face', () => {

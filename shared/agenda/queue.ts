@@ -33,10 +33,10 @@ export function queueSummary(queue: readonly Appointment[]) {
   };
 }
 
-/** The status that a visit moves on to. A patient who goes on to a linked appointment pays there. */
+/** The status that a visit moves on to. A patient who goes on to a linked appointment pays there, unless it is over. */
 export function nextStatus({ appointmentStatus: status, childAppointments }: Appointment) {
   if (status === 'approved') return 'in_progress';
-  const goesOn = childAppointments.some((child) => !missed.includes(child.status));
+  const goesOn = childAppointments.some(({ status }) => !missed.includes(status) && status !== 'finished');
   if (status === 'in_progress') return goesOn ? 'finished' : 'paying';
   return status === 'paying' ? 'finished' : null;
 }

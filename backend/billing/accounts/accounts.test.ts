@@ -79,6 +79,18 @@ test('dashboard, history, report and export agree to the cent', () => {
   expect([sum(8) + sum(11), sum(9), rows[0]![2]]).toEqual([44000, due, `'=1+""2""`]);
 });
 
+test('the figures of a year stay as they are when a patient’s card is deleted', async () => {
+  const { db, ask } = practiceWith(deposit, { ...direct, paid_by_cns_at: '2025-04-02 10:00:00' });
+  const figures = () => [
+    reportTotals(db, year),
+    exportedReport(db, year, { accounts: [], labels: [] }),
+    getDashboard(db, '2025-04-30').days,
+  ];
+  const before = figures();
+  await ask('delete-patient', { id: 1, force: true });
+  expect(figures()).toEqual(before);
+});
+
 test('a day lists who was seen without an invoice, and an invoice written later for that day counts', () => {
   const data = JSON.stringify([{ code: 'c1', number: '2', tarif: '100,00', dateOfService: '2025-03-05' }]);
   const { db } = practiceWith(
@@ -91,6 +103,11 @@ test('a day lists who was seen without an invoice, and an invoice written later 
     { time: '08:00', toInvoice: true },
     { time: '09:00', toInvoice: false },
   ]);
+  // The CNS has refused his direct payment, and he has no record of the visit.
+  const refused = { doctor_id: 1, patient_id: 2, invoice_id: 0, pid_id: '-', status: 'failed', data: '{}' };
+  const amounts = { total_amount: 1, patient_amount: 0, cns_amount: 1 };
+  insert(db, 'pid_history', { ...refused, ...amounts, created_at: '2025-03-07 10:00:00' });
+  expect(getDayOverview(db, '2025-03-07').rows).toMatchObject([{ toInvoice: true }]);
   expect(countBilledCodes(db, {}).byCode).toMatchObject([
     { invoiceCount: 2, quantity: 3, totalAmount: 20000 },
   ]);
@@ -194,6 +211,8 @@ test('an estimate keeps its UUID until its acts change, prints over pages, and i
     await ask('add-facture-classique', { ...invoiceOf(['50,00']), requestKey, estimationId: id });
   expect(db.value`SELECT converted_to_invoice_id FROM dent_estimations`).toBe('[1,2]');
   expect(await ask('get-not-converted-estimations', { patientId: 1 })).toEqual([]);
+  await ask('mark-invoices-as-deleted', { ids: [1, 2] });
+  expect(await ask('get-not-converted-estimations', { patientId: 1 })).toMatchObject([{ estimation_id: id }]);
 });
 
 test('two people change one estimate: remarks and accident keep both, and acts are never written over others', async () => {

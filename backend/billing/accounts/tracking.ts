@@ -65,7 +65,9 @@ export function getDayOverview(db: Database, day: string, sessions: readonly Cou
           }))
         : undefined,
       toInvoice:
-        held.some(isOpen) || (standalone.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
+        held.some(isOpen) ||
+        // A refused direct payment or a pre-invoice waits for its invoice too.
+        (standalone.length + billed.length > 0 && !billed.some(({ kind }) => kind === 'invoice')),
     };
   });
   rows.sort(

@@ -7,7 +7,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { fold, searchWords } from '#shared/text.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { noteDebts } from '../accounts/fee-notes.ts';
-import { invoicesWithin, isCounted } from '../accounts/period.ts';
+import { invoicesWithin, isCounted, ofPatient } from '../accounts/period.ts';
 import { historyFilter } from '../history/history-filter.ts';
 import { historyKinds } from '../history/history-kinds.ts';
 import { invoiceNumbers } from '../invoices/invoice-number.ts';
@@ -68,9 +68,10 @@ function partsWhere(db: Database, condition: Sql) {
     SELECT item.id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
       invoice_number_format, v2 AS invoice_v2, total_amount, patient_amount, patient_amount_2,
       cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
-      CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId, coalesce(surname, '') AS surname,
-      coalesce(maiden_name, '') AS maidenName,
-      coalesce(name, '') AS firstName, coalesce(CAST(matricule AS TEXT), '') AS matricule
+      CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId,
+      coalesce(${ofPatient('surname')}, '') AS surname, coalesce(${ofPatient('maiden_name')}, '') AS maidenName,
+      coalesce(${ofPatient('name')}, '') AS firstName,
+      coalesce(CAST(${ofPatient('matricule')} AS TEXT), '') AS matricule
     FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id
     WHERE ${condition} AND ${isCounted} ORDER BY item.id`;
   const numberOf = invoiceNumbers(db);

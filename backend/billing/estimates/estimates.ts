@@ -6,6 +6,7 @@ import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
+import { latestInvoiceOfEstimate } from '../history/history-kinds.ts';
 import { knownPatient } from '../invoices/known-patient.ts';
 import { lineSourceKinds } from '../invoices/line-sources.ts';
 import { listPatientInvoicePreviews } from '../invoices/previews.ts';
@@ -57,19 +58,15 @@ export function markEstimationConverted({ db, doctor }: DoctorData, id: number, 
 
 /** The newest invoice made from an estimate, or 0. */
 export const latestInvoiceOf = (db: Database, id: number): number =>
-  db.value<number>`
-    SELECT max(invoices.id) FROM dent_estimations
-    JOIN json_each(iif(json_valid(converted_to_invoice_id), converted_to_invoice_id, '[]')) AS made
-    JOIN invoices ON invoices.id = made.value
-    WHERE dent_estimations.id = ${id} AND invoices.deleted_at IS NULL AND invoices.fully_deleted_at IS NULL` ??
+  db.value<number>`SELECT ${latestInvoiceOfEstimate} FROM dent_estimations AS item WHERE item.id = ${id}` ??
   0;
 
 /** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
 export function listOpenEstimates(db: Database, patientId: number) {
   const previewed = previewedEstimates(db, patientId);
   return db.all<{ id: number; created_at: string; data: string; total_amount: number }>`
-      SELECT id, created_at, data, total_amount FROM dent_estimations
-      WHERE patient_id = ${patientId} AND converted_to_invoice_id IS NULL
+      SELECT id, created_at, data, total_amount FROM dent_estimations AS item
+      WHERE patient_id = ${patientId} AND ${latestInvoiceOfEstimate} IS NULL
         AND deleted_at IS NULL AND fully_deleted_at IS NULL
       ORDER BY created_at DESC, id DESC`.filter(({ id }) => !previewed.includes(id));
 }

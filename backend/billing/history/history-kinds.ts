@@ -159,6 +159,12 @@ const dueAmount = sql`iif(item.deleted_at IS NULL, item.total_amount
 export const childIdOf = (invoice: Sql) => sql`(SELECT max(child.id) FROM invoices AS child
   WHERE child.parent_id = ${invoice} AND child.deleted_at IS NULL AND child.fully_deleted_at IS NULL)`;
 
+/** The latest live invoice made from an estimate, which is the row `item`. */
+export const latestInvoiceOfEstimate = sql`(SELECT max(made_invoice.id)
+  FROM json_each(iif(json_valid(item.converted_to_invoice_id), item.converted_to_invoice_id, '[]')) AS made
+  JOIN invoices AS made_invoice ON made_invoice.id = made.value
+  WHERE made_invoice.deleted_at IS NULL AND made_invoice.fully_deleted_at IS NULL)`;
+
 const totalResult = (name: string) =>
   sql`CASE WHEN item.is_pid = 1 AND json_valid(item.data) THEN json_extract(item.data, ${`$.totalResult.${name}`}) END`;
 const cnsAnswer = (name: string) =>
@@ -198,7 +204,7 @@ export const historyKinds = {
     columns: {
       estimation_id: sql`item.id`,
       invoice_status: sql`CASE WHEN item.deleted_at IS NOT NULL THEN 'deleted' WHEN item.mail_at IS NOT NULL
-        THEN 'estimation_sent' WHEN item.converted_to_invoice_id IS NOT NULL THEN 'estimation_converted' ELSE 'Devis' END`,
+        THEN 'estimation_sent' WHEN ${latestInvoiceOfEstimate} IS NOT NULL THEN 'estimation_converted' ELSE 'Devis' END`,
       invoice_type: sql`'Devis'`,
       invoice_mail_at: sql`item.mail_at`,
     },

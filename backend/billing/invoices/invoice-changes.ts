@@ -23,6 +23,8 @@ interface Change<Shape extends z.ZodRawShape> {
   /** Refuses the change as a whole. */
   check?(db: Database, ids: number[]): void;
   set(values: z.output<z.ZodObject<Shape>>, db: Database): Sql;
+  /** It deletes or restores. Anything else leaves deleted invoices as they are: a payment there would be lost. */
+  ofDeleted?: true;
 }
 
 /** Rows of the history that aren't invoices have no id. */
@@ -229,6 +231,7 @@ export const invoiceChanges = {
   'mark-invoices-as-deleted': changeOfMany('PUT invoices/delete', 'markInvoicesAsDeleted', {
     needs: 'invoice.delete',
     check: checkDeletable,
+    ofDeleted: true,
     set: () => sql`deleted_at = ${now}`,
   }),
   'remove-deleted-at-from-invoices': changeOfMany(
@@ -236,27 +239,30 @@ export const invoiceChanges = {
     'removeDeletedAtFromInvoice',
     {
       check: (db, invoiceIds) => runHooks('invoices-restoring', db, { invoiceIds }),
+      ofDeleted: true,
       set: () => sql`deleted_at = NULL`,
     },
   ),
   'mark-invoices-as-fully-deleted': changeOfMany('PUT invoices/fully-delete', 'markInvoicesAsFullyDeleted', {
     needs: 'invoice.delete',
     check: checkDeletable,
+    ofDeleted: true,
     set: () => sql`fully_deleted_at = ${now}`,
   }),
   'mark-pid-history-as-deleted': changeOfMany('PUT pid-history/delete', 'markPidHistoryAsDeleted', {
     needs: 'invoice.delete',
+    ofDeleted: true,
     set: () => sql`deleted_at = ${now}`,
   }),
   'remove-deleted-at-from-pid-history': changeOfMany(
     'PUT pid-history/remove-deleted-at',
     'removeDeletedAtFromPidHistory',
-    { set: () => sql`deleted_at = NULL` },
+    { ofDeleted: true, set: () => sql`deleted_at = NULL` },
   ),
   'mark-pid-history-as-fully-deleted': changeOfMany(
     'PUT pid-history/fully-delete',
     'markPidHistorysAsFullyDeleted',
-    { needs: 'invoice.delete', set: () => sql`fully_deleted_at = ${now}` },
+    { needs: 'invoice.delete', ofDeleted: true, set: () => sql`fully_deleted_at = ${now}` },
   ),
 };
 
@@ -317,15 +323,16 @@ function applyChange<Shape extends z.ZodRawShape>(
   table: 'invoices' | 'pid_history',
   action: string,
   changed: number[],
-  { only = sql`1`, set }: Change<Shape>,
+  { only = sql`1`, set, ofDeleted }: Change<Shape>,
   values: z.output<z.ZodObject<Shape>>,
   logged: object,
 ): { changes: number } {
   const { db, doctor } = call;
   const which = typeof only === 'function' ? only(values) : only;
+  const isLive = ofDeleted ? sql`1` : sql`deleted_at IS NULL AND fully_deleted_at IS NULL`;
   const touched = table === 'invoices' ? sql`, updated_at = ${now}` : sql.none;
   const { changes } = db.run`
-    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${which}`;
+    UPDATE ${sql.named(table)} SET ${set(values, db)}${touched} WHERE id IN ${sql.list(changed)} AND ${isLive} AND ${which}`;
   if (changes) announce('invoices', doctor);
   logActivity(call, 'invoices', action, { ...logged, ...values, rowsAffected: changes });
   return { changes };

@@ -161,6 +161,8 @@ test('reminders follow one another, and a removed invoice comes back as it was',
   const { updated_at: _, ...before } = stored(practice, invoiceId);
   await ask('mark-invoices-as-deleted', { ids });
   expect(status()).toBe('deleted');
+  const paid = { id: invoiceId, time: '2026-03-01', paymentMethod: 'cash' };
+  expect(await ask('change-invoice-paid-by-patient-at', paid)).toEqual({ changes: 0 });
   await ask('remove-deleted-at-from-invoices', { ids });
   expect(stored(practice, invoiceId)).toMatchObject(before);
   await ask('mark-invoices-as-fully-deleted', { ids });

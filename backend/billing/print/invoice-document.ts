@@ -1,5 +1,6 @@
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
+import { isCounted, ofPatient } from '../accounts/period.ts';
 import { childIdOf } from '../history/history-kinds.ts';
 
 type Text = string | null;
@@ -178,12 +179,15 @@ const reportColumns = [
   'payment_method_2',
   'bank_account_id_2',
 ] as const satisfies readonly (keyof Invoice)[];
-const reportedOfPatient = ['id', 'name', 'maiden_name', 'surname', 'matricule', 'insurance'] as const;
+const reportedOfPatient = ['name', 'maiden_name', 'surname', 'matricule', 'insurance'] as const;
 
 export type InvoiceReportRow = Prefixed<'invoice', Pick<Invoice, (typeof reportColumns)[number]>> &
   Pick<
     InvoiceDocumentRow,
-    'invoice_custom_number' | `patient_${(typeof reportedOfPatient)[number]}` | 'doctor_title_name_surname'
+    | 'invoice_custom_number'
+    | 'patient_id'
+    | `patient_${(typeof reportedOfPatient)[number]}`
+    | 'doctor_title_name_surname'
   > & {
     patient_name_surname: string;
   };
@@ -192,10 +196,13 @@ export type InvoiceReportRow = Prefixed<'invoice', Pick<Invoice, (typeof reportC
 export function listInvoicesForReports(db: Database): InvoiceReportRow[] {
   return db.all<InvoiceReportRow>`
     SELECT ${prefixed('item', 'invoice', reportColumns)}, custom_invoice_number AS invoice_custom_number,
-      ${prefixed('patients', 'patient', reportedOfPatient)}, ${doctorInFull},
-      coalesce(patients.name, '') || ' ' || coalesce(patients.surname, '') AS patient_name_surname
-    FROM invoices AS item ${joinPatientAndDoctor}
-    WHERE item.deleted_at IS NULL AND item.fully_deleted_at IS NULL ORDER BY item.id DESC`;
+      item.patient_id, ${sql.join(
+        reportedOfPatient.map((column) => sql`${ofPatient(column)} AS ${sql.named(`patient_${column}`)}`),
+        ', ',
+      )}, ${doctorInFull},
+      coalesce(${ofPatient('name')}, '') || ' ' || coalesce(${ofPatient('surname')}, '') AS patient_name_surname
+    FROM invoices AS item LEFT JOIN patients ON patients.id = item.patient_id ${joinDoctor}
+    WHERE ${isCounted} ORDER BY item.id DESC`;
 }
 
 /** The first digits of a matricule are the day of birth. */
@@ -216,9 +223,8 @@ const patientAndDoctor = sql`
   ${birthDateOf} AS patient_birth_date, ${hasNoMatricule} AS patient_no_matricule,
   ${prefixed('doctors', 'doctor', ['id', 'code_prestataire', 'health_id', 'details', 'bank_details', 'address'])},
   ${doctorInFull}`;
-const joinPatientAndDoctor = sql`
-  JOIN patients ON patients.id = item.patient_id
-  JOIN doctors ON doctors.id = (SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
+const joinDoctor = sql`JOIN doctors ON doctors.id = (SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
+const joinPatientAndDoctor = sql`JOIN patients ON patients.id = item.patient_id ${joinDoctor}`;
 
 /** To whom a patient's invoices go in his place: his guardian's card, or the first organisation that pays for him. */
 const guardianOfPatient = sql`(
