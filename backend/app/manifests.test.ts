@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { valuesOf } from '#shared/extension-point.ts';
 import type { Feature } from '../core/feature.ts';
 import { isLocal } from '../core/operation.ts';
+import { listCountingTables } from '../db/numbers.ts';
 import { testDatabase } from '../db/testing.ts';
 import { declaredInManifests, testCatalog } from '../exchange/testing.ts';
 import { features } from '../features.ts';
@@ -43,6 +44,54 @@ test('every table is declared for the file that a colleague gets, and an exchang
     .filter(({ uuidColumn, keepsRows }) => !uuidColumn && !keepsRows)
     .filter(({ name }) => !schema.find((table) => table.name === name)!.sql.includes('AUTOINCREMENT'));
   expect(givesIdsAgain.map(({ name }) => name)).toEqual([]);
+});
+
+/** Where the ids of a table come from that has no AUTOINCREMENT, or why nobody outside the database holds them. */
+const otherIds = {
+  'the clock': [
+    ...['calendar_appointments', 'calendar_note_types', 'calendar_persons', 'calendar_reasons'],
+    ...[
+      'calendar_person_working_hours',
+      'calendar_person_working_hours_exceptions',
+      'calendar_temp_patients',
+    ],
+  ],
+  '`nextNumber`': ['cns_releves', 'invoices_preview'],
+  'the row that was copied': ['calendar_copy_appointments', 'deleted_patients'],
+  'a list of the authorities': [
+    ...['cns_codes_official', 'medications_cns_registry'],
+    ...['medications_esante_registry', 'medications_vmp_registry'],
+  ],
+  'the schema steps': ['dpa', 'migrations', 'user_agreement'],
+  'there is one row': ['exchange_install', 'healthnet_connections', 'tasks_state'],
+  'only other rows name them': [
+    ...[
+      'bank_invoices',
+      'draft_marks',
+      'esante_uploads',
+      'medications',
+      'settings_interface_payment_methods',
+    ],
+    ...[
+      'import_identities',
+      'import_journal_tables',
+      'import_people',
+      'import_runs',
+      'task_ai_runs',
+      'task_ai_steps',
+    ],
+  ],
+};
+
+test('a table gives no id twice, also once its last row is gone', () => {
+  const db = testDatabase();
+  const withId = db.all<{ name: string }>`
+    SELECT tables.name FROM sqlite_schema AS tables JOIN pragma_table_info(tables.name) AS columns
+    WHERE tables.type = 'table' AND columns.name = 'id'`.map(({ name }) => name);
+  const counting = listCountingTables(db);
+  expect(withId.filter((name) => !counting.includes(name)).sort()).toEqual(
+    Object.values(otherIds).flat().sort(),
+  );
 });
 
 /** The places of the fields that are named like a path, such as "rows.*.path". */

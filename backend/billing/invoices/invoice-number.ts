@@ -1,7 +1,7 @@
 import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { localDay, utcMoment } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
-import { lastNumber, nextNumber } from '../../db/numbers.ts';
+import { lastNumber, nextNumber, raiseLastNumber } from '../../db/numbers.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { billingSettings } from '../settings.ts';
 
@@ -14,6 +14,9 @@ const COUNT_DIGITS = 5;
  */
 export function newInvoiceNumber(db: Database, chosen: string | null = null) {
   const { invoiceNumberFormat: format } = billingSettings(db);
+  // One that somebody has chosen stays given, also once an import has replaced the invoices.
+  const [, year, count] = /^(20\d\d)(\d{5,9})$/.exec(chosen ?? '') ?? [];
+  if (count) raiseLastNumber(db, `invoices of ${year}`, Number(count));
   return { format, number: chosen || (format === 'year-number' ? nextYearInvoiceNumber(db) : null) };
 }
 

@@ -14,6 +14,7 @@ import type { Xml } from '#shared/xml/write.ts';
 import { checkConvertible, insertPidHistory } from '../../billing/billing.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
+import { lastNumber } from '../../db/numbers.ts';
 import { getNetworkTime } from '../../network/network-time.ts';
 import { sendFullReport } from '../../reports/reports.ts';
 import { type AnswerOf, exchange } from '../exchange/exchange.ts';
@@ -39,9 +40,7 @@ export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimul
     db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ??
     refuse('patient_not_found');
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
-  const invoiceId = String(
-    convertInvoiceId ?? db.value<number>`SELECT coalesce(max(id), 0) + 1 FROM invoices`,
-  );
+  const invoiceId = String(convertInvoiceId ?? lastNumber(db, 'invoices') + 1);
   const answer = await simulate(owner, variant, { matricule, codesCNS, codeJustificationMedical, invoiceId });
 
   const received = answer.total.matricule.replace(/\D/g, '');
