@@ -59,7 +59,8 @@ const loseNextAnswer = () =>
   });
 const certificate = { until: '2025-03-07', code: 'J06.9' };
 
-test('a workstation that loses the answer to its save stores the certificate once', async () => {
+/** Writes a certificate and stores it, but the window doesn't learn that. */
+async function writeAndLoseAnswer(): Promise<void> {
   await click('Nouveau document');
   await page.locator('[role=menuitem] ::-p-text(travail)').click();
   await formIsOpen();
@@ -72,8 +73,11 @@ test('a workstation that loses the answer to its save stores the certificate onc
   await click('Enregistrer sans imprimer');
   await page.waitForSelector('[role=dialog] [role=alert] ::-p-text(ne répond pas)');
   await expect.poll(stored).toEqual([certificate]);
-
   await page.waitForSelector('::-p-text(Si cela dure)', { hidden: true });
+}
+
+test('a workstation that loses the answer to its save stores the certificate once', async () => {
+  await writeAndLoseAnswer();
   await click('Enregistrer sans imprimer');
   await formIsClosed();
   expect(stored()).toEqual([certificate]);
@@ -98,4 +102,18 @@ test('an edit whose row is deleted says so, keeps what was typed and stores noth
   await page.waitForSelector('[data-field=dateDebutIncap][value="05/03/2025"]');
   await page.waitForSelector('button[type=submit]:disabled ::-p-text(Aperçu)');
   expect(stored()).toEqual([]);
+});
+
+test('a certificate that is deleted after a lost answer is stored again by the next save', async () => {
+  await page.goto(new URL('/patients/patient-search', page.url()).href);
+  await page.waitForSelector('main input:focus');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('textarea:focus');
+  await writeAndLoseAnswer();
+  await page.keyboard.press('Escape');
+  await deleteRow();
+  await click('Aperçu');
+  await click('Enregistrer sans imprimer');
+  await formIsClosed();
+  expect(stored()).toEqual([certificate]);
 });

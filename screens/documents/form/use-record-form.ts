@@ -152,6 +152,9 @@ export function useRecordForm(
     keep({ requestKey, storedId: undefined, attempts: attemptsWith(body) });
     try {
       const { lastInsertRowId: id } = await request(names.add, { ...body, patientId }, requestKey);
+      // A repetition gets the first answer, also if the document was deleted since.
+      if (requestKey === draft.requestKey && !(await request(names.get, { id })))
+        return add(crypto.randomUUID());
       keep({ storedId: id });
       return id;
     } catch (error) {
