@@ -10,7 +10,6 @@ export {
   appendAiRunStep,
   countAiRunsSince,
   finishAiRunById,
-  listAiRuns,
   type RunOutcome,
   trimOldAiRunSteps,
 } from './store/ai-runs.ts';
