@@ -110,7 +110,8 @@ type Key = {
 /** Returns the entry after a key, or null for a key that the chart leaves to the window. */
 export function pressKey(
   entry: Entry,
-  { key, code = '', ...held }: Key,
+  // A keyboard event has none of these as its own property, so that a rest of the parameter would lack them.
+  { key, code = '', ctrlKey, metaKey, altKey, shiftKey }: Key,
   previous?: PerioChartData,
 ): Entry | null {
   const { chart, cursor, prefix } = entry;
@@ -119,17 +120,17 @@ export function pressKey(
   const value = valueAt(chart.teeth[fdi], site, row);
   const write = (typed: number | undefined) => withSite(chart, fdi, site, { [row]: typed });
   const then = (change: Partial<Entry>): Entry => ({ ...entry, prefix: null, ...change });
-  const hasControl = held.ctrlKey || held.metaKey;
+  const hasControl = ctrlKey || metaKey;
 
   // Some layouts type other characters on the digit keys. The Swiss one has "+" on Shift and 1, which stays a prefix.
-  const isPrefixKey = (key === '+' || key === '-') && held.shiftKey;
+  const isPrefixKey = (key === '+' || key === '-') && shiftKey;
   const digit =
     /^\d$/.exec(key)?.[0] ??
     (key.length === 1 && !isPrefixKey ? /^(?:Digit|Numpad)(\d)$/.exec(code)?.[1] : undefined);
   if (digit) {
     if (!canChart) return entry;
     const size = Number(digit) + (hasControl || prefix === '+' ? 10 : 0);
-    const isNegative = row === 'gm' && size > 0 && (held.altKey || prefix === '-');
+    const isNegative = row === 'gm' && size > 0 && (altKey || prefix === '-');
     return then({ chart: write(isNegative ? -size : size), cursor: moved(chart, cursor, 'next') });
   }
   if (hasControl) return null;
@@ -166,7 +167,7 @@ export function pressKey(
     case 'arrowdown':
       return then({ cursor: { ...cursor, row: row === 'gm' ? 'ppd' : 'gm' } });
     case 'x': {
-      if (held.shiftKey) return then({ chart: toggleLost(chart, fdi) });
+      if (shiftKey) return then({ chart: toggleLost(chart, fdi) });
       const changed = cycleStatus(chart, fdi);
       return then({
         chart: changed,
@@ -175,7 +176,7 @@ export function pressKey(
     }
     case 'arrowright':
     case 'tab':
-      return then({ cursor: moved(chart, cursor, held.shiftKey ? -1 : 1) });
+      return then({ cursor: moved(chart, cursor, shiftKey ? -1 : 1) });
     case 'arrowleft':
       return then({ cursor: moved(chart, cursor, -1) });
     case 'enter': {

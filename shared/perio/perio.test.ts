@@ -3,11 +3,16 @@ import { newChart, type PerioChartData } from './chart.ts';
 import { type Entry, firstCursor, pressKey } from './editing.ts';
 import { comparePerioExams, computePerioIndices, examTypeOf } from './indices.ts';
 
-/** Types keys that are separated by blanks, from the first site: 18, distal and buccal. */
+/** Types keys such as "4" or "alt+3", separated by blanks, from the first site: 18, distal and buccal. */
 function typed(keys: string, previous?: PerioChartData): PerioChartData {
   const chart = newChart();
   const start: Entry = { chart, cursor: firstCursor(chart), prefix: null };
-  return keys.split(' ').reduce((entry, key) => pressKey(entry, { key }, previous) ?? entry, start).chart;
+  const press = (entry: Entry, typed: string) => {
+    const [, held, key = ''] = /^(?:(ctrl|alt|shift)\+)?(.+)$/.exec(typed)!;
+    // As on a keyboard event, whose fields belong to its prototype.
+    return pressKey(entry, Object.create({ key, [`${held}Key`]: true }), previous) ?? entry;
+  };
+  return keys.split(' ').reduce(press, start).chart;
 }
 
 test.each([
@@ -15,6 +20,8 @@ test.each([
   ['+ 2 + + 2', { db: { ppd: 12 }, b: { ppd: 2 } }],
   ['g - 3 2 ArrowLeft -', { db: { gm: -3 }, b: { gm: -2 } }],
   ['+ q 2 - 3', { db: { ppd: 2 }, b: { ppd: 3 } }],
+  ['ctrl+2 ctrl+s 4 shift+Tab 3', { db: { ppd: 12 }, b: { ppd: 3 } }],
+  ['g alt+3 2', { db: { gm: -3 }, b: { gm: 2 } }],
   ['Enter b 3 ArrowLeft Enter', { db: { ppd: 7 }, b: { ppd: 3, bop: true } }],
 ])('the keys %s chart a tooth', (keys, sites) => {
   expect(typed(keys, typed('7 8')).teeth[18]!.sites).toEqual(sites);
