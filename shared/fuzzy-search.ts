@@ -1,35 +1,100 @@
 import { fold } from './text.ts';
 
-/** Returns the best matches with at least this score, best first. An empty query matches nothing. */
-export type FuzzySearch<Item> = (query: string, threshold: number, limit?: number) => Item[];
+export interface Found<Item> {
+  /** Best first. */
+  items: Item[];
+  /** The first one is surely what was typed, so that Enter may take it. */
+  isSure: boolean;
+}
+
+/** Returns the best matches with at least this score. An empty query matches nothing. */
+export type FuzzySearch<Item> = (query: string, threshold: number, limit?: number) => Found<Item>;
+
+interface Options<Item> {
+  /**
+   * When an item is surely meant: a product if its first numbers are the typed ones, so that another strength isn't; an
+   * analysis if it has the typed numbers. Each typed word must begin one of the item's words.
+   */
+  kind?: 'product' | 'analysis';
+  /** Puts an item after the others that are meant as surely. */
+  isSecondary?(item: Item): boolean;
+}
 
 /**
  * Indexes a list once, for a search at every key. Scores run from 0 to 1, which is the exact text. Every word of the
- * query must begin a word of the item, lie inside one, or be a typing error away from it.
+ * query must begin a word of the item, lie inside one, or be a typing error away from it. What is surely meant comes first.
  */
-export function fuzzySearch<Item>(items: readonly Item[], textOf: (item: Item) => string): FuzzySearch<Item> {
+export function fuzzySearch<Item>(
+  items: readonly Item[],
+  textOf: (item: Item) => string,
+  { kind, isSecondary = () => false }: Options<Item> = {},
+): FuzzySearch<Item> {
   // Far fewer words than items differ, so the costly comparison runs once for each distinct word.
   const ids = new Map<string, number>();
   const wordIds = items.map((item) =>
     wordsOf(textOf(item)).map((word) => ids.get(word) ?? ids.set(word, ids.size).size - 1),
   );
   const vocabulary = [...ids.keys()];
+  const plain = vocabulary.map(withoutHyphen);
+  const isNumber = vocabulary.map(startsWithDigit);
+
+  /** Whether the typed words, of which `likenesses` tells how each is like the vocabulary, surely name these words. */
+  function isMeant(typed: readonly string[], likenesses: readonly number[][], words: readonly number[]) {
+    const numbers = words.filter((id) => isNumber[id]);
+    let [numbersBefore, errors] = [0, 0];
+    return typed.every((word, index) => {
+      const ofWord = likenesses[index]!;
+      if (startsWithDigit(word)) {
+        const number = numbersBefore++;
+        return kind === 'product'
+          ? vocabulary[numbers[number]!] === word
+          : numbers.some((id) => vocabulary[id] === word);
+      }
+      // "Co-amoxicilline" isn't amoxicilline: what follows a hyphen counts only after the word before it.
+      const candidates = words.filter(
+        (id, place) =>
+          kind === 'analysis' ||
+          vocabulary[id] === plain[id] ||
+          (index > 0 && likenesses[index - 1]![words[place - 1]!]! >= BEGINS),
+      );
+      const best = Math.max(...candidates.map((id) => ofWord[id]!));
+      if (best >= BEGINS) return true;
+      return kind === 'product' && candidates.some((id) => ofWord[id] === ONE_ERROR) && errors++ === 0;
+    });
+  }
 
   return (query, threshold, limit = 30) => {
-    const likenesses = wordsOf(query).map((typed) => vocabulary.map((word) => likeness(typed, word)));
-    if (!likenesses.length) return [];
-    const best: { score: number; index: number }[] = [];
-    wordIds.forEach((words, index) => {
-      const score = scoreOf(likenesses, words);
-      if (!score || score < threshold || score <= (best[limit - 1]?.score ?? 0)) return;
-      best.splice(best.findLastIndex((other) => other.score >= score) + 1, 0, { score, index });
-      best.length = Math.min(best.length, limit);
-    });
-    return best.map(({ index }) => items[index]!);
+    const typed = wordsOf(query).map(withoutHyphen);
+    const likenesses = typed.map((word, index) =>
+      plain.map((other) => likeness(word, other, index === typed.length - 1)),
+    );
+    const best: { rank: number; index: number }[] = [];
+    if (typed.length)
+      wordIds.forEach((words, index) => {
+        const score = scoreOf(likenesses, words);
+        if (!score || score < threshold) return;
+        const sureness = kind && isMeant(typed, likenesses, words) ? (isSecondary(items[index]!) ? 1 : 2) : 0;
+        const rank = sureness + score;
+        if (rank <= (best[limit - 1]?.rank ?? 0)) return;
+        best.splice(best.findLastIndex((other) => other.rank >= rank) + 1, 0, { rank, index });
+        best.length = Math.min(best.length, limit);
+      });
+    return { items: best.map(({ index }) => items[index]!), isSure: !!best[0] && best[0].rank > 1 };
   };
 }
 
-const wordsOf = (text: string): string[] => fold(text).match(/\p{L}+|\d+/gu) ?? [];
+/**
+ * The folded words and numbers of a text. "25 000", "25.000" and "25000" are one number, and so are "2,5" and "2.50".
+ * A word after a hyphen keeps it.
+ */
+const wordsOf = (text: string): string[] =>
+  fold(text)
+    .replace(/(?<=\d)[ .\u00a0\u202f](?=000(?!\d))/g, '')
+    .replace(/\d+[.,]\d+/g, (decimal) => String(Number(decimal.replace(',', '.'))))
+    .match(/(?<=[\p{L}\d])-\p{L}+|\p{L}+|\d+(?:\.\d+)?/gu) ?? [];
+
+const withoutHyphen = (word: string): string => word.replace('-', '');
+const startsWithDigit = (word: string): boolean => word < 'a' && !word.startsWith('-');
 
 /** The worst word weighs most. Among equals, an item that begins like the query wins, then the shorter one. */
 function scoreOf(likenesses: readonly number[][], words: readonly number[]): number {
@@ -46,12 +111,16 @@ function scoreOf(likenesses: readonly number[][], words: readonly number[]): num
   return (78 * worst + (10 * sum) / likenesses.length + 10 * start + 2 * share) / 100;
 }
 
-function likeness(typed: string, word: string): number {
-  if (word.startsWith(typed)) return word.length === typed.length ? 1 : 0.9;
-  // A number that is nearly the same is another dose.
-  if (typed.length < 3 || typed < 'a') return 0;
+const [BEGINS, ONE_ERROR] = [0.9, 0.6];
+
+function likeness(typed: string, word: string, isLast: boolean): number {
+  if (word === typed) return 1;
+  // A number that is nearly the same is another dose. Only the last one may still grow.
+  if (typed < 'a') return isLast && word.startsWith(typed) ? BEGINS : 0;
+  if (word.startsWith(typed)) return BEGINS;
+  if (typed.length < 3) return 0;
   if (word.includes(typed)) return 0.7;
-  if (typed.length >= 4 && beginsWithin(1, typed, word, 0, 0)) return 0.6;
+  if (typed.length >= 4 && beginsWithin(1, typed, word, 0, 0)) return ONE_ERROR;
   return typed.length >= 7 && beginsWithin(2, typed, word, 0, 0) ? 0.4 : 0;
 }
 

@@ -23,7 +23,7 @@ export async function bench(): Promise<Figure[]> {
       label: Array.from({ length: 7 }, () => dice.oneOf(words)).join(' '),
     })),
   );
-  const searchDrugs = fuzzySearch(products, String);
+  const searchDrugs = fuzzySearch(products, String, { kind: 'product' });
 
   async function slowestKey(name: string, typed: string, search: (query: string) => unknown) {
     const keys: Figure[] = [];

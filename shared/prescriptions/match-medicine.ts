@@ -42,7 +42,7 @@ export function matchAiMedicine(
     numbersIn(full_name).some((number) => numbers.includes(number)) ? 0 : 1,
   );
   const similar = () =>
-    search(`${name} ${strength}`.trim()).filter(({ full_name }) => fold(full_name).includes(words[0]!));
+    search(`${name} ${strength}`.trim()).items.filter(({ full_name }) => fold(full_name).includes(words[0]!));
   return { picked: null, choices: (near.length ? near : similar()).slice(0, MAX_CHOICES) };
 }
 

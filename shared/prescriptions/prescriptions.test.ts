@@ -56,5 +56,5 @@ test.each<[string, number, number[]]>([
   ['paracetamol', 1, []],
   [' ', 0, []],
 ])('the drug search for "%s" at %d', (query, threshold, found) => {
-  expect(fuzzySearch(drugs, String)(query, threshold)).toEqual(found.map((index) => drugs[index]));
+  expect(fuzzySearch(drugs, String)(query, threshold).items).toEqual(found.map((index) => drugs[index]));
 });

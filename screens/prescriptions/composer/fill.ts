@@ -14,7 +14,7 @@ const common = (composer: Composer, key: 'medications' | 'text') => ({
 /** Adds the spoken medicines, each as the product of the drug list that it can only be, or with the possible ones. */
 export function medicinesTarget(
   composer: Composer,
-  { drugs = [], search = () => [] }: ReturnType<typeof useDrugSearch>,
+  { drugs = [], search = () => ({ items: [], isSure: false }) }: ReturnType<typeof useDrugSearch>,
 ): FillTarget {
   const add = (lines: readonly EditedBlock[]) => {
     const { blocks } = composer.state;

@@ -73,7 +73,7 @@ export function AnalysesComposer({ patientId }: { patientId: number }) {
   return <AnalysisLines analyses={analyses} onChange={(changed) => composer.set({ analyses: changed })} />;
 }
 
-/** Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one. */
+/** Only an analysis of the list can be added: the form prints its code. Enter takes the highlighted one, which is surely the typed one. */
 function NewAnalysisCombobox({
   official,
   onAdd,
@@ -84,15 +84,18 @@ function NewAnalysisCombobox({
   const { t } = useTranslation();
   const threshold = useSearchThresholds().analyses;
   const search = useMemo(
-    () => fuzzySearch(official ?? [], ({ desc, label }) => `${desc} ${shortNamesOf(label)}`),
+    () =>
+      fuzzySearch(official ?? [], ({ desc, label }) => `${desc} ${shortNamesOf(label)}`, {
+        kind: 'analysis',
+      }),
     [official],
   );
   const [typed, setTyped] = useState('');
-  const options = useMemo(() => search(typed, threshold), [search, typed, threshold]);
+  const { items: options, isSure } = useMemo(() => search(typed, threshold), [search, typed, threshold]);
   const list = useCombobox();
   const isOpen = list.dropdownOpened && typed.trim() !== '';
   useEffect(() => {
-    if (isOpen && options.length) list.selectFirstOption();
+    if (isOpen && isSure) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options, isOpen]);
 
@@ -131,7 +134,7 @@ function NewAnalysisCombobox({
               if (event.key !== 'Enter' || !typed) return;
               // It must not submit a form around it. Enter can also be quicker than the list's first highlight.
               event.preventDefault();
-              if (list.getSelectedOptionIndex() < 0) add(options[0]);
+              if (list.getSelectedOptionIndex() < 0 && isSure) add(options[0]);
             }}
             onBlur={() => list.closeDropdown()}
           />

@@ -3,6 +3,7 @@ import { IconCheck } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
+import type { Found } from '#shared/fuzzy-search.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import type { DrugEntry } from '#shared/reference/entries.ts';
 import { VidalMonographModal } from '../check/monograph-dialog.tsx';
@@ -13,7 +14,7 @@ import { priceText } from './price.ts';
 
 interface Props {
   block: EditedBlock;
-  search?(name: string): DrugEntry[];
+  search?(name: string): Found<DrugEntry>;
   onChange(block: EditedBlock): void;
   /** Enter in the instructions. */
   onDone(): void;
@@ -21,11 +22,16 @@ interface Props {
   onRemove?(): void;
 }
 
+const nothingFound: Found<DrugEntry> = { items: [], isSure: false };
+
 const isPlainEnter = (event: KeyboardEvent) =>
   event.key === 'Enter' &&
   !(event.shiftKey || event.ctrlKey || event.metaKey || event.nativeEvent.isComposing);
 
-/** A medicine and its instructions. Enter takes the highlighted product; after Escape it keeps the name as typed. */
+/**
+ * A medicine and its instructions. Enter takes the highlighted product, which is only highlighted by itself if it is surely
+ * the typed one. Otherwise, and after Escape, Enter keeps the name as typed.
+ */
 export function MedicationLine({ block, search, onChange, onDone, onRemove }: Props) {
   const { t } = useTranslation();
   const name = block.line1 ?? '';
@@ -33,11 +39,14 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
   const [wasInInstructions, setWasInInstructions] = useState(false);
   const [monograph, setMonograph] = useState<DrugEntry | null>(null);
   const instructions = useRef<HTMLTextAreaElement>(null);
-  const options = useMemo(() => (isSearching && search?.(name)) || [], [isSearching, search, name]);
+  const { items: options, isSure } = useMemo(
+    () => (isSearching && search?.(name)) || nothingFound,
+    [isSearching, search, name],
+  );
   const isOpen = options.length > 0;
   const list = useCombobox({ opened: isOpen, onOpenedChange: (opened) => opened || setSearching(false) });
   useEffect(() => {
-    if (isOpen) list.selectFirstOption();
+    if (isOpen && isSure) list.selectFirstOption();
     else list.resetSelectedOption();
   }, [options]);
 
@@ -60,7 +69,7 @@ export function MedicationLine({ block, search, onChange, onDone, onRemove }: Pr
     event.preventDefault();
     if (list.getSelectedOptionIndex() >= 0 && isOpen) return;
     // Enter can be quicker than the list's first highlight.
-    if (name.trim()) goToInstructions(options[0]);
+    if (name.trim()) goToInstructions(isSure ? options[0] : undefined);
   }
 
   const nameLabel = t('chronicTreatmentList.medicationName', 'Médicament');

@@ -8,6 +8,9 @@ import { cachedForGood, useAnswer } from '../../data/operations.ts';
 export const useSearchThresholds = (): SearchThresholds =>
   useAnswer('get-search-thresholds', {}).data ?? defaultSearchThresholds;
 
+/** Typed names join the list. A hasty "Dafalgan 5" must not be the first answer to "dafalgan" from then on. */
+const isTypedName = ({ esante_id, cns_id }: DrugEntry): boolean => !esante_id && !cns_id;
+
 const indexes = new WeakMap<object, FuzzySearch<DrugEntry>>();
 
 /** The drug list is loaded and indexed once for the window, and again only after it has changed. */
@@ -17,7 +20,9 @@ export function useDrugSearch() {
   const { data } = drugs;
   const search = useMemo(() => {
     if (!data) return undefined;
-    const index = indexes.get(data) ?? fuzzySearch(data, ({ full_name }) => full_name);
+    const index =
+      indexes.get(data) ??
+      fuzzySearch(data, ({ full_name }) => full_name, { kind: 'product', isSecondary: isTypedName });
     indexes.set(data, index);
     return (name: string) => index(name, threshold);
   }, [data, threshold]);

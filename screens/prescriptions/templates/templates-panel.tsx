@@ -32,7 +32,7 @@ export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
 
   const all = templates.data;
   const search = useMemo(() => fuzzySearch(all ?? [], ({ name }) => name), [all]);
-  const found = (query.trim() ? search(query, threshold) : (all ?? [])).filter(
+  const found = (query.trim() ? search(query, threshold).items : (all ?? [])).filter(
     (each) => !categoryId || each.categoryId === categoryId,
   );
   const edited = all?.find(({ key }) => key === editedKey);

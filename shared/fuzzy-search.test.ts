@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { fuzzySearch } from './fuzzy-search.ts';
+
+const products = [
+  'Prednisolone 10 mg, boîte de 20',
+  'Prednisolone 20 mg, boîte de 30',
+  'Escitalopram 10 mg',
+  'Bisoprolol 2,5 mg',
+  'Bisoprolol 5 mg, comprimés',
+  'Co-amoxicilline 875 mg/125 mg',
+  'Héparine 25 000 UI',
+  'Dafalgan 500 mg',
+  'Dafalgan 5',
+];
+
+test.each([
+  ['Prednisolone 20 mg', 'Prednisolone 20 mg, boîte de 30'],
+  ['prednisolnoe 20', 'Prednisolone 20 mg, boîte de 30'],
+  ['Prednisolone 2 mg', null],
+  ['Prednisolone 2', null],
+  ['Citalopram 10 mg', null],
+  ['Bisoprolol 5 mg', 'Bisoprolol 5 mg, comprimés'],
+  ['bisoprolol 2.50', 'Bisoprolol 2,5 mg'],
+  ['amoxi', null],
+  ['co amoxi 875 125', 'Co-amoxicilline 875 mg/125 mg'],
+  ['heparine 25000', 'Héparine 25 000 UI'],
+  ['heparine 25.000 ui', 'Héparine 25 000 UI'],
+  ['dafalgan', 'Dafalgan 500 mg'],
+  ['dafalgan 5', 'Dafalgan 5'],
+])('for "%s", the product that Enter takes is %s', (typed, product) => {
+  const search = fuzzySearch(products, String, {
+    kind: 'product',
+    isSecondary: (name) => name === 'Dafalgan 5',
+  });
+  const { items, isSure } = search(typed, 0.5);
+  expect(isSure ? items[0] : null).toBe(product);
+});
+
+test('an analysis is meant by its code or by any of its words, and no other number is like it', () => {
+  const search = fuzzySearch(['120 Anticorps anti-HBs', '1201 Anticorps anti-HBc'], String, {
+    kind: 'analysis',
+  });
+  const taken = (typed: string) => {
+    const { items, isSure } = search(typed, 0.5);
+    return isSure ? items[0] : null;
+  };
+  expect(['1201', 'hbs', '12', 'anticorsp'].map(taken)).toEqual([
+    '1201 Anticorps anti-HBc',
+    '120 Anticorps anti-HBs',
+    null,
+    null,
+  ]);
+});
