@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database, sql } from '#backend/core/database.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
@@ -191,7 +192,7 @@ test('a renewal states the latest weight, not that of the prescription it copies
   await page.locator('label[for]::-p-text(Indiquer le poids)').click();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await dialogIsClosed();
-  await page.waitForSelector(`${firstRow} [aria-label="Poids : 12 kg"]`);
+  await page.waitForSelector(`${firstRow} [aria-label^="Poids : 12 kg ("]`);
 
   await weigh('15');
   await page.locator(`${firstRow} input`).click();
@@ -199,5 +200,7 @@ test('a renewal states the latest weight, not that of the prescription it copies
   await withControl('p');
   await pressPrint();
   await dialogIsClosed();
-  expect((await printer.sheets())[0]!.match(/Poids : \d+/g)).toEqual(['Poids : 15']);
+  expect((await printer.sheets())[0]!.match(/Poids : [^)]+\)/g)).toEqual([
+    `Poids : 15 kg (${printedDay(localDay())})`,
+  ]);
 });

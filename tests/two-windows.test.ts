@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { insertMedicationsList } from '#backend/prescriptions/prescriptions.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
 import { loseAnswerTo } from './lose-answer.ts';
@@ -13,12 +15,19 @@ let workstation: Application;
 beforeAll(async () => {
   const port = await freePort();
   server = await startServer(port, async (data) => {
-    openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code))
-      .run`INSERT INTO consultation_data (patient_id, data, created_at)
-        VALUES (1, ${JSON.stringify({ 1: 'Toux\nFièvre' })}, '2026-03-04 10:00:00')`;
-    openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code))
-      .run`INSERT INTO imagerie_medicale (patient_id, examen, information, created_at)
-        VALUES (1, 'Radio du genou', '{}', '2026-03-05 10:00:00')`;
+    const db = openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code));
+    db.run`INSERT INTO consultation_data (patient_id, data, created_at)
+      VALUES (1, ${JSON.stringify({ 1: 'Toux\nFièvre' })}, '2026-03-04 10:00:00')`;
+    db.run`INSERT INTO imagerie_medicale (patient_id, examen, information, created_at)
+      VALUES (1, 'Radio du genou', '{}', '2026-03-05 10:00:00')`;
+    const medicationBlocks = [
+      { line1: 'Sirop de lierre', line2: '3 par jour' },
+      { line1: 'Miel de thym', line2: '1 le soir' },
+    ];
+    insertMedicationsList({ db, doctor: served.code as DoctorCode }, 1, {
+      created_at: '2026-03-06 10:00:00',
+      medicationBlocks,
+    });
     closeAllDatabases();
   });
   workstation = await startWorkstation(port);
@@ -136,6 +145,76 @@ test('two people edit one imaging request: the form follows, and asks only about
   await store(here);
   await formIsClosed(here);
   await here.waitForSelector('ol[aria-label=Historique] ::-p-text(IRM du genou)');
+});
+
+test('two people correct one prescription: both changes are there, and a dose that both changed is asked', async () => {
+  const [here, there] = await openRecords();
+  const edit = async (page: Page) => {
+    await page.locator('button[aria-label*="06/03/2026"]').click();
+    await page.locator('[role=menuitem] ::-p-text(Modifier)').click();
+    await page.waitForSelector('[role=dialog] [aria-label="Ajouter un médicament"]');
+  };
+  const fields = (page: Page) =>
+    page.$$eval('[role=dialog] [aria-label=Médicament], [role=dialog] [aria-label=Posologie]', (all) =>
+      all.map((field) => (field as HTMLInputElement).value),
+    );
+  const press = (page: Page, button: string) =>
+    page.locator(`[role=dialog] button ::-p-text(${button})`).click();
+  const add = async (page: Page, name: string, dose: string) => {
+    await page.focus('[role=dialog] [aria-label="Ajouter un médicament"]');
+    await page.keyboard.type(`${name}\n${dose}\n`);
+  };
+  const inHistory = (page: Page, text: string) =>
+    page.waitForSelector(`ol[aria-label=Historique] ::-p-text(${text})`);
+  const changeDose = async (page: Page, dose: string) => {
+    await page.focus('[role=dialog] [aria-label=Posologie]');
+    await page.keyboard.down('Control');
+    await page.keyboard.press('a');
+    await page.keyboard.up('Control');
+    await page.keyboard.type(dose);
+  };
+
+  await Promise.all([edit(here), edit(there)]);
+  await changeDose(here, '2 par jour');
+  await add(here, 'Tisane de tilleul', '1 tasse');
+  await press(here, 'Enregistrer');
+  await closed(here);
+  await add(there, 'Tisane de tilleul', '2 tasses');
+  await press(there, 'Enregistrer');
+  // Nobody has read the whole list yet.
+  await there.waitForSelector('[role=alert] ::-p-text(Prescrit deux fois)');
+  const both = [
+    ...['Sirop de lierre', '2 par jour'],
+    ...['Miel de thym', '1 le soir'],
+    ...['Tisane de tilleul', '1 tasse'],
+  ];
+  expect(await fields(there)).toEqual([...both, 'Tisane de tilleul', '2 tasses']);
+  await there.focus('[role=dialog] :nth-child(4) > [aria-label=Posologie]');
+  await there.locator('[role=dialog] :nth-child(4) > [aria-label="Retirer cette ligne"]').click();
+  await add(there, 'Huile de pin', '');
+  await loseAnswerTo(there, 'update-medications-list');
+  await press(there, 'Enregistrer');
+  await there.waitForSelector('[role=alert] ::-p-text(ne répond pas)');
+  await press(there, 'Enregistrer');
+  await closed(there);
+  await inHistory(here, 'Huile de pin');
+
+  await Promise.all([edit(here), edit(there)]);
+  expect(await fields(here)).toEqual([...both, 'Huile de pin', '']);
+  await changeDose(here, '4 par jour');
+  await press(here, 'Enregistrer');
+  await closed(here);
+  await changeDose(there, '1 par jour');
+  await press(there, 'Enregistrer');
+  await there.waitForSelector('[role=radiogroup]');
+  expect(await there.$$eval('[role=radiogroup] input[type=radio]', ({ length }) => length)).toBe(2);
+  await there.locator('::-p-text(Garder l’autre version)').click();
+  await there.locator('[role=dialog]:has([role=radiogroup]) button[type=submit]').click();
+  await there.waitForSelector('[role=radiogroup]', { hidden: true });
+  await there.waitForSelector('[role=alert] ::-p-text(relisez)');
+  await press(there, 'Enregistrer');
+  await closed(there);
+  await inHistory(there, '4 par jour');
 });
 
 test('two people write today’s visit and a prescription at once, and no word of either is lost', async () => {

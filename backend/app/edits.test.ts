@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { type DocumentKind, documentKinds } from '#shared/documents/kinds/kinds.ts';
 import { fileDetailsOf } from '#shared/files/file-details.ts';
 import { isObject } from '#shared/json.ts';
+import { groupLabRequests } from '#shared/letters/lab-requests.ts';
+import { groupMedications } from '#shared/prescriptions/prescription.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { insert, sql } from '../core/database.ts';
 import { setIsServer } from '../core/installation.ts';
@@ -36,6 +38,60 @@ const edits: Record<string, (doctor: TestDoctor, patientId: number) => Promise<E
     const { id } = await ask('add-memo', { patientId, text: 'Allergie' });
     const read = async () => (await ask('get-patient-aggregate-history', { patientId })).memos[0];
     return { input: { memoId: id, text: 'Allergie au latex' }, read };
+  },
+  async 'update-medications-list'({ ask }, patientId) {
+    const medicationBlocks = [{ line1: 'Tisane de thym', line2: '1 le soir' }];
+    const { id } = await ask('add-medications-list', {
+      patientId,
+      medicationBlocks,
+      attached_text: 'À jeun',
+    });
+    const read = async () => {
+      const { medicationsList, texts } = await ask('get-patient-aggregate-history', { patientId });
+      return groupMedications(medicationsList, texts)[0];
+    };
+    return { input: { id, medicationBlocks: [{ line1: 'Tisane de thym', line2: '2 le soir' }] }, read };
+  },
+  async 'update-text'({ ask }, patientId) {
+    const { id } = await ask('add-text', { patientId, text: 'Repos' });
+    const read = async () => (await ask('get-patient-aggregate-history', { patientId })).texts[id];
+    return { input: { id, text: 'Repos au lit' }, read };
+  },
+  async 'update-analyses'({ ask }, patientId) {
+    const [one, two] = (await ask('get-cns-codes-official-analyses')).map(({ id }) => ({ cnsCodeId: id }));
+    const { id } = await ask('add-analyses', { patientId, analysesBlocks: [one!] });
+    const read = async () =>
+      groupLabRequests((await ask('get-patient-aggregate-history', { patientId })).analysesList)[0];
+    return { input: { id, analysesBlocks: [one!, two!] }, read };
+  },
+  async 'update-prescription-template-text'({ ask }) {
+    const id = await ask('add-prescription-template-text', { name: 'Repos', text: 'Repos' });
+    const read = () => ask('get-prescription-template-text');
+    return { input: { id, name: 'Repos', text: 'Repos au lit' }, read };
+  },
+  async 'update-prescription-template-medicaments'({ ask }) {
+    const blocks = [{ line1: 'Tisane de thym', line2: '1 le soir' }];
+    const id = await ask('add-prescription-template-medicaments', { name: 'Sommeil', blocks });
+    const read = () => ask('get-prescription-template-medicaments');
+    return {
+      input: { id, name: 'Sommeil', blocks: [{ line1: 'Tisane de thym', line2: '2 le soir' }] },
+      read,
+    };
+  },
+  async 'update-prescription-template-analyses'({ ask }) {
+    const [one, two] = (await ask('get-cns-codes-official-analyses')).map(({ id }) => ({ cnsCodeId: id }));
+    const id = await ask('add-prescription-template-analyses', { name: 'Bilan', blocks: [one!] });
+    const read = () => ask('get-prescription-template-analyses');
+    return { input: { id, name: 'Bilan', blocks: [one!, two!] }, read };
+  },
+  async 'update-consultation-data-template'({ ask }) {
+    const [type] = (await ask('get-consultation-data-types')).filter(
+      (each) => each.is_active !== 0 && !each.is_health_parameters && !each.is_icd10,
+    );
+    const template = { consultation_data_type_id: type!.id, name: 'Rhume', text: 'Nez qui coule' };
+    const id = await ask('add-consultation-data-template', template);
+    const read = async () => (await ask('get-consultation-data-templates'))[0];
+    return { input: { id, ...template, text: 'Nez bouché' }, read };
   },
   async 'set-email-account-signature'({ db, ask }) {
     const account = { email: 'a@cabinet.lu', provider: 'imap', imap_host: 'localhost' };

@@ -187,17 +187,6 @@ const replacesOnPurpose = {
   'its editor follows the stored one while it is open': ['update-appointment'],
 };
 
-/** These await their `stored`. */
-const unguarded = [
-  'update-analyses',
-  'update-consultation-data-template',
-  'update-medications-list',
-  'update-prescription-template-analyses',
-  'update-prescription-template-medicaments',
-  'update-prescription-template-text',
-  'update-text',
-];
-
 /** Whether a field can hold what somebody has typed at length, or several values. */
 function holdsTyping({
   type,
@@ -223,5 +212,5 @@ test('an edit of a stored record tells what it started from', () => {
     const isRecord = fields.length > 1 || fields.some(([, field]) => holdsTyping(Object(field)));
     return isRecord && !isGuarded ? [name] : [];
   });
-  expect(replacing.sort()).toEqual([...Object.values(replacesOnPurpose).flat(), ...unguarded].sort());
+  expect(replacing.sort()).toEqual(Object.values(replacesOnPurpose).flat().sort());
 });

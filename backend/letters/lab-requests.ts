@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { LabTestPrescriptionRow } from '#shared/letters/lab-requests.ts';
+import { groupLabRequests, type LabTestPrescriptionRow } from '#shared/letters/lab-requests.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
@@ -73,6 +73,12 @@ export const labRequestOperations = {
   'update-analyses': operation('PUT analyses-list/:id', {
     needs,
     input: { id: field.rowId, ...body },
+    stored({ id }, { db }) {
+      const request = requests.get(db, id);
+      return (
+        request && groupLabRequests(getAnalysesList(db, [request.patient_id])).find((each) => each.id === id)
+      );
+    },
     run({ id, ...request }, call) {
       requests.update(call, id, request, withTests(call.db, request));
       return notUploaded;

@@ -1,5 +1,11 @@
 import { z } from 'zod';
-import { type MedicationsListRow, namedBlocks, readMeta } from '#shared/prescriptions/prescription.ts';
+import {
+  groupMedications,
+  type MedicationGroup,
+  type MedicationsListRow,
+  namedBlocks,
+  readMeta,
+} from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import * as field from '../core/fields.ts';
@@ -15,7 +21,7 @@ import {
 } from '../record/record.ts';
 import { type LineTable, replaceLines } from './lines.ts';
 import { draftsInput, type HeadBody, headInput, issue, notUploaded, prescriptionStore } from './store.ts';
-import { insertText, texts } from './texts.ts';
+import { getTexts, insertText, texts } from './texts.ts';
 
 const lists = prescriptionStore('medications_list');
 const details: LineTable = {
@@ -38,6 +44,15 @@ export const getMedicationsList = (db: Database, patientIds: readonly number[]):
       list.uploaded_at, list.backend_prescription_id
     FROM medications_list AS list JOIN medication_details AS line ON medication_list_id = list.id ${medicationJoins}
     WHERE list.patient_id IN ${sql.list(patientIds)} AND list.deleted_at IS NULL ORDER BY list.id DESC, line.id`;
+
+/** One prescription, with its attached text, as the record shows it. */
+function getMedicationGroup(db: Database, id: number): MedicationGroup | undefined {
+  const list = lists.get(db, id);
+  if (!list) return undefined;
+  const patientIds = [list.patient_id];
+  const rows = getMedicationsList(db, patientIds).filter((row) => row.medication_list_id === id);
+  return groupMedications(rows, getTexts(db, patientIds))[0];
+}
 
 interface ListBody extends HeadBody {
   medicationBlocks: readonly MedicationBlock[];
@@ -156,6 +171,7 @@ export const medicationOperations = {
   'update-medications-list': operation('PUT medications-list/:id', {
     needs,
     input: { ...byId, ...body },
+    stored: ({ id }, { db }) => getMedicationGroup(db, id),
     run({ id, ...list }, call) {
       replaceMedicationsList(call, id, list);
       return notUploaded;

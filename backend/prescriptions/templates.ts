@@ -104,6 +104,8 @@ function templateOperationsOf<Row, Shape extends z.ZodRawShape>(
   kind: TemplateKind,
   shape: Shape,
   list: (db: Database) => Row[],
+  /** The template that a row belongs to. */
+  idOf: (row: Row) => number,
   contentOf: (here: DoctorData, body: z.output<z.ZodObject<Shape>>) => Content,
 ) {
   // Other programs know the route in this spelling.
@@ -124,6 +126,11 @@ function templateOperationsOf<Row, Shape extends z.ZodRawShape>(
     update: operation(`PUT ${route}/:id`, {
       needs,
       input: { ...input, id: field.rowId },
+      // The rows of one template, as the list returns them.
+      stored(body, { db }) {
+        const rows = list(db).filter((row) => idOf(row) === (body as TemplateBody).id);
+        return rows.length ? rows : undefined;
+      },
       run(body, call) {
         save(body, call);
         return { success: true };
@@ -147,6 +154,7 @@ const text = templateOperationsOf(
   'text',
   { text: z.string(), withoutCheckboxes: field.flag.default(false) },
   (db) => db.all<TextTemplate>`SELECT * FROM texts_templates ORDER BY lower(name), id`,
+  ({ id }) => id,
   (_, body) => ({ columns: sql`, text = ${body.text}, without_checkboxes = ${body.withoutCheckboxes}` }),
 );
 
@@ -158,6 +166,7 @@ const medicaments = templateOperationsOf(
     FROM medications_list_templates AS list
     JOIN medication_details_templates AS line ON medication_list_template_id = list.id ${medicationJoins}
     WHERE instruction.id IS NOT NULL ORDER BY lower(list.name), list.id, line.id`,
+  (row) => row.medication_list_id,
   (here, { blocks }) => ({ itemIds: blocks && pairIdsOf(here, blocks) }),
 );
 
@@ -179,6 +188,7 @@ const analyses = templateOperationsOf(
     FROM analyses_list_templates AS list
     JOIN analyse_details_templates AS line ON analyse_list_template_id = list.id
     LEFT JOIN cns_codes_official AS test ON test.id = cns_code_id ORDER BY lower(list.name), list.id, line.id`,
+  (row) => row.analyse_list_id,
   (_, { blocks }) => ({ itemIds: blocks?.map((block) => block.code_id ?? block.cnsCodeId) }),
 );
 

@@ -76,6 +76,10 @@ export const textOperations = {
   'update-text': operation('PUT texts/:id', {
     needs,
     input: { id: field.rowId, ...body },
+    stored({ id }, { db }) {
+      const text = texts.get(db, id);
+      return text && getTexts(db, [text.patient_id])[id];
+    },
     run({ id, ...text }, call) {
       const meta = { letter_recipients: text.letter_recipients };
       const before = texts.update(call, id, text, { columns: columnsOf(text), meta });

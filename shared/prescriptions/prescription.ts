@@ -156,3 +156,6 @@ export const namedBlocks = <Block extends MedicationBlock>(blocks: readonly Bloc
 
 /** Imported texts spell a line break as a backslash and an n. */
 export const withLineBreaks = (text: string): string => text.replaceAll('\\n', '\n');
+
+/** A text as the store returns it: its lines are trimmed. */
+export const trimLines = (text: string): string => text.replace(/^[^\S\n]+|[^\S\n]+$/gm, '');

@@ -153,6 +153,7 @@ export const consultationOperations = {
   'update-consultation-data-template': operation('PUT consultation-data/templates/:id', {
     needs: 'settings.access',
     input: { id: field.rowId, ...template },
+    stored: ({ id }, { db }) => listConsultationDataTemplates(db).find((each) => each.id === id),
     run: ({ id, ...changes }, call) => updateConsultationDataTemplate(call, id, changes),
   }),
   'delete-consultation-data-template': operation('DELETE consultation-data/templates/:id', {

@@ -9,6 +9,7 @@ import { useComposer } from '../../prescriptions/composer/store.ts';
 import type { ComposerDialogProps } from '../../prescriptions/extension-points.ts';
 import { PrescriptionEditModal } from '../../prescriptions/history/dialogs.tsx';
 import { AnalysisLinesField } from '../../prescriptions/lines/analysis-lines.tsx';
+import { comparableAnalyses, shownAnalyses } from '../../prescriptions/lines/versions.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
 
 const known = (tests: readonly AnalysisBlock[]) => tests.filter(({ cnsCodeId }) => cnsCodeId);
@@ -23,7 +24,7 @@ export function NewLabRequestDialog({ patientId, onClose }: ComposerDialogProps)
   function save({ particularites: _, ...head }: PrescriptionHead, storedId: number | null) {
     const body = { ...head, analysesBlocks };
     return issuer(['analyses'])(storedId, 'add-analyses', { patientId, ...body }, (id) =>
-      request('update-analyses', { id, ...body }),
+      request('update-analyses', { id, ...body, base: null }),
     );
   }
   return (
@@ -56,16 +57,16 @@ export function StoredLabRequestDialog({ stored, context, onClose }: StoredProps
 
 export function EditLabRequestDialog({ stored, onClose }: StoredProps) {
   const { t } = useTranslation();
-  const request = useRequest();
   return (
-    <PrescriptionEditModal<{ tests: readonly AnalysisBlock[] }>
+    <PrescriptionEditModal
       {...{ stored, onClose }}
       title={t('editPrescription.editAnalyses', 'Modifier les analyses')}
-      content={{ tests: stored.tests }}
+      operation="update-analyses"
+      contentOf={({ tests }: LabRequest): { tests: readonly AnalysisBlock[] } => ({ tests })}
+      normalise={({ tests }) => ({ tests: comparableAnalyses(tests) })}
+      write={({ tests, ...head }) => ({ id: stored.id, ...head, analysesBlocks: [...tests] })}
+      describe={{ tests: { name: t('historyColumn.analyses', 'Analyses'), show: shownAnalyses } }}
       isComplete={({ tests }) => known(tests).length > 0}
-      save={(head, { tests }) =>
-        request('update-analyses', { id: stored.id, ...head, analysesBlocks: known(tests) })
-      }
     >
       {({ tests }, set) => (
         <AnalysisLinesField analyses={tests} onChange={(changed) => set({ tests: changed })} />

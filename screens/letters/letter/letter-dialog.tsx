@@ -6,7 +6,12 @@ import { fullName } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
 import { prescriptionEntries } from '#shared/prescriptions/pages.ts';
-import { headOf, type PrescriptionHead, type TextEntry } from '#shared/prescriptions/prescription.ts';
+import {
+  headOf,
+  type PrescriptionHead,
+  type TextEntry,
+  trimLines,
+} from '#shared/prescriptions/prescription.ts';
 import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
@@ -21,15 +26,12 @@ export function NewLetterDialog({ patientId, content, store, onClose }: LetterDi
   const request = useRequest();
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
-  const text = prescriptionEntries(content)
-    .join('\n')
-    .replace(/^[^\S\n]+|[^\S\n]+$/gm, '')
-    .trimEnd();
+  const text = trimLines(prescriptionEntries(content).join('\n')).trimEnd();
   const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
   function save(head: PrescriptionHead, storedId: number | null) {
     const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
     return store(storedId, 'add-text', { patientId, ...body }, (id) =>
-      request('update-text', { id, ...body }),
+      request('update-text', { id, ...body, base: null }),
     );
   }
   return (

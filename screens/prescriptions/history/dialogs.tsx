@@ -1,4 +1,4 @@
-import { Alert, Textarea } from '@mantine/core';
+import { Textarea } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -9,74 +9,109 @@ import {
   renderTextPrescription,
 } from '#shared/prescriptions/pages.ts';
 import {
+  blockOf,
   headOf,
   type MedicationGroup,
   namedBlocks,
   type PrescriptionColumns,
   type PrescriptionHead,
   type TextEntry,
+  trimLines,
 } from '#shared/prescriptions/prescription.ts';
-import { useRequest } from '../../data/operations.ts';
-import { errorText } from '../../data/refusals.ts';
+import type { InputOf } from '../../data/operations.ts';
+import { ExplainedError } from '../../data/refusals.ts';
 import { Dialog } from '../../ui/dialog.tsx';
+import { type DescribedField, mergedNotice, useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
+import { SaveFailure } from '../../ui/save-failure.tsx';
 import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { CheckedLines } from '../lines/checked-lines.tsx';
-import { HeadFields } from '../print/head-fields.tsx';
+import { comparableBlocks, namedTwice, shownBlocks, withKnownIds } from '../lines/versions.ts';
+import { HeadFields, headGroups, useHeadDescriptions } from '../print/head-fields.tsx';
 import { PrescriptionPrintDialog } from '../print/print-dialog.tsx';
 
-interface Props<Content> {
+type EditedPrescription = 'update-medications-list' | 'update-text' | 'update-analyses';
+
+interface Props<Of extends EditedPrescription, Stored extends PrescriptionColumns, Content extends object> {
   title: string;
-  stored: PrescriptionColumns;
-  content: Content;
+  operation: Of;
+  stored: Stored;
+  /** What is edited of it besides the head. */
+  contentOf(stored: Stored): Content;
+  /** The content as it is stored: what a save sends must be found again as the same. */
+  normalise(content: Content): Content;
+  write(values: PrescriptionHead & Content): Omit<InputOf<Of>, 'base'>;
+  describe: Record<keyof Content, DescribedField>;
+  /** Names what needs a second look once another person's changes were taken in. */
+  warningOf?(merged: Content): string;
   /** An empty prescription is deleted, not saved. */
   isComplete(content: Content): boolean;
-  save(head: PrescriptionHead, content: Content): Promise<unknown>;
   hasParticulars?: boolean;
   onClose(): void;
   children(content: Content, onChange: (changes: Partial<Content>) => void): ReactNode;
 }
 
-/** Edits a copy of a stored prescription of any kind. After a failed save it stays open with all that was typed. */
-export function PrescriptionEditModal<Content>({
+/**
+ * Edits a copy of a stored prescription of any kind. After a failed save it stays open with all that was typed. What
+ * somebody else has changed meanwhile is taken into the dialog, to be read before it is stored.
+ */
+export function PrescriptionEditModal<
+  Of extends EditedPrescription,
+  Stored extends PrescriptionColumns,
+  Content extends object,
+>({
   title,
+  operation,
   stored,
-  content,
+  contentOf,
+  normalise,
+  write,
+  describe,
+  warningOf,
   isComplete,
-  save,
   hasParticulars,
   onClose,
   children,
-}: Props<Content>) {
+}: Props<Of, Stored, Content>) {
   const { t } = useTranslation();
-  const [initial] = useState({ head: headOf(stored), content });
-  const [values, setValues] = useState(initial);
+  type Values = PrescriptionHead & Content;
+  const [initial] = useState((): Values => ({ ...headOf(stored), ...contentOf(stored) }));
+  const [{ record, values }, setEdit] = useState({ record: stored, values: initial });
+  const set = (changes: Partial<Values>) =>
+    setEdit((edit) => ({ ...edit, values: { ...edit.values, ...changes } }));
+  const described: Partial<Record<string, DescribedField>> = { ...useHeadDescriptions(), ...describe };
+  const save = useRecordEdit<Of, Stored, Values>(operation, {
+    record,
+    read: (stored) => ({ ...headOf(stored), ...normalise(contentOf(stored)) }),
+    write,
+    describe: (field) => described[field] ?? { name: field },
+    together: headGroups,
+    onMerged(merged, present) {
+      setEdit({ record: present, values: { ...merged, ...normalise(merged) } });
+      const warning = warningOf?.(merged);
+      if (warning) throw new ExplainedError(`${mergedNotice()} ${warning}`);
+    },
+  });
   const { mutateAsync, error } = useMutation({
-    mutationFn: () => save(values.head, values.content),
+    mutationFn: () => save({ ...values, ...normalise(values) }),
     onSuccess: onClose,
   });
   return (
     <Dialog size="form" title={title} onClose={onClose}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
-        isComplete={isComplete(values.content)}
+        isComplete={isComplete(values)}
         isChanged={values !== initial}
         onSubmit={() => mutateAsync()}
         onCancel={onClose}
       >
-        {children(values.content, (changes) =>
-          setValues((before) => ({ ...before, content: { ...before.content, ...changes } })),
-        )}
+        <SaveFailure error={error} />
+        {children(values, (changes) => set(changes as Partial<Values>))}
         <HeadFields
-          head={values.head}
-          onChange={(head) => setValues((before) => ({ ...before, head }))}
+          head={values}
+          onChange={(head) => set(head as Partial<Values>)}
           hasParticulars={hasParticulars}
         />
-        {error && (
-          <Alert color="red" role="alert">
-            {errorText(error)}
-          </Alert>
-        )}
       </Form>
     </Dialog>
   );
@@ -84,21 +119,36 @@ export function PrescriptionEditModal<Content>({
 
 export function EditMedicationsDialog({ group, onClose }: { group: MedicationGroup; onClose(): void }) {
   const { t } = useTranslation();
-  const request = useRequest();
+  const attachedText = t('editPrescription.attachedText', 'Texte joint');
   return (
     <PrescriptionEditModal
       title={t('editPrescription.editMedications', 'Modifier les médicaments')}
+      operation="update-medications-list"
       stored={group}
-      content={contentOf(group)}
+      contentOf={contentOf}
+      normalise={({ blocks, text }) => ({ blocks: comparableBlocks(blocks), text: trimLines(text) })}
+      write={({ blocks, text, ...head }) => ({
+        id: group.id,
+        ...head,
+        medicationBlocks: withKnownIds(
+          blocks,
+          group.items.map((item) => blockOf(item)),
+        ),
+        attached_text: text,
+      })}
+      describe={{
+        blocks: { name: t('historyColumn.medications', 'Médicaments'), show: shownBlocks },
+        text: { name: attachedText },
+      }}
+      warningOf={({ blocks }) => {
+        const twice = namedTwice(blocks);
+        return twice.length
+          ? t('editPrescription.twice', 'Prescrit deux fois : {{medicines}}.', {
+              medicines: twice.join(', '),
+            })
+          : '';
+      }}
       isComplete={({ blocks }) => namedBlocks(blocks).length > 0}
-      save={(head, { blocks, text }) =>
-        request('update-medications-list', {
-          id: group.id,
-          ...head,
-          medicationBlocks: namedBlocks(blocks),
-          attached_text: text,
-        })
-      }
       hasParticulars
       onClose={onClose}
     >
@@ -112,7 +162,7 @@ export function EditMedicationsDialog({ group, onClose }: { group: MedicationGro
           <Textarea
             autosize
             maxRows={6}
-            label={t('editPrescription.attachedText', 'Texte joint')}
+            label={attachedText}
             value={text}
             onChange={({ currentTarget }) => set({ text: currentTarget.value })}
           />
@@ -125,25 +175,37 @@ export function EditMedicationsDialog({ group, onClose }: { group: MedicationGro
 /** Also edits letters. */
 export function EditTextDialog({ entry, onClose }: { entry: TextEntry; onClose(): void }) {
   const { t } = useTranslation();
-  const request = useRequest();
+  const kinds = {
+    ordonnance: t('editPrescription.kindOrdonnance', 'Ordonnance'),
+    letter: t('editPrescription.kindLetter', 'Lettre'),
+    analyses: t('editPrescription.kindAnalyses', 'Analyses'),
+  };
   return (
     <PrescriptionEditModal
       title={t('editPrescription.editText', 'Modifier le texte')}
+      operation="update-text"
       stored={entry}
-      content={{
-        text: entry.list.join('\n'),
-        kind: entry.is_letter ? 'letter' : entry.is_analys ? 'analyses' : 'ordonnance',
+      contentOf={({ list, is_letter, is_analys }: TextEntry) => ({
+        text: list.join('\n'),
+        kind: is_letter ? 'letter' : is_analys ? 'analyses' : 'ordonnance',
+      })}
+      normalise={({ text, kind }) => ({ text: trimLines(text), kind })}
+      write={({ text, kind, ...head }) => ({
+        id: entry.id,
+        ...head,
+        text,
+        is_letter: kind === 'letter',
+        is_analys: kind === 'analyses',
+      })}
+      describe={{
+        // Both versions of a prescribed line would be two doses.
+        text: { name: t('composer.text', 'Texte'), hasLines: !!entry.is_letter },
+        kind: {
+          name: t('editPrescription.kind', 'Type de document'),
+          show: (kind) => kinds[kind as keyof typeof kinds],
+        },
       }}
       isComplete={({ text }) => !!text.trim()}
-      save={(head, { text, kind }) =>
-        request('update-text', {
-          id: entry.id,
-          ...head,
-          text,
-          is_letter: kind === 'letter',
-          is_analys: kind === 'analyses',
-        })
-      }
       hasParticulars={!entry.is_letter && !entry.is_analys}
       onClose={onClose}
     >
@@ -152,11 +214,7 @@ export function EditTextDialog({ entry, onClose }: { entry: TextEntry; onClose()
           <SegmentedControl
             value={kind}
             onChange={(chosen) => set({ kind: chosen })}
-            data={[
-              { value: 'ordonnance', label: t('editPrescription.kindOrdonnance', 'Ordonnance') },
-              { value: 'letter', label: t('editPrescription.kindLetter', 'Lettre') },
-              { value: 'analyses', label: t('editPrescription.kindAnalyses', 'Analyses') },
-            ]}
+            data={Object.entries(kinds).map(([value, label]) => ({ value, label }))}
           />
           <Textarea
             data-autofocus

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { renderPracticeSheet, renderPrescription } from '#shared/prescriptions/pages.ts';
-import { namedBlocks, type PrescriptionHead } from '#shared/prescriptions/prescription.ts';
+import { namedBlocks, type PrescriptionHead, trimLines } from '#shared/prescriptions/prescription.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
@@ -12,7 +12,8 @@ import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts'
 import { NewPrescriptionDialog } from './print-dialog.tsx';
 import { useRecordTokens } from './record-tokens.ts';
 
-const WEIGHT_LINE = /^Poids : [\d.,]+ kg$/;
+/** Older prescriptions state no day. */
+const WEIGHT_LINE = /^Poids : [\d.,]+ kg( \(\d\d\/\d\d\/\d{4}\))?$/;
 
 /** Stores and prints the medicines, with the text if the doctor wants it, or the text alone. */
 export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps) {
@@ -50,11 +51,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
 
   const typed = withText && context ? fill(textOf({ textLines }), context).trimEnd() : '';
   // The store returns lines trimmed, and the first print must look like every later one.
-  const text = joined(
-    '\n\n',
-    typed.replace(/^[ \t]+|[ \t]+$/gm, ''),
-    withWeight && latestWeight ? `Poids : ${latestWeight} kg` : '',
-  );
+  const text = joined('\n\n', trimLines(typed), withWeight && latestWeight ? `Poids : ${latestWeight}` : '');
 
   const store = issuer([
     ...(hasMedicines ? ['medications' as const] : []),
@@ -64,12 +61,12 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
     if (hasMedicines) {
       const body = { ...head, medicationBlocks: blocks, attached_text: text };
       return store(storedId, 'add-medications-list', { patientId, ...body }, (id) =>
-        request('update-medications-list', { id, ...body }),
+        request('update-medications-list', { id, ...body, base: null }),
       );
     }
     const body = { ...head, text, is_analys: isAnalys };
     return store(storedId, 'add-text', { patientId, ...body }, (id) =>
-      request('update-text', { id, ...body }),
+      request('update-text', { id, ...body, base: null }),
     );
   }
 
@@ -106,7 +103,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
       )}
       {latestWeight && (
         <Checkbox
-          label={t('composer.addWeight', 'Indiquer le poids ({{weight}} kg)', { weight: latestWeight })}
+          label={t('composer.addWeight', 'Indiquer le poids : {{weight}}', { weight: latestWeight })}
           checked={withWeight}
           onChange={({ currentTarget }) => setWithWeight(currentTarget.checked)}
         />

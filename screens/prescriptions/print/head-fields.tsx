@@ -2,9 +2,10 @@ import { Checkbox, SimpleGrid, Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { localMoment } from '#shared/dates.ts';
 import { remarksFit } from '#shared/documents/pages/prescription-form.ts';
-import { dayOf } from '#shared/documents/pages/values.ts';
-import { type PrescriptionHead, particulars } from '#shared/prescriptions/prescription.ts';
+import { dateText, dayOf } from '#shared/documents/pages/values.ts';
+import { type Particular, type PrescriptionHead, particulars } from '#shared/prescriptions/prescription.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import type { DescribedField } from '../../ui/edit/use-record-edit.ts';
 
 interface Props {
   head: PrescriptionHead;
@@ -19,18 +20,13 @@ interface Props {
 export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) {
   const { t } = useTranslation();
   const set = (changes: Partial<PrescriptionHead>) => onChange({ ...head, ...changes });
-  const labels = {
-    urgence: t('prescriptions.urgence', 'Urgence'),
-    nuit: t('prescriptions.nuit', 'Nuit'),
-    trousse: t('prescriptions.trousse', 'Pour la trousse'),
-    preventif: t('prescriptions.preventif', 'Préventif'),
-  };
+  const labels = useHeadLabels();
   const time = (head.created_at ?? localMoment()).slice(10);
   return (
     <>
       <SimpleGrid cols={2} spacing="sm" style={{ alignItems: 'end' }}>
         <DateField
-          label={t('editPrescription.establishmentDate', 'Date d’établissement')}
+          label={labels.created_at}
           value={dayOf(head.created_at) || null}
           onChange={(day) => day && set({ created_at: day + time })}
         />
@@ -38,28 +34,28 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
           <div />
         ) : (
           <DateField
-            label={t('editPrescription.expirationDate', 'Date d’expiration')}
+            label={labels.valid_until}
             after={dayOf(head.created_at) || undefined}
             value={dayOf(head.valid_until) || null}
             onChange={(day) => set({ valid_until: day && `${day} 00:00:00` })}
           />
         )}
         <TextInput
-          label={t('editPrescription.accidentNumber', 'Numéro d’accident')}
+          label={labels.incident_number}
           maxLength={40}
           value={head.incident_number ?? ''}
           onChange={({ currentTarget }) => set({ incident_number: currentTarget.value || null })}
         />
         <DateField
           past="lately"
-          label={t('editPrescription.accidentDate', 'Date d’accident')}
+          label={labels.incident_date}
           value={dayOf(head.incident_date) || null}
           onChange={(incident_date) => set({ incident_date })}
         />
       </SimpleGrid>
       {hasParticulars && (
         <Checkbox.Group
-          aria-label={t('prescriptions.particulars', 'Particularités')}
+          aria-label={labels.particularites}
           value={head.particularites}
           onChange={(keys) => set({ particularites: particulars.filter((key) => keys.includes(key)) })}
         >
@@ -74,7 +70,7 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
         <Textarea
           autosize
           maxRows={4}
-          label={t('prescriptions.remarks', 'Remarques')}
+          label={labels.remarques}
           error={
             !remarksFit(head.remarques) &&
             t('prescriptions.remarksTooLong', 'Trop long pour la case du formulaire.')
@@ -85,4 +81,48 @@ export function HeadFields({ head, onChange, hasParticulars, isLetter }: Props) 
       )}
     </>
   );
+}
+
+function useHeadLabels() {
+  const { t } = useTranslation();
+  return {
+    created_at: t('editPrescription.establishmentDate', 'Date d’établissement'),
+    valid_until: t('editPrescription.expirationDate', 'Date d’expiration'),
+    incident_number: t('editPrescription.accidentNumber', 'Numéro d’accident'),
+    incident_date: t('editPrescription.accidentDate', 'Date d’accident'),
+    particularites: t('prescriptions.particulars', 'Particularités'),
+    remarques: t('prescriptions.remarks', 'Remarques'),
+    urgence: t('prescriptions.urgence', 'Urgence'),
+    nuit: t('prescriptions.nuit', 'Nuit'),
+    trousse: t('prescriptions.trousse', 'Pour la trousse'),
+    preventif: t('prescriptions.preventif', 'Préventif'),
+  };
+}
+
+/** The fields that only make sense from one person. */
+export const headGroups = {
+  validity: ['created_at', 'valid_until'],
+  accident: ['incident_number', 'incident_date'],
+} as const;
+
+/** Names the fields that two people changed. */
+export function useHeadDescriptions(): Record<string, DescribedField> {
+  const labels = useHeadLabels();
+  const { t } = useTranslation();
+  const shown = (value: unknown) => {
+    const { incident_number: number, ...days } = value as Partial<PrescriptionHead>;
+    const facts = Object.entries(days).map(([field, day]) => [field, dateText(day as string | null)]);
+    return [['incident_number', number], ...facts]
+      .flatMap(([field, fact]) => (fact ? `${labels[field as keyof PrescriptionHead]} : ${fact}` : []))
+      .join('\n');
+  };
+  return {
+    validity: { name: t('historyColumn.date', 'Date'), show: shown },
+    accident: { name: t('prescriptions.accident', 'Accident'), show: shown },
+    particularites: {
+      name: labels.particularites,
+      show: (keys) => (keys as Particular[]).map((key) => labels[key]).join(', '),
+    },
+    remarques: { name: labels.remarques, hasLines: true },
+  };
 }

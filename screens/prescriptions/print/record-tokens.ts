@@ -1,4 +1,6 @@
+import { localDay, printedDay } from '#shared/dates.ts';
 import type { PageContext } from '#shared/documents/pages/context.ts';
+import { joined } from '#shared/documents/people.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
@@ -24,11 +26,19 @@ export function useRecordTokens(patientId: number) {
     fixed.field(CHRONIC_TREATMENT_TYPE).text,
     ...lists.flatMap(({ lines }) => chronicLineTexts(lines)),
   ];
+  const visits: { created_at: string | null; texts: Readonly<Record<number, string>> }[] = [
+    { created_at: localDay(), texts: current },
+    ...past,
+  ];
+  // A dose may be based on it, so its day is stated too.
+  const latestWeight = visits
+    .map(({ created_at, texts }) => ({
+      day: created_at && `(${printedDay(created_at)})`,
+      kilos: parseMeasurements(texts[measuresType] ?? '').poi?.replace('.', ','),
+    }))
+    .find(({ kilos }) => kilos);
   return {
-    latestWeight: [current, ...past.map(({ texts }) => texts)]
-      .map((texts) => parseMeasurements(texts[measuresType] ?? '').poi)
-      .find(Boolean)
-      ?.replace('.', ','),
+    latestWeight: latestWeight && joined(' ', `${latestWeight.kilos} kg`, latestWeight.day),
     fill: (text: string, context: PageContext) =>
       fillPrescriptionFreeText(fillTemplateFields(text, context.patient, { types, current, past }), context, {
         currentProblems: fixed.field(CURRENT_PROBLEMS_TYPE).text,

@@ -1,18 +1,26 @@
-import { Alert, Button, Checkbox, NativeSelect, Textarea, TextInput } from '@mantine/core';
+import { Button, Checkbox, NativeSelect, Textarea, TextInput } from '@mantine/core';
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { namedBlocks } from '#shared/prescriptions/prescription.ts';
 import { type TemplateCategory, templateKinds } from '#shared/prescriptions/templates.ts';
 import { useRequest } from '../../data/operations.ts';
-import { errorText } from '../../data/refusals.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { type DescribedField, useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
+import { SaveFailure } from '../../ui/save-failure.tsx';
 import type { EditedBlock } from '../composer/store.ts';
 import { AnalysisLinesField } from '../lines/analysis-lines.tsx';
 import { MedicationLinesField } from '../lines/medication-lines.tsx';
-import type { Template } from './use-templates.ts';
+import {
+  comparableAnalyses,
+  comparableBlocks,
+  shownAnalyses,
+  shownBlocks,
+  withKnownIds,
+} from '../lines/versions.ts';
+import { type Template, templateOf } from './use-templates.ts';
 
 const valuesOf = ({ name, categoryId, withoutCheckboxes = false, lines }: Template) => ({
   name,
@@ -21,6 +29,14 @@ const valuesOf = ({ name, categoryId, withoutCheckboxes = false, lines }: Templa
   text: lines.flatMap((line) => ('textLine' in line ? line.label : [])).join('\n'),
   blocks: lines.flatMap((line) => ('block' in line ? line.block : [])) as readonly EditedBlock[],
   analyses: lines.flatMap((line) => ('analysis' in line ? line.analysis : [])),
+});
+
+type Values = ReturnType<typeof valuesOf>;
+
+const comparable = (values: Values): Values => ({
+  ...values,
+  blocks: comparableBlocks(values.blocks),
+  analyses: comparableAnalyses(values.analyses),
 });
 
 export function TemplateDialog({
@@ -36,20 +52,44 @@ export function TemplateDialog({
   const request = useRequest();
   const { kind, id } = template;
   const [initial] = useState(() => valuesOf(template));
-  const [values, setValues] = useState(initial);
-  const set = (changes: Partial<typeof values>) => setValues((before) => ({ ...before, ...changes }));
+  const [{ begun, values }, setEdit] = useState({ begun: template, values: initial });
+  const set = (changes: Partial<Values>) =>
+    setEdit((edit) => ({ ...edit, values: { ...edit.values, ...changes } }));
   const { name, categoryId, text, withoutCheckboxes, analyses } = values;
-  const blocks = namedBlocks(values.blocks);
 
-  function write(action: 'save' | 'delete'): Promise<unknown> {
-    if (action === 'delete') return request(`delete-prescription-template-${kind}`, { id });
-    const common = { id, name, categoryId };
-    if (kind === 'text')
-      return request('update-prescription-template-text', { ...common, text, withoutCheckboxes });
-    if (kind === 'analyses')
-      return request('update-prescription-template-analyses', { ...common, blocks: analyses });
-    return request('update-prescription-template-medicaments', { ...common, blocks });
-  }
+  const labels = {
+    name: t('templates.name', 'Nom'),
+    categoryId: t('historyColumn.category', 'Catégorie'),
+    text: t('composer.text', 'Texte'),
+  };
+  const shown: Record<string, DescribedField> = {
+    name: { name: labels.name },
+    categoryId: {
+      name: labels.categoryId,
+      show: (id) => categories.find((each) => each.id === id)?.name ?? '—',
+    },
+    text: { name: labels.text, hasLines: true },
+    blocks: { name: t('historyColumn.medications', 'Médicaments'), show: shownBlocks },
+    analyses: { name: t('historyColumn.analyses', 'Analyses'), show: shownAnalyses },
+  };
+  const save = useRecordEdit(`update-prescription-template-${kind}`, {
+    record: begun.rows,
+    read: (rows) => comparable(valuesOf(templateOf(kind, rows))),
+    write({ name, categoryId, text, withoutCheckboxes, blocks, analyses }) {
+      const stored = begun.lines.flatMap((line) => ('block' in line ? line.block : []));
+      const content = {
+        text: { text, withoutCheckboxes },
+        medicaments: { blocks: withKnownIds(blocks, stored) },
+        analyses: { blocks: analyses },
+      };
+      return { id, name, categoryId, ...content[kind] };
+    },
+    describe: (field) => shown[field] ?? { name: field },
+    // What is prescribed with one click must have been read as a whole.
+    onMerged: (merged, rows) => setEdit({ begun: templateOf(kind, rows), values: merged }),
+  });
+  const write = (action: 'save' | 'delete'): Promise<unknown> =>
+    action === 'delete' ? request(`delete-prescription-template-${kind}`, { id }) : save(comparable(values));
   const { mutate, mutateAsync, isPending, error } = useMutation({ mutationFn: write, onSuccess: onClose });
   const deleteLabel = t('commonButtons.delete', 'Supprimer');
   const remove = async () =>
@@ -67,7 +107,7 @@ export function TemplateDialog({
       <Form
         submit={t('ui.save', 'Enregistrer')}
         // A list without lines would vanish from the column.
-        isComplete={!!text.trim() || blocks.length + analyses.length > 0}
+        isComplete={!!text.trim() || namedBlocks(values.blocks).length + analyses.length > 0}
         isChanged={values !== initial}
         isBusy={isPending}
         onSubmit={() => mutateAsync('save')}
@@ -78,17 +118,18 @@ export function TemplateDialog({
           </Button>
         }
       >
+        <SaveFailure error={error} />
         <TextInput
           data-autofocus
           required
-          label={t('templates.name', 'Nom')}
+          label={labels.name}
           value={name}
           onFocus={({ currentTarget }) => currentTarget.select()}
           onChange={({ currentTarget }) => set({ name: currentTarget.value })}
         />
         {ofKind.length > 0 && (
           <NativeSelect
-            label={t('historyColumn.category', 'Catégorie')}
+            label={labels.categoryId}
             value={categoryId ?? ''}
             data={[
               { value: '', label: '—' },
@@ -103,7 +144,7 @@ export function TemplateDialog({
               autosize
               minRows={4}
               maxRows={16}
-              label={t('composer.text', 'Texte')}
+              label={labels.text}
               value={text}
               onChange={({ currentTarget }) => set({ text: currentTarget.value })}
             />
@@ -119,11 +160,6 @@ export function TemplateDialog({
         )}
         {kind === 'analyses' && (
           <AnalysisLinesField analyses={analyses} onChange={(changed) => set({ analyses: [...changed] })} />
-        )}
-        {error && (
-          <Alert color="red" role="alert">
-            {errorText(error)}
-          </Alert>
         )}
       </Form>
     </Dialog>

@@ -2,9 +2,11 @@ import { Button, Group, Select, Table, Text, Textarea, TextInput } from '@mantin
 import { IconPencil, IconPlus, IconTrash } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
@@ -126,6 +128,12 @@ function TemplatesOfType({
   );
 }
 
+const contentOf = ({ consultation_data_type_id, name, text }: Template) => ({
+  consultation_data_type_id,
+  name: name.trim(),
+  text,
+});
+
 function TemplateDialog({
   template,
   types,
@@ -137,14 +145,33 @@ function TemplateDialog({
 }) {
   const { t } = useTranslation();
   const [values, setValues] = useState(template);
-  const outcome = { done: t('consultationTemplatesPage.saved', 'Modèle enregistré.'), onSuccess: onClose };
-  const add = useAction('add-consultation-data-template', outcome);
-  const update = useAction('update-consultation-data-template', outcome);
+  const [begun] = useState(() => template as Required<Template>);
+  const finish = () => {
+    notifySuccess(t('consultationTemplatesPage.saved', 'Modèle enregistré.'));
+    onClose();
+  };
+  const add = useAction('add-consultation-data-template', { onSuccess: finish });
+  const labels = {
+    consultation_data_type_id: t('consultationTemplatesPage.consultationType', 'Rubrique de consultation'),
+    name: t('consultationTemplatesPage.name', 'Nom'),
+    text: t('consultationTemplatesPage.text', 'Texte'),
+  };
+  const update = useRecordEdit('update-consultation-data-template', {
+    record: begun,
+    read: contentOf,
+    write: (content) => ({ ...content, id: begun.id }),
+    describe: (field) => ({
+      name: labels[field as keyof typeof labels],
+      hasLines: field === 'text',
+      ...(field === 'consultation_data_type_id' && {
+        show: (typeId) => types.find(({ id }) => id === typeId)?.name ?? '',
+      }),
+    }),
+  });
 
   function save() {
-    const { id, consultation_data_type_id, name, text } = values;
-    const fields = { consultation_data_type_id, name: name.trim(), text };
-    return id === undefined ? add.mutateAsync(fields) : update.mutateAsync({ ...fields, id });
+    const content = contentOf(values);
+    return template.id === undefined ? add.mutateAsync(content) : update(content).then(finish);
   }
 
   const title = template.id
@@ -155,7 +182,7 @@ function TemplateDialog({
       <Form submit={t('consultationTemplatesPage.save', 'Enregistrer')} onSubmit={save} onCancel={onClose}>
         <Select
           required
-          label={t('consultationTemplatesPage.consultationType', 'Rubrique de consultation')}
+          label={labels.consultation_data_type_id}
           data={types.map(({ id, name }) => ({ value: String(id), label: name || String(id) }))}
           value={String(values.consultation_data_type_id)}
           allowDeselect={false}
@@ -164,12 +191,12 @@ function TemplateDialog({
         <TextInput
           required
           data-autofocus
-          label={t('consultationTemplatesPage.name', 'Nom')}
+          label={labels.name}
           value={values.name}
           onChange={(event) => setValues({ ...values, name: event.currentTarget.value })}
         />
         <Textarea
-          label={t('consultationTemplatesPage.text', 'Texte')}
+          label={labels.text}
           autosize
           minRows={6}
           maxRows={16}

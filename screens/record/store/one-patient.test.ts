@@ -162,12 +162,12 @@ function stepsOf(patientId: number, random: (below: number) => number, typist: T
       const print = () => {
         if (!medicationBlocks.length)
           return issuer(['text'])(null, 'add-text', { patientId, text }, (id) =>
-            makeRequest('update-text', { id, text }, name),
+            makeRequest('update-text', { id, text, base: null }, name),
           );
         const body = { medicationBlocks, attached_text: withText ? text : '' };
         const store = issuer(withText ? ['medications', 'text'] : ['medications']);
         return store(null, 'add-medications-list', { patientId, ...body }, (id) =>
-          makeRequest('update-medications-list', { id, ...body }, name),
+          makeRequest('update-medications-list', { id, ...body, base: null }, name),
         );
       };
       return async () => {
