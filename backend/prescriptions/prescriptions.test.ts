@@ -184,10 +184,11 @@ test('the check presents the doctor’s certificate, names what it cannot check,
     'code',
     'VIDAL_NOTHING_TO_CHECK',
   );
-  for (const failure of ['refuse', 'cut'] as const) {
-    service.next(failure);
-    await expect(check()).rejects.toThrow('service_');
-  }
+  service.next('refuse');
+  await expect(check()).rejects.toThrow('service_');
+  // A check stores nothing there, so a lost one is asked again.
+  service.next('cut');
+  expect(await check()).toHaveProperty('html');
 
   await testStandIn('VUZO_VIDAL_MONOGRAPHS', monographs);
   expect((await ask('get-vidal-monograph', { vmpId: 11 })).html).toContain('Produit 11');

@@ -4,6 +4,7 @@ import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
+import { joinDrafts } from './consultations/drafts.ts';
 import { seedDemo } from './demo/demo.ts';
 import { exchangedRecord } from './exchange-tables.ts';
 import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
@@ -30,6 +31,7 @@ export const record = defineFeature({
   hooks: [
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
       joinFixedData({ db, doctor }, survivorId, goneId);
+      joinDrafts(db, survivorId, goneId);
       for (const kind of ['record', 'fixedData'] as const) announce(kind, doctor, { patientId: survivorId });
     }),
     onHook('patient-usage', (db, usage) => {

@@ -52,6 +52,31 @@ test('a visit stores only its texts, takes its drafts along, and announces its p
   await expect(ask('insert-consultation-data', { patientId: 99, data })).rejects.toThrow('patient_missing');
 });
 
+test('what is being written on two cards stands on the surviving one after a merge', async () => {
+  const { ask, patientId, db } = withPatient();
+  const twice = addCard({ db }, { matricule: '1893120100000', no_matricule: 1 });
+  const write = (id: number, type: object, text: string) =>
+    ask('update-auto-saving', { patientId: id, ...type, text });
+  const [visit, findings] = [{ consultation_data_type_id: 2 }, { consultation_data_type_id: 4 }];
+  const [medicines, kind] = [{ prescription_type_id: 2 }, { prescription_type_id: 4 }];
+  const block = (line1: string) => JSON.stringify([{ line1 }]);
+  for (const [type, kept, gone] of [
+    [visit, 'Toux', 'Fièvre'],
+    [medicines, block('Tisane'), block('Miel')],
+    [kind, 'letter', 'analyses'],
+  ] as const) {
+    await write(patientId, type, kept);
+    await write(twice, type, gone);
+  }
+  await write(twice, findings, 'Gorge rouge');
+  expect(await ask('merge-patients', { id: patientId, otherId: twice })).toEqual({ patientId });
+  const drafts = await ask('get-auto-savings-by-patient-id', { patientId });
+  expect(drafts.map(({ text }) => text).sort()).toEqual(
+    ['Gorge rouge', 'Toux\nFièvre', '[{"line1":"Tisane"},{"line1":"Miel"}]', 'letter'].sort(),
+  );
+  expect(await ask('get-auto-savings-by-patient-id', { patientId: twice })).toEqual([]);
+});
+
 test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {
   const { ask, patientId, doctor, db } = withPatient();
   const draft = { patientId, consultation_data_type_id: 2, text: 'Toux\nFièvre', base: '', attempt: 'one' };

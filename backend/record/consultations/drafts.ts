@@ -108,6 +108,23 @@ export function resetDrafts(db: Database, patientId: number, key: DraftKey): voi
   db.run`DELETE FROM auto_savings WHERE patient_id = ${patientId} AND ${sql.named(key)} IS NOT NULL`;
 }
 
+/** Before two cards are merged: what is being written on both stands in the surviving one's drafts. */
+export function joinDrafts(db: Database, survivorId: number, goneId: number): void {
+  const kept = listDrafts(db, [survivorId]);
+  for (const draft of listDrafts(db, [goneId])) {
+    const key = draftKeys.find((each) => draft[each] !== null)!;
+    const typeId = draft[key]!;
+    const own = kept.find((each) => each[key] === typeId)?.text;
+    // Without one of its own, the surviving card takes the draft over with the rest of the record.
+    if (!own) continue;
+    // One word tells the kind of a text. Two can't be joined.
+    const isKind = key === 'prescription_type_id' && typeId === prescriptionDraftTypes.textKind;
+    if (!isKind)
+      writeDraft(db, survivorId, key, typeId, mergeDraft('', own, draft.text ?? '', getBmiFormula(db)));
+    writeDraft(db, goneId, key, typeId, '');
+  }
+}
+
 /**
  * Deletes the drafts that went into a new visit. `known` holds them as its author saw them: what somebody else has typed
  * since stays.
