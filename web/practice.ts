@@ -5,8 +5,16 @@ import { demoDoctors } from '#backend/core/demo-practice.ts';
 import { setDesktop } from '#backend/core/desktop.ts';
 import type { DoctorCode } from '#backend/core/doctor-code.ts';
 import { installFeatures } from '#backend/core/feature.ts';
-import { setIsServer, setUserDataFolder, userDataFile } from '#backend/core/installation.ts';
-import { closeAllDatabases, databaseOf } from '#backend/db/doctor-databases.ts';
+import {
+  getDbPath,
+  getMachineHash,
+  setIsMulti,
+  setIsServer,
+  setUserDataFolder,
+  userDataFile,
+} from '#backend/core/installation.ts';
+import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
+import { migrationContextOf } from '#backend/db/migration-context.ts';
 import { createDemoPractice } from '#backend/demo/demo.ts';
 import { features } from '#backend/features.ts';
 import { getPrintersConfig, setPrintersConfig } from '#backend/printing/printers-config.ts';
@@ -23,6 +31,11 @@ syncBuiltinESMExports();
 installFeatures(features);
 setUserDataFolder(process.argv[2]!);
 setDesktop({ secure } as Desktop);
+// Host pages name the patients 1 and 2, so these databases get no range of numbers of their own.
+setIsMulti(true);
+for (const doctor of demoDoctors)
+  ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor))
+    .run`UPDATE exchange_install SET machine_hash = ${getMachineHash()}`;
 await createDemoPractice();
 setIsServer(false);
 // Printing opens the browser's dialog.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { insert } from '../core/database.ts';
 import { runMigrations } from './migrations.ts';
-import { nextNumber } from './numbers.ts';
+import { lastNumber, nextNumber, startOwnRanges } from './numbers.ts';
 import { databaseAt, testDatabase, testMigrationContext } from './testing.ts';
 
 test('a series goes on above what it has given and what is in use', () => {
@@ -30,4 +30,17 @@ test('the series of a database from before go on where they were', () => {
     'cns statements',
   ] as const;
   expect(series.map((each) => nextNumber(db, each))).toEqual([7, 10, 13, 4, 1]);
+});
+
+test('a database that is restored again and again never leaves the numbers that a search can keep', () => {
+  const db = testDatabase();
+  let last = 0;
+  for (let restore = 0; restore < 1000; restore++) {
+    startOwnRanges(db);
+    const next = lastNumber(db, 'patients');
+    // The first hundred are far more than a practice needs.
+    if (restore < 100) expect(next - last).toBeGreaterThanOrEqual(100_000);
+    last = next;
+  }
+  expect(last).toBeLessThan(2 ** 31 - 100_000);
 });
