@@ -41,6 +41,7 @@ import {
 import { printedInvoice } from './print/on-demand.ts';
 import type { printTasks } from './print/print.worker.ts';
 import { textOperations } from './print/text-operations.ts';
+import { settingOperations } from './setting-operations.ts';
 import { billingSettingChanges, billingSettings, changeBillingSettings } from './settings.ts';
 import { distanceOperations } from './travel/official-distance.ts';
 
@@ -334,6 +335,7 @@ export const billingOperations = {
   ...codesOperations,
   ...distanceOperations,
   ...textOperations,
+  ...settingOperations,
   ...settings,
 };
 

@@ -75,11 +75,6 @@ export const queueOperations = {
     reads: 'settings',
     run: (_, { db }) => billingSettings(db).paymentInModal,
   }),
-  'has-non-cns-insurance-surcharge': operation('GET settings/non-cns-insurance-surcharge', {
-    needs: 'user',
-    reads: 'settings',
-    run: (_, { db }) => billingSettings(db).nonCnsInsuranceSurcharge,
-  }),
 } as const;
 
 type OwedInvoice = PaidInvoice & Pick<Invoice, 'id' | 'patient_id' | 'created_at' | 'total_amount' | 'data'>;

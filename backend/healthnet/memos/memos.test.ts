@@ -3,6 +3,7 @@ import { blankCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { invoiceOf } from '../../billing/testing.ts';
+import { insert } from '../../core/database.ts';
 import { authorisedCourse, dietitianPractice } from '../testing.ts';
 
 const today = localDay();
@@ -80,6 +81,20 @@ test('an indemnity is the patient’s alone, and a payment is never overwritten'
   await expect(pay(daysAgo(3))).rejects.toMatchObject({ code: 'healthnet:date' });
   expect(await pay(today)).toMatchObject({ paidAt: today });
   await expect(pay(daysAgo(1))).rejects.toMatchObject({ code: 'healthnet:memoPaid' });
+});
+
+test('the rest of an invoice that is paid in part is collected with the others', async () => {
+  const { ask, db } = await heldCourse();
+  const invoice = { doctor_id: 1, patient_id: 1, created_at: today, is_pid: 0, data: '[]' };
+  const first = { total_amount: 5000, cns_amount: 0, patient_amount: 2000, paid_by_patient_at: daysAgo(3) };
+  const id = insert(db, 'invoices', { ...invoice, ...first });
+  const payment = { invoiceIds: [id], paymentMethod: 'Espèces', invoiceMethod: 'cash', paidAt: today };
+  await ask('pay-healthnet-documents', payment);
+  expect(db.get`SELECT patient_amount_2, substr(paid_by_patient_at, 1, 10) AS day FROM invoices`).toEqual({
+    patient_amount_2: 3000,
+    day: daysAgo(3),
+  });
+  await expect(ask('pay-healthnet-documents', payment)).rejects.toMatchObject({ code: 'healthnet:memoPaid' });
 });
 
 test('what a child’s parents pay themselves is owed, though the CNS would cover all of it', async () => {

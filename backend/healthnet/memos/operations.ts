@@ -109,7 +109,11 @@ export const memoOperations = {
         for (const id of memoIds) payMemo(call, id, { paymentMethod, paidAt });
         for (const id of invoiceIds) {
           const payment = { time: paidAt, paymentMethod: invoiceMethod, bankAccountId, unlessPaid: true };
-          const paid = invoiceChanges['change-invoice-paid-by-patient-at'].run({ id, ...payment }, call);
+          // After a payment on account, this is the rest.
+          const isRest = call.db
+            .value`SELECT paid_by_patient_at IS NOT NULL AND patient_amount < total_amount FROM invoices WHERE id = ${id}`;
+          const pay = isRest ? 'change-invoice-paid-by-patient-at-2' : 'change-invoice-paid-by-patient-at';
+          const paid = invoiceChanges[pay].run({ id, ...payment }, call);
           if (!(paid as { changes: number }).changes) refuseHealthNet('memoPaid');
         }
         return { paid: true };

@@ -1,7 +1,8 @@
 import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type AnswerOf, fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { isToBeSent } from '#shared/billing/invoices/invoice-history.ts';
+import { fetchAnswer, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { Failed } from '../../ui/states.tsx';
@@ -25,7 +26,6 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
   const doctor = use(WindowDoctor);
   const paper = { id: invoiceId, externalDocumentId };
   const printed = useAnswer('get-printed-invoice', paper);
-  const invoice = useAnswer('get-invoice', { id: invoiceId });
   const [row] = useAnswer('get-invoice-rows', { keys: [invoiceId] }).data ?? [];
   const { replacement, replacedHtml, replacePaper } = useReplacementPaper();
 
@@ -42,14 +42,16 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
         <InvoicePrintPanel
           paper={async () => (await replacement) ?? fetchAnswer('get-printed-invoice', paper, doctor)}
           sends={async () =>
-            isToBeSent(await fetchAnswer('get-invoice', { id: invoiceId }, doctor)) ? [invoiceId] : []
+            (await fetchAnswer('get-invoice-rows', { keys: [invoiceId] }, doctor)).some(isToBeSent)
+              ? [invoiceId]
+              : []
           }
           onDone={onDone}
           setLocked={setLocked}
         >
           <Text size="sm" c="dimmed" className={classes.sentNote}>
-            {invoice.data &&
-              isToBeSent(invoice.data) &&
+            {row &&
+              isToBeSent(row) &&
               t('invoiceClassicStep3.willBeSent', 'La facture sera marquée comme envoyée.')}
           </Text>
           {/* The button comes after the fields below can be clicked, and must not push them away. */}
@@ -75,7 +77,3 @@ export function PrintStep({ invoiceId, complementInformation, onDone, setLocked 
     </div>
   );
 }
-
-/** The patient gets a memoire for what he still owes. Other payers get theirs with a statement. */
-const isToBeSent = (row: AnswerOf<'get-invoice'>): boolean =>
-  !row.invoice_paid_by_patient_at && !row.invoice_other_payer_id && !row.invoice_mail_at;

@@ -1,7 +1,7 @@
 import { Button, Stack, Text } from '@mantine/core';
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { type InvoiceHistoryRow, isToBeSent } from '#shared/billing/invoices/invoice-history.ts';
 import { patientNameOf } from '#shared/documents/people.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { InvoicePayments } from '../../billing/history/invoice-payments.tsx';
@@ -58,8 +58,6 @@ export function InvoiceSheetDialog({ invoiceId, onClose }: Props) {
     </Dialog>
   );
 }
-
-const isToBeSent = (row: InvoiceHistoryRow): boolean => row.invoice_status === 'invoice_not_sent';
 
 function Actions({ row, number, onClose }: { row: InvoiceHistoryRow; number: string; onClose(): void }) {
   const { t } = useTranslation();

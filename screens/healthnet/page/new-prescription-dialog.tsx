@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
+import { valuesFromSearch } from '../../patients/form/card-values.ts';
+import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { openHealthNetModal } from '../modals.ts';
@@ -19,6 +21,7 @@ export function NewPrescriptionDialog({ onClose }: { onClose(): void }) {
     setPatientId(chosen);
     if (chosen) create.mutate({ patientId: chosen });
   };
+  const [form, openForm] = usePatientForm(choose);
   return (
     <Dialog title={t('healthNet.list.newOrdonnance', 'Nouvelle ordonnance')} onClose={onClose}>
       <PatientPicker
@@ -26,7 +29,9 @@ export function NewPrescriptionDialog({ onClose }: { onClose(): void }) {
         data-autofocus
         value={patientId}
         onChange={choose}
+        onCreate={(typed) => openForm({ values: valuesFromSearch(typed) })}
       />
+      {form}
     </Dialog>
   );
 }

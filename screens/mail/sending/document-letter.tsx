@@ -1,6 +1,6 @@
 import { Alert, Group, Text, Textarea, TextInput } from '@mantine/core';
 import { IconPaperclip } from '@tabler/icons-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isEmail } from '#shared/email.ts';
 import { type EmailTemplate, emailTextProblem } from '#shared/mail/invoice-emails.ts';
@@ -25,6 +25,8 @@ interface Props {
   setSending(isSending: boolean): void;
   onSent?(): unknown;
   onClose(): void;
+  /** What else the sender decides about. */
+  children?: ReactNode;
 }
 
 /** The letter that goes with one document. The dialog around it must stay open while it is sent. */
@@ -37,6 +39,7 @@ export function DocumentLetter({
   setSending,
   onSent,
   onClose,
+  children,
 }: Props) {
   const { t } = useTranslation();
   const create = useCreate();
@@ -91,6 +94,7 @@ export function DocumentLetter({
       />
       <TextInput label={t('mail.subject', 'Objet')} {...field('subject')} />
       <Textarea label={t('mail.body', 'Message')} autosize minRows={6} maxRows={14} {...field('body')} />
+      {children}
       {problem && !isSending && (
         <Alert color={problem.type === 'unconfirmed' ? 'yellow' : 'red'}>
           {problem.text}

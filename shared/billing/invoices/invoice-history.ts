@@ -92,3 +92,8 @@ export function invoiceHistoryRowKey(row: InvoiceHistoryRow): HistoryKey {
 
 /** A batch is limited to what a printer's tray holds. */
 export const MOST_PRINTED_TOGETHER = 300;
+
+/** The patient hasn't got his invoice yet. Other payers get theirs with a statement. */
+export const isToBeSent = (
+  row: Pick<InvoiceHistoryRow, 'invoice_status' | 'invoice_other_payer_id'>,
+): boolean => row.invoice_status === 'invoice_not_sent' && !row.invoice_other_payer_id;
