@@ -30,6 +30,9 @@ export function raiseLastNumber(db: Database, name: string, last: number): void 
   if (!changes) db.run`INSERT INTO sqlite_sequence (name, seq) VALUES (${name}, ${last})`;
 }
 
+/** Up to this invoice number, also one that no invoice has here may stand on a patient's paper. */
+export const NUMBERS_ELSEWHERE = 'invoices elsewhere';
+
 /** The tables that give no id twice. */
 export const listCountingTables = (db: Database): string[] =>
   db.all<{ name: string }>`

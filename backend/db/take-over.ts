@@ -2,7 +2,7 @@ import { parseMoment } from '#shared/dates.ts';
 import { type Columns, type Database, insert, listTableColumns } from '../core/database.ts';
 import { openToRead } from './database-file.ts';
 import { recordedStep } from './migrations.ts';
-import { lastNumber, listCountingTables, raiseLastNumber } from './numbers.ts';
+import { lastNumber, listCountingTables, NUMBERS_ELSEWHERE, raiseLastNumber } from './numbers.ts';
 import { storeSetting } from './settings.ts';
 
 /** Since when nobody knows what was written in this database's place: a moment, or "" if not even that is known. */
@@ -16,8 +16,10 @@ export function takeOver(db: Database, replacedFile: string | null): void {
   const replaced = replacedFile === null ? null : readReplaced(db, replacedFile);
   db.transaction(() => {
     db.run`DELETE FROM settings WHERE key = ${UNKNOWN_SINCE}`;
-    if (!replaced) return skipUnknownNumbers(db);
-    for (const { name, seq } of replaced.sequences) raiseLastNumber(db, name, seq);
+    if (replaced) for (const { name, seq } of replaced.sequences) raiseLastNumber(db, name, seq);
+    else skipUnknownNumbers(db);
+    raiseLastNumber(db, NUMBERS_ELSEWHERE, lastNumber(db, 'invoices'));
+    if (!replaced) return;
     const columns = listTableColumns(db, 'users');
     db.run`DELETE FROM users`;
     for (const user of replaced.users)
@@ -47,8 +49,10 @@ function readReplaced(copy: Database, file: string): { sequences: Sequence[]; us
       WHERE install_id = ${installId}`;
     // Where the copy has just run the steps of a newer version, these may have given numbers.
     const isSameVersion = recordedStep(replaced) === recordedStep(copy);
-    const isLower = ({ name, seq }: Sequence) => lastNumber(replaced!, name) < seq;
-    if (!isKnown || (isSameVersion && readSequences(copy).some(isLower))) return null;
+    // They count the series and fill the outbox from rows, of which the later state may have fewer.
+    const tables = listCountingTables(copy).filter((table) => table !== 'outbox');
+    const isLower = (table: string) => lastNumber(replaced!, table) < lastNumber(copy, table);
+    if (!isKnown || (isSameVersion && tables.some(isLower))) return null;
     return { sequences, users };
   } catch (error) {
     console.warn(`[db] the replaced database can't be read: ${(error as Error).message}`);

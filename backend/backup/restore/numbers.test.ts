@@ -5,8 +5,9 @@ import { billingPractice, invoiceOf } from '../../billing/testing.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDbPath, setDoctorName, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf, renewMarks } from '../../db/doctor-databases.ts';
+import { databaseAt } from '../../db/testing.ts';
 import { makeCheckedCopy, stageCheckedCopy } from '../checked-copy.ts';
-import { applyStagedRestores } from './stage.ts';
+import { applyStagedRestores, stageCopy } from './stage.ts';
 
 type Copy = Awaited<ReturnType<typeof makeCheckedCopy>>;
 const databaseFile = (doctor: DoctorCode) => join(getDbPath(doctor), 'db.db');
@@ -72,4 +73,24 @@ test.each(
   restart();
   given.push(await write());
   expect(new Set(given).size).toBe(given.length);
+});
+
+test('a dismissed secretary stays out, also after a restore from before an update', async () => {
+  const { doctor, folder } = billingPractice();
+  setIsClient(false);
+  setDoctorName('Dr Weber', doctor);
+  closeAllDatabases();
+  const earlier = databaseAt(207);
+  earlier.run`INSERT INTO users (name, password) VALUES ('Anna', 'a'), ('Lena', 'b')`;
+  earlier.run`INSERT INTO invoices_preview (id, patient_id, created_at, data) VALUES (7, 1, '2026-01-01', '[]')`;
+  const copy = join(folder, 'copy.db');
+  writeFileSync(copy, earlier.connection.serialize());
+  // The update counts from the rows that are left by then.
+  earlier.run`DELETE FROM invoices_preview`;
+  earlier.run`DELETE FROM users WHERE name = 'Lena'`;
+  writeFileSync(databaseFile(doctor), earlier.connection.serialize());
+  databaseOf(doctor);
+  await stageCopy(doctor, copy);
+  restart();
+  expect(databaseOf(doctor).all`SELECT name FROM users`).toEqual([{ name: 'Anna' }]);
 });

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
+import { takeOver } from '../../db/take-over.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
-import { importContext, insertImportedInvoice } from './imported-invoices.ts';
+import {
+  findFreeInvoiceIdRange,
+  importContext,
+  insertImportedInvoice,
+  setNextInvoiceId,
+} from './imported-invoices.ts';
 
 test('an imported invoice keeps its dates, number and payments, and only a direct payment an account of the CNS', () => {
   const { db, doctor } = billingPractice();
@@ -43,4 +49,17 @@ test('an imported invoice keeps its dates, number and payments, and only a direc
   expect(stored(write({ isPid: 1 }))).toMatchObject({ id: 4712, cns_bank_account_id: 2 });
   expect(stored(write({ isPid: 1, cnsBankAccountId: 1 }))).toMatchObject({ cns_bank_account_id: 1 });
   expect(() => write({ patientId: 99 })).toThrow('patient_not_found');
+});
+
+test('imported invoices take no number that a patient may hold since an older copy took over', async () => {
+  const { db, ask } = billingPractice();
+  const write = async () => (await ask('add-facture-classique', invoiceOf(['10,00']))).invoiceId;
+  await write();
+  takeOver(db, null);
+  const last = await write();
+  expect(last).toBeGreaterThan(10_000);
+  expect(findFreeInvoiceIdRange(db, 10)).toBeNull();
+  setNextInvoiceId(db, last + 5000);
+  await write();
+  expect(findFreeInvoiceIdRange(db, 10)).toBe(last + 1);
 });

@@ -3,7 +3,7 @@ import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { lastNumber, raiseLastNumber } from '../../db/numbers.ts';
+import { lastNumber, NUMBERS_ELSEWHERE, raiseLastNumber } from '../../db/numbers.ts';
 import { cnsBankAccountIdOf, currentDoctorId } from '../payers/bank-accounts.ts';
 import { billingSettings } from '../settings.ts';
 import { withHistory } from './change-history.ts';
@@ -97,13 +97,14 @@ const SPARE_IDS = 1000;
 
 /**
  * Finds unused ids for that many imported invoices, so that the practice's own numbers go on where they are. Only a gap
- * between two invoices counts: those above the last one may have been printed on invoices that are gone.
+ * between two invoices counts, above `NUMBERS_ELSEWHERE`: others may have been printed on invoices that are gone.
  */
 export function findFreeInvoiceIdRange(db: Database, count: number): number | null {
   if (count <= 0) return null;
   const first = db.value<number>`
     SELECT id + 1 FROM (SELECT id, lead(id) OVER (ORDER BY id) AS next FROM invoices)
-    WHERE next - id - 1 >= ${count + SPARE_IDS} ORDER BY next - id DESC, id DESC LIMIT 1`;
+    WHERE next - id - 1 >= ${count + SPARE_IDS} AND id >= ${lastNumber(db, NUMBERS_ELSEWHERE)}
+    ORDER BY next - id DESC, id DESC LIMIT 1`;
   return first ?? null;
 }
 

@@ -4,7 +4,7 @@ import {
   printedNumber,
 } from '#shared/billing/invoices/invoice-number.ts';
 import { invoiceNumbers } from '../../billing/billing.ts';
-import { lastNumber, raiseLastNumber } from '../../db/numbers.ts';
+import { lastNumber, NUMBERS_ELSEWHERE, raiseLastNumber } from '../../db/numbers.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
 import type { ExchangeManifest } from '../manifest.ts';
@@ -33,6 +33,7 @@ export class PrintedNumbers {
     this.#numberHere = invoiceNumbers(db);
     for (const [name, last] of Object.entries(numbering?.last ?? {}))
       if (isOnPapers(name)) raiseLastNumber(db, name, last);
+    if (numbering?.last.invoices) raiseLastNumber(db, NUMBERS_ELSEWHERE, numbering.last.invoices);
   }
 
   /** The id of a new row: the sender's, unless this database may have given it to another one. */
