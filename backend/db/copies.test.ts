@@ -1,10 +1,12 @@
-import { copyFileSync, renameSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { takeSnapshot } from '../backup/writer.ts';
 import { writeJson } from '../core/files.ts';
-import { setDoctorName, userDataFile } from '../core/installation.ts';
+import { setDbPath, setDoctorName, setIsMulti, userDataFile } from '../core/installation.ts';
+import { marksFile, marksOfCopy, setMark } from './copies.ts';
 import { closeAllDatabases, databaseOf, renewMarks } from './doctor-databases.ts';
 import { lastNumber, nextNumber } from './numbers.ts';
 import { readSetting } from './settings.ts';
@@ -49,4 +51,20 @@ test('wherever a crash interrupts a new mark, the practice’s own database is n
     writeJson(userDataFile('doctors', doctor, 'marks.json'), { marks: marksAround(mark) });
     expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(0);
   }
+});
+
+test('a database that was restored on a drive can be restored on another computer too, and come back', () => {
+  const { doctor, file } = markedPractice();
+  const drive = mkdtempSync(join(tmpdir(), 'vuzo-drive-'));
+  onTestFinished(() => rmSync(drive, { recursive: true }));
+  closeAllDatabases();
+  copyFileSync(file, join(drive, 'db.db'));
+  setIsMulti(false);
+  setDbPath(drive);
+  writeJson(marksFile(doctor), marksOfCopy(join(drive, 'restore.kept', 'db.db')));
+  const last = lastNumber(databaseOf(doctor), 'invoices');
+  expect(last).toBeGreaterThan(0);
+  setMark(databaseOf(doctor), 'of the other computer');
+  closeAllDatabases();
+  expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(last);
 });

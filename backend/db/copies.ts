@@ -53,6 +53,8 @@ export function beginUse(doctor: DoctorCode, db: Database): void {
       markAsCopy(db);
       setMark(db, mark);
     });
+    // A drive that people carry may come back with the mark of a restore on another computer.
+    writeJson(marksFile(doctor), { marks: [mark] });
   }
   renewInstallId(db);
   renewMark(doctor, db);
