@@ -152,7 +152,7 @@ export function takeOverCard(here: DoctorData, typed: string): { cardId: number;
   const owner =
     findMatriculeOwnerInOtherDbs(here.doctor, matricule) ?? refuse('agenda_card_not_at_colleagues');
   const card = readCard(databaseOf(owner.doctorCode!), owner.patientId)!;
-  const { uuid, updated_at: updatedAt } = card;
-  const { patientId, isNew } = takeCard(here, { ...cardOf(card), uuid, matricule, updatedAt });
+  const { uuid, updated_at: updatedAt, edited_at: editedAt } = card;
+  const { patientId, isNew } = takeCard(here, { ...cardOf(card), uuid, matricule, updatedAt, editedAt });
   return { cardId: patientId, created: isNew };
 }

@@ -909,7 +909,8 @@ CREATE TABLE deleted_patients (
   remote_temp_id INTEGER,
   additional_insurance TEXT,
   house_number TEXT DEFAULT NULL,
-  backend_patient_id_changed_at TEXT DEFAULT NULL
+  backend_patient_id_changed_at TEXT DEFAULT NULL,
+  edited_at TEXT DEFAULT NULL
 );
 
 CREATE TABLE demandes_adapto (
@@ -1922,7 +1923,8 @@ CREATE TABLE patients (
   uuid BLOB DEFAULT NULL,
   house_number TEXT DEFAULT NULL,
   phone_clean TEXT DEFAULT NULL,
-  backend_patient_id_changed_at TEXT DEFAULT NULL
+  backend_patient_id_changed_at TEXT DEFAULT NULL,
+  edited_at TEXT DEFAULT NULL
 );
 CREATE INDEX idx_patients_backend_patient_id ON patients (backend_patient_id) WHERE backend_patient_id IS NOT NULL;
 CREATE INDEX idx_patients_birth_day ON patients (substr(birth_date, 1, 10));

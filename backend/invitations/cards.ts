@@ -51,23 +51,51 @@ type Contacts = Pick<PatientRow, 'phone' | 'email'>;
 
 /**
  * Corrects the number that the page showed, on the card and on those of the colleagues who have it too; their other
- * numbers stay. An empty text removes it. Without `shown`, the card's first number is meant.
+ * numbers stay. An empty text removes it. Without `shown`, the card's first number is meant. `loaded` is what the page
+ * had read of this card.
  */
-export function setPatientMainPhone(call: Call, id: number, typed: string, shown?: string) {
+export function setPatientMainPhone(
+  call: Call,
+  id: number,
+  typed: string,
+  shown?: string,
+  loaded?: string | null,
+) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
   const wrong = shown ?? card.phone;
-  const correct = ({ phone }: Contacts) => correctNumbers(phone, wrong, typed);
-  const phone = correct(card);
-  correctContact(call, id, (each) => ({ phone: correct(each) }));
-  return { success: true, phone, phoneClean: normalizePhoneList(phone) ?? '' };
+  const correct = (phone: string | null) => correctNumbers(phone, wrong, typed);
+  const isMeant = isMeantBy(correct, card.phone, loaded);
+  const phone = correct(card.phone);
+  correctContact(call, id, (each) => ({ phone: correct(each.phone) }));
+  return { success: true, phone, phoneClean: normalizePhoneList(phone) ?? '', isMeant };
 }
 
-export function setPatientEmail(call: Call, id: number, typed: string, shown?: string) {
+export function setPatientEmail(
+  call: Call,
+  id: number,
+  typed: string,
+  shown?: string,
+  loaded?: string | null,
+) {
   const card = getPatient(call, id) ?? refuse('patient_missing');
   const wrong = (shown ?? card.email ?? '').trim();
-  const correct = ({ email }: Contacts) => ((email ?? '').trim() === wrong ? typed.trim() : (email ?? ''));
-  correctContact(call, id, (each) => ({ email: correct(each) }));
-  return { success: true, email: correct(card) };
+  const correct = (email: string | null) => ((email ?? '').trim() === wrong ? typed.trim() : (email ?? ''));
+  const isMeant = isMeantBy(correct, card.email, loaded);
+  correctContact(call, id, (each) => ({ email: correct(each.email) }));
+  return { success: true, email: correct(card.email), isMeant };
+}
+
+/** Whether the card had the wrong contact when the page read it. Refuses if it says something else by now. */
+function isMeantBy(
+  correct: (contact: string | null) => string,
+  present: string | null,
+  loaded: string | null | undefined,
+): boolean {
+  if (loaded === undefined) return true;
+  const [before, after, now] = [loaded, correct(loaded), present].map((text) => numbersIn(text).join());
+  // The same correction at a colleague reaches this card too, and so does an earlier attempt.
+  if (now !== before && now !== after) refuse('changed_meanwhile', { present: { contact: present ?? '' } });
+  return before !== after;
 }
 
 /** Each card is written for itself: copying the whole identity would take the colleagues' other contacts along. */

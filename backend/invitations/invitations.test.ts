@@ -150,6 +150,15 @@ test('only the contact that the page showed is corrected on the cards of a perso
   ] as const)
     await at.ask('set-patient-phone', { id, phone: '', shown: '621 999 999, 26 12 34' });
   expect(contacts().map(([phone]) => phone)).toEqual(['26 12 34', '26 12 34']);
+
+  // The card was corrected while the page was open. The colleague's never had the wrong number.
+  const correction = { phone: '621 777 777', shown: '621 999 999' };
+  await expect(
+    here.ask('set-patient-phone', { id: own, ...correction, loaded: '621 999 999' }),
+  ).rejects.toMatchObject({ code: 'changed_meanwhile', detail: { present: { contact: '26 12 34' } } });
+  expect(
+    await colleague.ask('set-patient-phone', { id: theirs, ...correction, loaded: '26 12 34' }),
+  ).toMatchObject({ phone: '26 12 34', isMeant: false });
 });
 
 test('a corrected number takes the first place on the card', async () => {

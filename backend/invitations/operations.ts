@@ -28,6 +28,9 @@ const campaignAction = (action: string) =>
       })) ?? {}) as { status?: string; skippedPermanent?: number; reset?: number },
   });
 
+/** The contact as the page had read it from this card, to notice a change since. */
+const loaded = shortText.nullish();
+
 const cardOperations = {
   'get-patients-for-invite': operation('GET patients-for-invite', {
     needs: 'settings.access',
@@ -45,13 +48,13 @@ const cardOperations = {
   }),
   'set-patient-phone': operation('PUT patients/:id/phone', {
     needs: 'user',
-    input: { id: rowId, phone: shortText, shown: shortText.optional() },
-    run: ({ id, phone, shown }, call) => setPatientMainPhone(call, id, phone, shown),
+    input: { id: rowId, phone: shortText, shown: shortText.optional(), loaded },
+    run: ({ id, phone, shown, loaded }, call) => setPatientMainPhone(call, id, phone, shown, loaded),
   }),
   'set-patient-email': operation('PUT patients/:id/email', {
     needs: 'user',
-    input: { id: rowId, email: shortText, shown: shortText.optional() },
-    run: ({ id, email, shown }, call) => setPatientEmail(call, id, email, shown),
+    input: { id: rowId, email: shortText, shown: shortText.optional(), loaded },
+    run: ({ id, email, shown, loaded }, call) => setPatientEmail(call, id, email, shown, loaded),
   }),
   'set-patient-phone-digits': operation('PUT patients/:id/phone-clean', {
     needs: 'user',

@@ -6,10 +6,10 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
-import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
 import type { TableColumn } from '../ui/long-table.tsx';
+import { numberOf } from './search/patient-line.tsx';
 import { PatientName } from './search/patient-name.tsx';
 
 export type PatientListRow = AnswerOf<'get-patient-rows'>[0];
@@ -58,9 +58,7 @@ export function usePatientColumns() {
         <PatientName surname={row.surname} fullName={row.fullName} firstName={row.name} />
       )),
       column('title', t('addOrUpdatePatient.title', 'Titre'), 6, (row) => row.title),
-      column('matricule', t('patientsPage.table.matricule', 'Matricule'), 10, (row) =>
-        formatMatricule(row.matricule),
-      ),
+      column('matricule', t('patientsPage.table.matricule', 'Matricule'), 10, numberOf),
       column('birthDate', t('addOrUpdatePatient.birthDate', 'Date de naissance'), 10, (row) =>
         printedDay(shownIdentity(row).birth_date),
       ),

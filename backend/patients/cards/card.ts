@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import { parseMoment, utcMoment } from '#shared/dates.ts';
 import { type StoredIdentity, shownIdentity } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
@@ -52,7 +53,10 @@ export type PatientRow = StoredIdentity & {
   phone_clean: string | null;
   backend_patient_id: number | null;
   remote_temp_id: number | null;
+  /** The card's version, which also moves with an import, a merge or an app account. */
   updated_at: string | null;
+  /** When somebody last typed in the card, here or in the one that it was copied from. */
+  edited_at: string | null;
   deleted_at: string | null;
 };
 
@@ -66,7 +70,7 @@ export function shownRow(row: PatientRow): ShownRow {
 
 const columns = [
   ...fields.map(([column]) => column),
-  ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'deleted_at'],
+  ...['id', 'phone_clean', 'backend_patient_id', 'remote_temp_id', 'updated_at', 'edited_at', 'deleted_at'],
 ];
 /** What `PatientRow` holds, to be selected. */
 export const cardColumns = sql`lower(hex(uuid)) AS uuid, ${sql.join(columns.map(sql.named), ', ')}`;
@@ -83,7 +87,9 @@ interface Policy {
   /** Fields that an empty value doesn't clear. */
   keep?: readonly CardKey[];
   /** Further columns, among them another moment than now as the card's version. */
-  also?: Partial<Record<'updated_at' | 'imported_at' | 'gecamed_physician_id', string | null>> & {
+  also?: Partial<
+    Record<'updated_at' | 'edited_at' | 'imported_at' | 'gecamed_physician_id', string | null>
+  > & {
     batch_id?: number;
   };
 }
@@ -99,7 +105,11 @@ export function writeCard(db: Database, id: number | null, card: PatientCard, po
   return insert(db, 'patients', { uuid: sql`make_uuid()`, ...empty, ...values });
 }
 
-function columnsOf(card: PatientCard, keep: readonly CardKey[] = []): Record<string, string | number | null> {
+/** The columns that a card's fields are written to. */
+export function columnsOf(
+  card: PatientCard,
+  keep: readonly CardKey[] = [],
+): Record<string, string | number | null> {
   const columns: Record<string, string | number | null> = {};
   for (const [column, key] of fields) {
     const value = card[key];
@@ -128,6 +138,21 @@ export function cardOf(row: PatientRow): PatientCard {
     fields.flatMap(([column, key]) => (key === 'matricule' ? [] : [[key, row[column]]])),
   );
   return { ...card, noMatricule: row.no_matricule === 1 };
+}
+
+/** What an edit changed in a card: the fields with their former values. An address counts as one field. */
+export const cardEdit = z.partialRecord(
+  z.enum(fields.map(([, key]) => key)),
+  z.union([z.string(), z.boolean()]).nullable(),
+);
+export type CardEdit = z.output<typeof cardEdit>;
+
+export function editOf(before: PatientRow, after: PatientRow): CardEdit {
+  const [was, is] = [cardOf(before), cardOf(after)];
+  const address = keysOf(['address']);
+  const changed = (Object.keys(is) as CardKey[]).filter((key) => (was[key] || '') !== (is[key] || ''));
+  const keys = changed.some((key) => address.includes(key)) ? [...changed, ...address] : changed;
+  return Object.fromEntries(keys.map((key) => [key, was[key] ?? null]));
 }
 
 /** True when the first version is known to be earlier than the second. */

@@ -58,9 +58,8 @@ export function fillMissingPatientFields(
 /** The fields that a stored card lacks and the incoming one has. An address counts as one thing. */
 export function diffMissingPatientFields(stored: PatientRow, incoming: PatientCard): CardKey[] {
   const known = cardOf(stored);
-  const hasAddress = isFilled(known.address) || isFilled(known.city) || isFilled(known.postalCode);
-  const groups = ['phone', 'additionalPhone', 'email', 'insurance'] as const;
-  const fillable = keysOf(hasAddress ? groups : [...groups, 'address']);
+  const groups = ['phone', 'additionalPhone', 'email', 'insurance', 'additionalInsurance'] as const;
+  const fillable = keysOf(hasAddress(known) ? groups : [...groups, 'address']);
   return [...fillable, ...(['maidenName', 'title', 'birthDate', 'sex'] as const)].filter(
     (key) => isFilled(incoming[key]) && (!isFilled(known[key]) || key === 'country'),
   );
@@ -75,38 +74,61 @@ export function listActivePatientIdentities(db: Database) {
 }
 
 /** A card as another doctor has it, with its version. */
-export type SyncedCard = PatientCard & { updatedAt?: string | null; keepBirthDate?: boolean };
+export type SyncedCard = PatientCard & {
+  updatedAt?: string | null;
+  editedAt?: string | null;
+  keepBirthDate?: boolean;
+};
 
 const isOf = (db: Database, stored: PatientRow, card: PatientCard): boolean =>
   judgeCards(db, personOf(stored), card) === 'same';
 
-/** Copies a colleague's card under its number. Returns null where the number is, or may be, somebody else's here. */
-export function upsertPatientIfNewer(
-  db: Database,
-  card: SyncedCard,
-  { insertOnly = false } = {},
-): number | null {
+/**
+ * Copies a card that another program sends under its number, unless the one here is newer. Returns null where the number
+ * is, or may be, somebody else's here.
+ */
+function upsertPatientIfNewer(db: Database, card: SyncedCard, { insertOnly = false } = {}): number | null {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(db, matricule);
-  if (!stored) return writeCard(db, null, withCapital({ ...card, matricule }));
+  if (!stored)
+    return writeCard(db, null, withCapital({ ...card, matricule }), { also: { edited_at: card.editedAt } });
   if (stored.deleted_at) return refuse('patient_removed', { patientId: stored.id });
   if (insertOnly || !isOf(db, stored, card)) return null;
-  updateIfNewer(db, stored, card);
+  if (!isOlder(card.updatedAt, stored.updated_at)) {
+    const { noMatricule } = card;
+    const moment = parseMoment(card.updatedAt);
+    // Both copies carry one version from now on.
+    const also = { updated_at: moment && utcMoment(moment) };
+    writeCard(db, stored.id, { ...fieldsToTake(stored, card), noMatricule }, { also });
+  }
   return stored.id;
 }
 
-/** Takes over a colleague's card of the same person, unless the one here was changed since. */
-export function updateIfNewer(db: Database, stored: PatientRow, card: SyncedCard): void {
-  if (isOlder(card.updatedAt, stored.updated_at)) return;
-  const moment = parseMoment(card.updatedAt);
-  const birthDate = card.noMatricule || card.keepBirthDate ? card.birthDate : undefined;
-  // Both copies carry one version from now on.
-  const also = { updated_at: moment && utcMoment(moment) };
-  writeCard(db, stored.id, withCapital({ ...card, birthDate }), { also });
+/**
+ * What a stored card takes over from another one of the same person: the fields that it lacks, and the filled ones that
+ * may be replaced. An address is taken whole, since half of each would be a third one.
+ */
+export function fieldsToTake(
+  stored: PatientRow,
+  { keepBirthDate, ...card }: SyncedCard,
+  mayReplace: (key: CardKey) => boolean = () => true,
+): PatientCard {
+  const known = cardOf(stored);
+  const address = keysOf(['address']);
+  const replaced = (Object.keys(known) as CardKey[]).filter((key) => {
+    if (address.includes(key)) return hasAddress(card) && mayReplace('address');
+    // A national number tells the birth date.
+    if (key === 'birthDate' && !card.noMatricule && !keepBirthDate) return false;
+    return isFilled(card[key]) && mayReplace(key);
+  });
+  const taken = withCapital(only([...diffMissingPatientFields(stored, card), ...replaced], card));
+  return Object.fromEntries(
+    Object.entries(taken).filter(([key, value]) => (value ?? '') !== (known[key as CardKey] ?? '')),
+  );
 }
 
-/** The same for a window or another workstation. Returns the card as it then stands. */
+/** The same, announced. Returns the card as it then stands. */
 export function syncPatientCard(
   { db, doctor }: DoctorData,
   card: SyncedCard,
@@ -119,6 +141,9 @@ export function syncPatientCard(
 }
 
 const imported = () => ({ imported_at: utcMoment() });
+
+const hasAddress = ({ address, city, postalCode }: PatientCard): boolean =>
+  [address, city, postalCode].some(isFilled);
 
 const isFilled = (value: unknown): boolean => typeof value === 'string' && value.trim() !== '';
 

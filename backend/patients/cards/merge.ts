@@ -10,7 +10,7 @@ import { otherDoctors } from '../../db/doctor-databases.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { passAnswersOn } from '../practice/same-person.ts';
 import { setPatientBackendId } from './app-account.ts';
-import { cardOf, type PatientRow, readCard, writeCard } from './card.ts';
+import { cardOf, type PatientRow, readCard } from './card.ts';
 import { fillMissingPatientFields } from './imports.ts';
 import { movePatientToDeleted } from './removal.ts';
 
@@ -36,9 +36,6 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     moveRecord(db, survivor.id, gone.id);
     movePatientToDeleted(here, gone.id);
     fillMissingPatientFields(db, survivor.id, cardOf(gone));
-    writeCard(db, survivor.id, {
-      additionalInsurance: survivor.additional_insurance || gone.additional_insurance,
-    });
     if (account && account !== survivor.backend_patient_id) setPatientBackendId(here, survivor.id, account);
     runHooks('patient-changed', db, { doctor, patientId: survivor.id });
     passAnswersOn([db, ...otherDoctors(doctor).map((colleague) => colleague.db)], gone, survivor);

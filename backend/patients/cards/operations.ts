@@ -12,7 +12,7 @@ import { refuse } from '../../core/refusal.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { keepAnswer } from '../practice/same-person.ts';
 import { takeCard } from '../practice/take-card.ts';
-import { cardOfMatricule, readCard, shownRow } from './card.ts';
+import { cardEdit, cardOfMatricule, readCard, shownRow } from './card.ts';
 import { syncPatientCard } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
@@ -85,11 +85,11 @@ export const syncPatient = operation('POST patients/sync', {
 /** The same for the card that a user picked: he has a card here afterwards, whatever number it needs. */
 export const takePatient = operation('POST patients/take', {
   needs: 'user',
-  input: { ...patientCard, updatedAt: field, uuid: field },
+  input: { ...patientCard, updatedAt: field, editedAt: field, uuid: field, isChosen: mark },
   run: (card, call) => ({ patientId: takeCard(call, card).patientId }),
 });
 
-/** With `isChangeCopied`, the card is then copied to the colleague, who didn't get its last change. */
+/** With `isChangeCopied`, the colleague then gets the card's last change, which didn't reach him. */
 export const keepSamePersonAnswer = operation('POST patients/:id/same-person', {
   needs: 'user',
   input: {
@@ -97,15 +97,16 @@ export const keepSamePersonAnswer = operation('POST patients/:id/same-person', {
     uuid: filled,
     isSame: flag,
     isChangeCopied: flag.default(false),
+    edit: cardEdit.optional(),
     matricule: numberField,
   },
-  run({ id, uuid, isSame, isChangeCopied, matricule }, call) {
+  run({ id, uuid, isSame, isChangeCopied, edit, matricule }, call) {
     const person = personOf(readCard(call.db, id) ?? refuse('patient_missing'));
     call.db.transaction(() => {
       keepAnswer(call.db, person, { uuid }, isSame);
       const change = { doctor: call.doctor, patientId: id, userId: call.user?.userId ?? null };
       if (isSame && isChangeCopied)
-        propagateCardChange(call, { ...change, oldMatricule: matricule ?? null, formerly: person });
+        propagateCardChange(call, { ...change, oldMatricule: matricule ?? null, formerly: person, edit });
     });
     announce('patients', call.doctor);
     // The record shows the colleague's texts from now on, or no more.

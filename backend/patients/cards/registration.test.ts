@@ -138,7 +138,7 @@ test('a corrected name and a new number reach the colleague who knows the person
     propagatedDoctors: [colleague.doctor],
     matriculePropagationFailures: [],
   });
-  expect(readCard(colleague.db, theirs)).toMatchObject({ surname: 'Muller-Weber', phone: jean.phone });
+  expect(readCard(colleague.db, theirs)).toMatchObject({ surname: 'Muller-Weber', phone: '4711' });
 
   updatePatient(here, id, { ...jean, noMatricule: false, birthDate: '1985-07-15' });
   const numbered = {
@@ -166,7 +166,7 @@ test('a corrected name and a new number reach the colleague who knows the person
   colleague.db.run`UPDATE patients SET deleted_at = NULL`;
 
   // What the colleague wrote later stays.
-  writeCard(colleague.db, theirs, { city: 'Esch' }, { also: { updated_at: '2999-01-01 00:00:00' } });
+  writeCard(colleague.db, theirs, { city: 'Esch' }, { also: { edited_at: '2999-01-01 00:00:00' } });
   expect(updatePatient(here, id, { city: 'Wiltz' })).toMatchObject({ propagatedDoctors: [] });
   expect(readCard(colleague.db, theirs)?.city).toBe('Esch');
 });

@@ -1,3 +1,4 @@
+import { utcMoment } from '#shared/dates.ts';
 import type { StoredIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf } from '#shared/patients/same-person.ts';
@@ -21,6 +22,7 @@ import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import {
   type CardKey,
   cardOfMatricule,
+  editOf,
   type PatientCard,
   type PatientRow,
   readCard,
@@ -80,7 +82,7 @@ export function addPatient(
     const others = known.filter(({ mayBeSame }) => !(confirmSameNumberOwner && mayBeSame));
     const conflicts = others.length ? others : ownHolders(db, { ...person, ...number });
     if (conflicts.length) return { error: 'exists' as const, conflicts };
-    const id = writeCard(db, null, { ...card, ...number });
+    const id = writeCard(db, null, { ...card, ...number }, { also: { edited_at: utcMoment() } });
     if (matricule && confirmSameNumberOwner)
       keepOwners({ db, colleagues: otherDoctors(doctor), stored: readCard(db, id)!, card, matricule });
     if (isNamesake) {
@@ -204,10 +206,14 @@ function changeCard(
   const outcome = db.transaction(() => {
     if (matricule && options.confirmSameNumberOwner) keepOwners({ db, colleagues, stored, card, matricule });
     writeCard(db, patientId, { ...card, matricule: matricule ?? undefined }, { keep });
+    const written = readCard(db, patientId)!;
+    const edit = editOf(stored, written);
+    const isEdited = matricule !== null || Object.keys(edit).length > 0;
+    if (isEdited) db.run`UPDATE patients SET edited_at = ${written.updated_at} WHERE id = ${patientId}`;
     runHooks('patient-changed', db, { doctor, patientId });
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
     const formerly = personOf(stored);
-    const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null };
+    const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null, edit };
     return heldColleagues(doctor).length && !options.isOnlyHere ? propagateCardChange(here, change) : null;
   });
   announce('patients', doctor);

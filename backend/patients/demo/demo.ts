@@ -39,7 +39,8 @@ export function* seedDemo({ doctors: [first, second], dietitian }: DemoPractice)
 
 /** The patient goes to this doctor too. */
 function sendOn(to: DoctorData, card: PatientRow, asHeard?: PatientCard): number | undefined {
-  const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt: card.updated_at };
+  const { updated_at: updatedAt, edited_at: editedAt } = card;
+  const copy = { ...cardOf(card), matricule: String(card.matricule), updatedAt, editedAt };
   return syncPatientCard(to, { ...copy, ...asHeard })?.id;
 }
 

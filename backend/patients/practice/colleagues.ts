@@ -15,14 +15,20 @@ import { databaseOf, getDatabase, heldColleagues, otherDoctors } from '../../db/
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { enqueue } from '../../db/outbox.ts';
 import {
+  type CardEdit,
+  type CardKey,
   cardColumns,
+  cardEdit,
   cardOf,
   cardOfMatricule,
   isOlder,
+  keysOf,
+  type PatientCard,
   type PatientRow,
   readCard,
   writeCard,
 } from '../cards/card.ts';
+import { fieldsToTake } from '../cards/imports.ts';
 import { judgeCards } from './same-person.ts';
 
 /** A card that already holds a matricule, here or at a colleague's. */
@@ -111,7 +117,7 @@ interface PropagationFailure {
   doctorName: string | null;
   error: string;
   /** The colleague's card that was left as it is, because only somebody who knows the person can tell whose it is. */
-  doubtful?: { patientId: number; name: string };
+  doubtful?: { patientId: number; name: string; edit?: CardEdit };
 }
 
 const nameText = z.string().nullish();
@@ -127,6 +133,8 @@ const propagatedChange = z.object({
     noMatricule: z.boolean().nullish(),
   }),
   userId: z.number().nullable(),
+  /** What the edit changed. Without it, the colleague's card only gets what it lacks. */
+  edit: cardEdit.optional(),
 });
 type PropagatedChange = z.output<typeof propagatedChange>;
 
@@ -189,7 +197,7 @@ function carryTo(
     {
       action: 'propagatePatientData',
       about: { matricule: newMatricule },
-      run: () => takeIdentity(colleague, card, persons),
+      run: () => takeIdentity(colleague, card, persons, change.edit),
     },
   ];
   for (const { action, about, run } of steps) {
@@ -217,7 +225,7 @@ function carryTo(
       }
       // A retry wouldn't help: somebody has to decide whose card or number it is.
       log('Skipped', error.details);
-      const { doubtful } = error;
+      const doubtful = error.doubtful && { ...error.doubtful, edit: change.edit };
       outcome.failed.push({ code, doctorName: doctorDisplayName(db), error: message, doubtful });
       return;
     }
@@ -267,17 +275,37 @@ function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string,
   });
 }
 
-/** Copies the identity to the colleague's card, unless he has changed his since. */
-function takeIdentity(colleague: DoctorData, card: PatientRow, change: CardChange): Done {
+/** Copies what an edit changed to the colleague's card, unless he has edited his since. */
+function takeIdentity(colleague: DoctorData, card: PatientRow, change: CardChange, edit?: CardEdit): Done {
   const { doctor, db } = colleague;
   return db.transaction(() => {
     const target = liveCard(colleague, card.matricule);
-    if (!target || isOlder(card.updated_at, target.updated_at)) return null;
+    if (!target || isOlder(card.edited_at, target.edited_at)) return null;
     if (!isSameCard(colleague, target, change)) return null;
-    writeCard(db, target.id, cardOf(card), { keep: ['birthDate'], also: { updated_at: card.updated_at } });
+    const values = edit ? editedFields(target, card, edit) : fieldsToTake(target, cardOf(card), () => false);
+    if (!Object.keys(values).length) return null;
+    const { updated_at, edited_at } = card;
+    writeCard(db, target.id, values, { also: { updated_at, edited_at } });
     runHooks('patient-changed', db, { doctor, patientId: target.id });
     return { patient: named(target) };
   });
+}
+
+/** A field that was emptied here is cleared there only if it still says the same. */
+function editedFields(target: PatientRow, card: PatientRow, edit: CardEdit): PatientCard {
+  const [is, theirs] = [cardOf(card), cardOf(target)];
+  const address = keysOf(['address']);
+  const changed = Object.keys(edit) as CardKey[];
+  const isFilled = (keys: readonly CardKey[]) => keys.some((key) => is[key]);
+  const isUnchanged = (keys: readonly CardKey[]) =>
+    keys.every((key) => (theirs[key] || '') === (edit[key] || ''));
+  const taken = changed.filter((key) => {
+    // A country alone is no address.
+    if (address.includes(key)) return isFilled(['address', 'city', 'postalCode']) || isUnchanged(address);
+    if (key === 'noMatricule') return true;
+    return isFilled([key]) || (key !== 'birthDate' && isUnchanged([key]));
+  });
+  return Object.fromEntries(taken.map((key) => [key, is[key]]));
 }
 
 /** The cards that the colleagues on this computer have of the same person. */

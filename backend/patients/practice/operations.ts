@@ -5,7 +5,7 @@ import { getDoctorName } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { accessRefusals, refuse } from '../../core/refusal.ts';
 import { askWorker } from '../../core/worker.ts';
-import { cardOf } from '../cards/card.ts';
+import { cardEdit, cardOf } from '../cards/card.ts';
 import {
   isBirthDate,
   keepSamePersonAnswer,
@@ -82,17 +82,22 @@ export const practiceOperations = {
         }),
       ),
   }),
-  /** Copies a colleague's card to the calling doctor, unless the one there is newer. Returns its id there. */
+  /**
+   * Copies a colleague's card to the calling doctor: what his own card of the person lacks or has of an earlier day, and
+   * every filled field if the user has chosen that card. Returns its id there.
+   */
   'bring-patient': operation('desktop', {
     needs: 'delegated',
-    input: { fromDoctor: doctorCode, patientId: rowId },
-    run: async ({ fromDoctor, patientId }, call) => {
+    input: { fromDoctor: doctorCode, patientId: rowId, isChosen: flag.optional() },
+    run: async ({ fromDoctor, patientId, isChosen }, call) => {
       if (fromDoctor === call.doctor) return { patientId };
       const card = (await call.ask(readPatient, { id: patientId }, fromDoctor)) ?? refuse('patient_missing');
-      const { uuid, matricule, updated_at: updatedAt } = card;
+      const { uuid, matricule, updated_at: updatedAt, edited_at: editedAt } = card;
       const stored = cardOf({ ...card, ...card.stored });
       const birthDate = isBirthDate(stored.birthDate) ? stored.birthDate : undefined;
-      return call.ask(takePatient, { ...stored, uuid, birthDate, matricule, updatedAt });
+      return call.ask(takePatient, {
+        ...{ ...stored, uuid, birthDate, matricule, updatedAt, editedAt, isChosen },
+      });
     },
   }),
   /** Keeps at both doctors whether a card of the calling one and a colleague's are the same person's. */
@@ -103,8 +108,9 @@ export const practiceOperations = {
       other: z.object({ doctorCode, patientId: rowId }),
       isSame: flag,
       isChangeCopied: flag.optional(),
+      edit: cardEdit.optional(),
     },
-    run: async ({ patientId, other, isSame, isChangeCopied }, call) => {
+    run: async ({ patientId, other, isSame, isChangeCopied, edit }, call) => {
       const [own, theirs] = await Promise.all([
         call.ask(readPatient, { id: patientId }),
         call.ask(readPatient, { id: other.patientId }, other.doctorCode),
@@ -114,7 +120,9 @@ export const practiceOperations = {
       const answer = { id: other.patientId, uuid: own.uuid, isSame };
       await call.ask(keepSamePersonAnswer, answer, other.doctorCode);
       const { uuid, matricule } = theirs;
-      await call.ask(keepSamePersonAnswer, { id: patientId, uuid, isSame, isChangeCopied, matricule });
+      await call.ask(keepSamePersonAnswer, {
+        ...{ id: patientId, uuid, isSame, isChangeCopied, edit, matricule },
+      });
     },
   }),
 };

@@ -23,8 +23,14 @@ test('a person known to a colleague is found once, and brought here when chosen'
   const { here, colleague } = practice;
   const ask = asked(practice);
   const find = async (q: string) => (await ask<Found>('search-practice-patients', { q })).persons;
-  const mine = writeCard(here.db, null, jean, { also: { updated_at: '2026-01-01 10:00:00' } });
-  const theirs = writeCard(colleague.db, null, { ...jean, city: 'Wiltz' });
+  const at = (edited_at: string) => ({ also: { edited_at } });
+  const mine = writeCard(here.db, null, { ...jean, email: '' }, at('2026-01-01 10:00:00'));
+  const theirs = writeCard(
+    colleague.db,
+    null,
+    { ...jean, surname: 'Muller', phone: '', email: 'jean@post.example', city: 'Wiltz', houseNumber: '' },
+    at('2026-02-01 10:00:00'),
+  );
   const anna = writeCard(colleague.db, null, { ...jean, name: 'Anna', matricule: '1990010112345' });
 
   expect(await find('müller')).toMatchObject([
@@ -43,7 +49,11 @@ test('a person known to a colleague is found once, and brought here when chosen'
   ]);
   const bring = (patientId: number) => ask('bring-patient', { fromDoctor: colleague.doctor, patientId });
   expect(await bring(theirs)).toEqual({ patientId: mine });
-  expect(readCard(here.db, mine)?.city).toBe('Wiltz');
+  // The address is taken whole. The telephone stays, and so does the name, of which nobody has said that it is his.
+  expect(readCard(here.db, mine)).toMatchObject({
+    ...{ surname: jean.surname, phone: jean.phone, email: 'jean@post.example' },
+    ...{ city: 'Wiltz', house_number: null, edited_at: '2026-02-01 10:00:00' },
+  });
   expect(await bring(anna)).toEqual({ patientId: mine + 1 });
   expect((await find('müller')).map(({ needsSync }) => needsSync)).toEqual([false, false]);
 });
@@ -84,8 +94,10 @@ test('a baby under the number of his mother takes her card only when somebody ha
   const practice = { here: testPractice(), colleague: addDoctor() };
   const { here, colleague } = practice;
   const ask = asked(practice);
-  const mother = writeCard(here.db, null, { ...jean, name: 'Ana' }, { also: { updated_at: null } });
-  const bring = { fromDoctor: colleague.doctor, patientId: writeCard(colleague.db, null, jean) };
+  const at = (edited_at: string) => ({ also: { edited_at } });
+  const mother = writeCard(here.db, null, { ...jean, name: 'Ana' }, at('2026-01-01 10:00:00'));
+  const theirs = writeCard(colleague.db, null, jean, at('2026-02-01 10:00:00'));
+  const bring = { fromDoctor: colleague.doctor, patientId: theirs };
   expect((await ask<Found>('search-practice-patients', { q: 'müller' })).persons).toMatchObject([
     { localPatientId: mother, needsSync: false },
     { localPatientId: null },
@@ -171,7 +183,10 @@ test.each<[string, PatientCard, PatientCard, 'propagated' | 'doubtful' | 'none']
   const mother = writeCard(colleague.db, null, marie, { also: { updated_at: '2026-01-01 10:00:00' } });
   const before = readCard(colleague.db, mother);
   const save = () =>
-    ask<{ matriculePropagationFailures: object[] }>('update-patient', { id: patientId, ...change });
+    ask<{ matriculePropagationFailures: { doubtful?: { edit: object } }[] }>('update-patient', {
+      id: patientId,
+      ...change,
+    });
 
   const { matriculePropagationFailures: failures } = await save();
   if (outcome === 'propagated') return expect(readCard(colleague.db, mother)).toMatchObject(change);
@@ -183,11 +198,36 @@ test.each<[string, PatientCard, PatientCard, 'propagated' | 'doubtful' | 'none']
   await ask('answer-same-person', { patientId, other, isSame: false });
   expect((await save()).matriculePropagationFailures).toEqual([]);
   expect(readCard(colleague.db, mother)).toEqual(before);
-  await ask('answer-same-person', { patientId, other, isSame: true, isChangeCopied: true });
+  const { edit } = failures[0]!.doubtful!;
+  await ask('answer-same-person', { patientId, other, isSame: true, isChangeCopied: true, edit });
   expect(readCard(colleague.db, mother)).toMatchObject({
-    name: own.name ?? 'Marie',
+    name: 'Marie',
+    phone: change.phone ?? marie.phone,
     matricule: Number(change.matricule ?? marie.matricule),
   });
+});
+
+test.each<[string, PatientCard, PatientCard, PatientCard]>([
+  [
+    'a new telephone leaves the newer address',
+    { city: 'Esch' },
+    { phone: '4711' },
+    { phone: '4711', city: 'Esch' },
+  ],
+  ['an emptied telephone is emptied', {}, { phone: '' }, { phone: null }],
+  ['an emptied telephone leaves another one', { phone: '4711' }, { phone: '' }, { phone: '4711' }],
+  [
+    'a new street comes with its town',
+    { city: 'Esch' },
+    { address: 'rue Haute' },
+    { address: 'rue Haute', city: jean.city! },
+  ],
+])('an edit takes along what it changed: %s', async (_, theirs, change, expected) => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const id = writeCard(practice.here.db, null, jean);
+  const other = writeCard(practice.colleague.db, null, { ...jean, ...theirs });
+  await asked(practice)('update-patient', { id, ...change });
+  expect(readCard(practice.colleague.db, other)).toMatchObject(expected);
 });
 
 test('pinned and recent patients keep their order, each once', async () => {

@@ -12,14 +12,16 @@ import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import {
+  type CardKey,
   cardColumns,
   cardOfMatricule,
+  isOlder,
   type PatientCard,
   type PatientRow,
   readCard,
   writeCard,
 } from '../cards/card.ts';
-import { type SyncedCard, updateIfNewer } from '../cards/imports.ts';
+import { fieldsToTake, type SyncedCard } from '../cards/imports.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import { findPatientIdsByFullName } from '../search/search.ts';
@@ -29,19 +31,49 @@ import { answersAbout, judgeCards } from './same-person.ts';
  * Brings a colleague's card here: into the person's own card where there is one, else as a new one. Refuses with the
  * card that may be the person's if only somebody who knows him can tell.
  */
-export function takeCard(here: DoctorData, card: SyncedCard & Person): { patientId: number; isNew: boolean } {
+export function takeCard(
+  here: DoctorData,
+  card: SyncedCard & Person & { isChosen?: boolean },
+): { patientId: number; isNew: boolean } {
   const { db, doctor } = here;
   const taken = db.transaction(() => {
     const known = findKnownCard(db, card);
     if (known?.verdict === 'ask')
       return refuse('same_person_unknown', { doctorCode: doctor, patientId: known.card.id });
-    if (!known)
-      return { patientId: writeCard(db, null, { ...card, ...freeNumber(here, card) }), isNew: true };
-    updateIfNewer(db, known.card, { ...card, ...betterNumber(db, known.card, card) });
-    return { patientId: known.card.id, isNew: false };
+    if (!known) {
+      const also = { edited_at: card.editedAt };
+      return {
+        patientId: writeCard(db, null, { ...card, ...freeNumber(here, card) }, { also }),
+        isNew: true,
+      };
+    }
+    const { id } = known.card;
+    const isSaidSame = answersAbout(db, known.card)[card.uuid ?? ''];
+    const { isLater, taken } = whatToTake(known.card, card, isSaidSame);
+    const also = isLater ? { edited_at: card.editedAt } : {};
+    const values = { ...taken, ...betterNumber(db, known.card, card) };
+    if (Object.keys(values).length) writeCard(db, id, values, { also });
+    return { patientId: id, isNew: false };
   });
   announce('patients', doctor);
   return taken;
+}
+
+/**
+ * Where two cards of one person meet, the stored one gets what it lacks. A filled field gives way to what somebody typed
+ * later under a number that is at least as sure; a name only if somebody has said that the two are one person. With
+ * `isChosen`, the user wants the other card.
+ */
+export function whatToTake(
+  stored: PatientRow,
+  card: SyncedCard & { isChosen?: boolean },
+  isSaidSame = false,
+): { isLater: boolean; taken: PatientCard } {
+  const isLater =
+    card.isChosen || (isOlder(stored.edited_at, card.editedAt) && trustOf(card) >= trustOfNumber(stored));
+  const isName = (key: CardKey) => ['surname', 'maidenName', 'name'].includes(key);
+  const mayReplace = (key: CardKey) => isLater && (card.isChosen || isSaidSame || !isName(key));
+  return { isLater, taken: fieldsToTake(stored, card, mayReplace) };
 }
 
 interface Judged {
@@ -97,7 +129,7 @@ function freeNumber(here: DoctorData, card: PatientCard): PatientCard {
   const holder = isZeroMatricule(matricule) ? undefined : cardOfMatricule(here.db, matricule);
   if (holder?.deleted_at) return refuse('patient_removed', { patientId: holder.id });
   if (matricule && !isZeroMatricule(matricule) && !holder) return { matricule };
-  if (!isGenerated(card) && holder) return refuse('patient_number_taken');
+  if (trustOf(card) && holder) return refuse('patient_number_taken');
   const person = { ...card, birthDate: birthDateOf(card) };
   return resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing');
 }
@@ -106,10 +138,9 @@ function freeNumber(here: DoctorData, card: PatientCard): PatientCard {
 function betterNumber(db: Database, stored: PatientRow, card: PatientCard): PatientCard {
   const { matricule, noMatricule } = card;
   const isBetter =
-    trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 }) > trustOfNumber(stored) &&
-    !cardOfMatricule(db, normalizeMatricule(matricule));
-  return isBetter ? { matricule, noMatricule } : { matricule: undefined, noMatricule: undefined };
+    trustOf(card) > trustOfNumber(stored) && !cardOfMatricule(db, normalizeMatricule(matricule));
+  return isBetter ? { matricule, noMatricule } : {};
 }
 
-const isGenerated = ({ matricule, noMatricule }: PatientCard): boolean =>
-  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 }) === 0;
+export const trustOf = ({ matricule, noMatricule }: PatientCard) =>
+  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });

@@ -1,8 +1,11 @@
+import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule } from '#shared/patients/matricule.ts';
 import { areOnePerson } from '#shared/patients/same-person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
-import type { searchRow } from './search.ts';
+import { cardOf, columnsOf, type PatientCard, type PatientRow } from '../cards/card.ts';
+import { trustOf, whatToTake } from '../practice/take-card.ts';
+import { searchRow } from './search.ts';
 
 type FoundCard = ReturnType<typeof searchRow> & { answers?: Record<string, boolean> };
 interface Found {
@@ -15,12 +18,14 @@ export interface FoundPerson {
   key: string;
   label: string;
   matricule: string | null;
-  /** The card that was changed last. */
+  /** The card as it will open. */
+  shown: FoundCard;
+  /** The card to copy with `needsSync`, else the one that is shown. */
   bestRecord: FoundCard;
   bestDoctorCode: DoctorCode;
   bestDoctorName: string;
   localPatientId: number | null;
-  /** The doctor who asks has no card of the person, or an older one: `bring-patient` settles that. */
+  /** The doctor who asks has no card of the person, or a colleague's would change it: `bring-patient` settles that. */
   needsSync: boolean;
   updatedAt: string | null;
 }
@@ -49,23 +54,42 @@ const isSharedCard = (one: Found, other: Found): boolean =>
   one.doctor !== other.doctor && areOnePerson(one.card, other.card);
 
 function foundPerson(cards: readonly Found[], own: DoctorCode | null): FoundPerson {
-  const local = cards.find(({ doctor }) => doctor === own)?.card ?? null;
-  // The doctor who asks comes first, so that his card wins where none is newer.
-  const best = cards.reduce((newest, next) => (isNewer(next.card, newest.card) ? next : newest));
-  const matricule = isZeroMatricule(best.card.matricule) ? null : String(best.card.matricule);
+  const local = cards.find(({ doctor }) => doctor === own);
+  const surestFirst = cards.toSorted(bySurety);
+  const update = local && surestFirst.find(({ card }) => Object.keys(changesBy(card, local.card)).length);
+  const best = update ?? local ?? surestFirst[0]!;
+  const shown =
+    local && update
+      ? searchRow({ ...rowOf(local.card), ...columnsOf(changesBy(update.card, local.card)) })
+      : best.card;
   const [first] = cards as [Found];
   return {
     key: `${first.doctor} ${first.card.id}`,
-    label: best.card.value,
-    matricule,
+    label: shown.value,
+    matricule: isZeroMatricule(shown.matricule) ? null : String(shown.matricule),
+    shown,
     bestRecord: best.card,
     bestDoctorCode: best.doctor,
     bestDoctorName: getDoctorName(best.doctor) ?? best.doctor,
-    localPatientId: local?.id ?? null,
-    needsSync: own !== null && (!local || isNewer(best.card, local)),
-    updatedAt: best.card.updatedAt,
+    localPatientId: local?.card.id ?? null,
+    needsSync: own !== null && best !== local,
+    updatedAt: shown.updatedAt,
   };
 }
 
-const isNewer = (one: FoundCard, other: FoundCard): boolean =>
-  (one.updatedAt ?? '') > (other.updatedAt ?? '');
+/** A valid national number first, then what was typed last. */
+const bySurety = ({ card: one }: Found, { card: other }: Found): number =>
+  trustOfNumber(other) - trustOfNumber(one) || (other.editedAt ?? '').localeCompare(one.editedAt ?? '');
+
+/** What `bring-patient` would change in the card of the doctor who asks. */
+function changesBy(card: FoundCard, own: FoundCard): PatientCard {
+  if (card === own) return {};
+  const stored = rowOf(own);
+  const offered = { ...cardOf(rowOf(card)), matricule: String(card.matricule), editedAt: card.editedAt };
+  const { taken } = whatToTake(stored, offered, own.answers?.[card.uuid ?? '']);
+  return trustOf(offered) > trustOfNumber(stored) ? { ...taken, matricule: offered.matricule } : taken;
+}
+
+/** Older servers don't tell when a card was edited. */
+const rowOf = ({ postalCode, updatedAt, editedAt = null, ...card }: FoundCard) =>
+  ({ ...card, postal_code: postalCode, updated_at: updatedAt, edited_at: editedAt }) as unknown as PatientRow;

@@ -22,7 +22,7 @@ export function searchPatientCards(db: Database, text: string, limit = 25) {
 
 /** A card as pickers and lists show it. */
 export function searchRow(card: PatientRow) {
-  const { postal_code: postalCode, updated_at: updatedAt } = card;
+  const { postal_code: postalCode, updated_at: updatedAt, edited_at: editedAt } = card;
   const nameInFull = fullName(card);
   return {
     id: card.id,
@@ -44,6 +44,7 @@ export function searchRow(card: PatientRow) {
     maiden_name: card.maiden_name,
     surname: card.surname,
     updatedAt,
+    editedAt,
     value: [nameInFull, `(${card.matricule})`, card.phone].filter(Boolean).join(' '),
     fullName: nameInFull,
   };

@@ -14,6 +14,7 @@ import { notifyError, notifySuccess, notifyWarning } from '../../data/notificati
 import { type AnswerOf, type InputOf, makeRequest } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { useDoctorName } from '../../shell/context.ts';
+import { presentRecordOf } from '../../ui/edit/use-record-edit.ts';
 import { nobodySends, noSmsAccount } from './invite-texts.ts';
 import type { InvitationsProps } from './invite-view.tsx';
 import { hasNewerInvites, type PageCampaign } from './load.ts';
@@ -116,13 +117,33 @@ export function useInviteActions(page: Page) {
         patient.copies.map((copy) => writeContact(copy, value, patient[field])),
       );
       const written = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []));
+      // A card that never had the wrong contact isn't named.
       const names = (status: 'fulfilled' | 'rejected') =>
-        patient.copies.flatMap(({ doctor }, at) => (outcomes[at]!.status === status ? nameOf(doctor) : []));
-      if (written.length) {
-        const corrected = new Map(written);
+        patient.copies.flatMap(({ doctor }, at) => {
+          const outcome = outcomes[at]!;
+          const isNamed = outcome.status === 'rejected' || outcome.value.isMeant;
+          return outcome.status === status && isNamed ? nameOf(doctor) : [];
+        });
+      const present = outcomes.flatMap((outcome, at) => {
+        const now = outcome.status === 'rejected' && presentRecordOf<{ contact: string }>(outcome.reason);
+        return now ? { copy: patient.copies[at]!, contact: now.contact } : [];
+      });
+      if (written.length || present.length) {
+        const corrected = new Map(
+          [...written, ...present].map(({ copy, contact }) => [copyId(copy), { [field]: contact }]),
+        );
         change(({ patients }) => ({
           patients: patients.map((each) => (each.id === patient.id ? withCorrection(each, corrected) : each)),
         }));
+      }
+      if (present.length) {
+        const contacts = present.map(({ contact }) => contact || '—').join(' · ');
+        const problem = t(
+          'inviteWave.changedMeanwhile',
+          'La fiche a changé entre-temps et dit maintenant : {{contacts}}. Vérifiez, puis enregistrez de nouveau.',
+          { contacts },
+        );
+        return notifyError(new ExplainedError(problem));
       }
       const failed = outcomes.find((outcome) => outcome.status === 'rejected');
       if (failed && !written.length) return notifyError(failed.reason);
@@ -146,15 +167,18 @@ export function useInviteActions(page: Page) {
   }
 
   async function writeContact(
-    { id, doctor }: InviteCopy,
+    copy: InviteCopy,
     value: string,
     shown: string,
-  ): Promise<[string, { phone: string } | { email: string }]> {
-    const answer =
-      field === 'email'
-        ? { email: (await makeRequest('set-patient-email', { id, email: value, shown }, doctor)).email }
-        : { phone: (await makeRequest('set-patient-phone', { id, phone: value, shown }, doctor)).phone };
-    return [copyId({ doctor, id }), answer];
+  ): Promise<{ copy: InviteCopy; contact: string; isMeant: boolean }> {
+    const { id, doctor } = copy;
+    const input = { id, shown, loaded: copy[field] };
+    if (field === 'email') {
+      const { email, isMeant } = await makeRequest('set-patient-email', { ...input, email: value }, doctor);
+      return { copy, contact: email, isMeant };
+    }
+    const { phone, isMeant } = await makeRequest('set-patient-phone', { ...input, phone: value }, doctor);
+    return { copy, contact: phone, isMeant };
   }
 
   async function act(action: CampaignAction, campaign: PageCampaign): Promise<void> {

@@ -109,7 +109,8 @@ export function useSaveCard(patientId: number | undefined) {
     for (const { code, doubtful } of failures) {
       const other = doubtful && { doctorCode: code, patientId: doubtful.patientId };
       const own = { doctorCode: doctor!, patientId: id };
-      if (other) await askSamePerson({ own, other, isChangeCopied: true }).catch(notifyError);
+      if (other)
+        await askSamePerson({ own, other, isChangeCopied: true, edit: doubtful.edit }).catch(notifyError);
     }
     if (failed.length > 0) {
       notifyWarning(

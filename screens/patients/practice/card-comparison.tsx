@@ -6,7 +6,7 @@ import { addressLines, fullName, joined } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { foldName } from '#shared/patients/names.ts';
-import { areOnePerson } from '#shared/patients/same-person.ts';
+import { areOnePerson, compareCards, personOf } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
@@ -96,6 +96,7 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
   const [deleted, setDeleted] = useState<readonly PlacedCard[] | null>(null);
   const [details, setDetails] = useState<(CardPlace & { category: UsageCategory }) | null>(null);
   const newest = newestOf(all);
+  const surest = newestOf(all.filter((placed) => trustOf(placed) === Math.max(...all.map(trustOf))));
   const own = use(WindowDoctor);
   const openPatient = useOpenPatient();
   const handOver = useHandOver();
@@ -103,10 +104,10 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
     doctorCode === own ? openPatient(patientId) : handOver(doctorCode, { patientId });
 
   const update = async (old: PlacedCard) => {
-    const { doctorCode: fromDoctor, patientId, card } = newest!;
+    const { doctorCode: fromDoctor, patientId, card } = surest!;
     try {
-      if (!areOnePerson(old.card!, card!) && !(await askSamePerson({ own: old, other: newest! }))) return;
-      await makeRequest('bring-patient', { fromDoctor, patientId }, old.doctorCode);
+      if (!areOnePerson(old.card!, card!) && !(await askSamePerson({ own: old, other: surest! }))) return;
+      await makeRequest('bring-patient', { fromDoctor, patientId, isChosen: true }, old.doctorCode);
       notifySuccess(t('practicePatients.synced', 'La fiche est à jour.'));
     } catch (error) {
       notifyError(error);
@@ -183,9 +184,13 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
               <Button variant="subtle" color="red" size="compact-sm" onClick={() => setDeleted([placed])}>
                 {t('commonButtons.delete', 'Supprimer')}
               </Button>
-              {newest && isOutdated(placed, newest) && (
+              {surest && isOutdated(placed, surest) && (
                 <Button variant="default" size="compact-sm" onClick={() => update(placed)}>
-                  {t('practicePatients.syncFromNewest', 'Reprendre la plus récente')}
+                  {surest === newest
+                    ? t('practicePatients.syncFromNewest', 'Reprendre la plus récente')
+                    : t('practicePatients.syncFrom', 'Reprendre la fiche de {{doctor}}', {
+                        doctor: nameOf(surest.doctorCode),
+                      })}
                 </Button>
               )}
             </Group>
@@ -216,7 +221,10 @@ function Columns({ all, onMerged }: { all: readonly PlacedCard[]; onMerged(): vo
   );
 }
 
-const momentOf = ({ card }: PlacedCard): number => parseMoment(card?.updated_at)?.getTime() ?? 0;
+const momentOf = ({ card }: PlacedCard): number =>
+  parseMoment(card?.edited_at ?? card?.updated_at)?.getTime() ?? 0;
+
+const trustOf = ({ card }: PlacedCard): number => (card ? trustOfNumber(card) : -1);
 
 const newestOf = (all: readonly PlacedCard[]): PlacedCard | undefined =>
   all.reduce<PlacedCard | undefined>(
@@ -224,8 +232,12 @@ const newestOf = (all: readonly PlacedCard[]): PlacedCard | undefined =>
     undefined,
   );
 
-/** Another doctor's card of the same number that says something else can take over the newest one at once. */
-const isOutdated = (placed: PlacedCard, newest: PlacedCard): boolean =>
-  placed.doctorCode !== newest.doctorCode &&
-  placed.card?.matricule === newest.card?.matricule &&
-  fields.some(({ value }) => placed.card && newest.card && value(placed.card) !== value(newest.card));
+/** Another doctor's card that says something else can take over the surest one at once, unless it is a stranger's. */
+function isOutdated({ doctorCode, card }: PlacedCard, surest: PlacedCard): boolean {
+  if (!card || !surest.card || doctorCode === surest.doctorCode) return false;
+  const other = surest.card;
+  return (
+    compareCards(personOf(card), personOf(other)) !== 'different' &&
+    fields.some(({ value }) => value(card) !== value(other))
+  );
+}

@@ -19,13 +19,15 @@ interface Pair {
   other: Place;
   /** The user has just changed the own card: if it is the same person, the colleague gets the change as well. */
   isChangeCopied?: boolean;
+  /** What that change was. */
+  edit?: InputOf<'answer-same-person'>['edit'];
 }
 
 /**
  * Shows two doctors' cards and asks whether they are one person's. The answer is kept at both doctors. Returns null if
  * the user leaves the question open.
  */
-export async function askSamePerson({ own, other, isChangeCopied }: Pair): Promise<boolean | null> {
+export async function askSamePerson({ own, other, isChangeCopied, edit }: Pair): Promise<boolean | null> {
   const places = [own, other].map(({ doctorCode, patientId }) => ({ doctorCode, patientId }));
   const cards = await makeRequest('get-practice-cards', { cards: places }, own.doctorCode);
   const isSame = await new Promise<boolean | null>((resolve) => {
@@ -46,7 +48,7 @@ export async function askSamePerson({ own, other, isChangeCopied }: Pair): Promi
     });
   });
   if (isSame === null) return null;
-  const answer = { patientId: own.patientId, other, isSame, isChangeCopied };
+  const answer = { patientId: own.patientId, other, isSame, isChangeCopied, edit };
   await makeRequest('answer-same-person', answer, own.doctorCode);
   return isSame;
 }

@@ -39,7 +39,7 @@ export function usePatientSearch(typed: string) {
   const found = useMemo(
     () =>
       data &&
-      nearestFirst(data.persons, q, ({ bestRecord }) => bestRecord)
+      nearestFirst(data.persons, q, ({ shown }) => shown)
         .slice(0, MOST_SHOWN)
         .map(foundPatient),
     [data, q],
@@ -78,9 +78,13 @@ export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
 }
 
 function foundPatient(person: Person): FoundPatient {
-  const { key, bestRecord: card, localPatientId: patientId } = person;
+  const { key, shown: card, localPatientId: patientId } = person;
   if (patientId !== null && !person.needsSync) return { key, card, patientId };
-  const from = { doctor: person.bestDoctorCode, doctorName: person.bestDoctorName, patientId: card.id };
+  const from = {
+    doctor: person.bestDoctorCode,
+    doctorName: person.bestDoctorName,
+    patientId: person.bestRecord.id,
+  };
   return { key, card, patientId, from };
 }
 
