@@ -41,6 +41,7 @@ export {
   type RestoreAnswer,
   restorePatientFromDeleted,
 } from './cards/removal.ts';
+export { restoreRemovedCard } from './cards/removed-card.ts';
 export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
 export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
 export {

@@ -7,6 +7,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../data/bridge.ts';
 import { notifyError, notifySuccess } from '../data/notifications.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../data/operations.ts';
+import { confirm } from '../ui/confirm.tsx';
 import { DataTable } from '../ui/data-table.tsx';
 import { Dialog } from '../ui/dialog.tsx';
 import { useRowFilter } from '../ui/row-filter.tsx';
@@ -26,6 +27,9 @@ export function DeletedPatientsPanel() {
   const [filter, shown] = useRowFilter(removed.data, (card) => [fullName(card), card.matricule, card.phone]);
   const [held, setHeld] = useState<{ card: Removed; by: Held } | null>(null);
   const restore = useAction('restore-patient');
+  const merge = useAction('restore-and-merge-patient', {
+    done: t('practicePatients.merged', 'Les fiches sont réunies.'),
+  });
 
   const start = (card: Removed, appAccount?: Choice, holderPatientId?: number) => {
     setHeld(null);
@@ -35,10 +39,23 @@ export function DeletedPatientsPanel() {
         onSuccess: (answer) => {
           if ('success' in answer) notifySuccess(t('deletedPatients.restored', 'Fiche restaurée.'));
           else if (answer.error === 'appAccountHeld') setHeld({ card, by: answer });
+          else if (answer.error === 'matriculeExists' && answer.sameId) void offerMerge(card, answer.sameId);
           else notifyError(new Refusal(`restore_${answer.error}`));
         },
       },
     );
+  };
+  const offerMerge = async (card: Removed, holderId: number) => {
+    const question = {
+      title: t('practicePatients.mergeTitle', 'Réunir ces fiches en une ?'),
+      message: t(
+        'deletedPatients.mergeText',
+        '{{patient}} a maintenant une nouvelle fiche avec ce matricule. Son ancien dossier y revient, et rien ne se perd.',
+        { patient: fullName(card) },
+      ),
+      yes: t('deletedPatients.merge', 'Restaurer et réunir'),
+    };
+    if (await confirm(question)) merge.mutate({ id: card.id, holderId });
   };
   return (
     <>

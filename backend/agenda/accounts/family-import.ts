@@ -14,6 +14,7 @@ import {
   type PatientRow,
   relationExistsBetween,
   releaseBackendPatientId,
+  restoreRemovedCard,
   setPatientBackendId,
 } from '../../patients/patients.ts';
 import { takeOverCard } from '../cards.ts';
@@ -213,6 +214,8 @@ function findOrCreateLocalMember(
       refuse('family_number_of_other', { name: `${atColleague.surname} ${atColleague.name}` });
     return takeOverCard(here, input.matricule!);
   }
+  const restored = restoreRemovedCard(here, input);
+  if (restored) return { cardId: restored, created: false };
   const added = addPatient(here, input);
   if (typeof added !== 'number') return refuse('matricule_in_use', { conflicts: added.conflicts });
   return { cardId: added, created: true };

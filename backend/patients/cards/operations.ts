@@ -24,6 +24,7 @@ import {
   listDeletedPatients,
   restorePatientFromDeleted,
 } from './removal.ts';
+import { restoreIntoHolder } from './removed-card.ts';
 import { getPatientUsage, getPatientUsageDetails } from './usage.ts';
 
 /** A text of a card: one that isn't sent stays as it is, an empty one is cleared. */
@@ -176,6 +177,17 @@ export const cardOperations = {
       requirePermission(call, 'patients.profile');
       const merged = mergePatients(call, id, otherId);
       logActivity(call, 'patients', 'mergePatients', { id, otherId, ...merged });
+      return merged;
+    },
+  }),
+  /** For a deleted card whose number a new one of the same person has taken. Returns the card that stays. */
+  'restore-and-merge-patient': operation('POST patients/:id/restore-and-merge', {
+    needs: 'patient.delete',
+    input: { id: rowId, holderId: rowId },
+    run: ({ id, holderId }, call) => {
+      requirePermission(call, 'patients.profile');
+      const merged = restoreIntoHolder(call, id, holderId);
+      logActivity(call, 'patients', 'mergePatients', { id, otherId: holderId, ...merged });
       return merged;
     },
   }),

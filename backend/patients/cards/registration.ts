@@ -31,6 +31,7 @@ import {
   writeCard,
 } from './card.ts';
 import { resolvePseudoMatricule } from './pseudo-number.ts';
+import { findRemovedCard } from './removed-card.ts';
 
 /** The number belongs to another card, or the change can't reach a colleague. Nothing was written. */
 export interface NumberInUse {
@@ -80,7 +81,10 @@ export function addPatient(
       : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
     const known = matricule ? holdersOf(here, { ...card, matricule }) : namesakesBornSameDay(db, person);
     const others = known.filter(({ mayBeSame }) => !(confirmSameNumberOwner && mayBeSame));
-    const conflicts = others.length ? others : ownHolders(db, { ...person, ...number });
+    const holders = others.length ? others : ownHolders(db, { ...person, ...number });
+    // Beside a new card, nobody would find the record of the deleted one.
+    const removed = holders.length ? undefined : findRemovedCard(here, { ...person, ...number });
+    const conflicts = removed ? [{ ...asHolder(removed, true), deleted: true as const }] : holders;
     if (conflicts.length) return { error: 'exists' as const, conflicts };
     const id = writeCard(db, null, { ...card, ...number }, { also: { edited_at: utcMoment() } });
     if (matricule && confirmSameNumberOwner)

@@ -42,7 +42,7 @@ test('a card with invoices goes only when the user insists, and stays out while 
   expect(discardNewPatient(here, id)).toBe(false);
   expect(deletePatient(here, id, true)).toEqual({ deleted: true, invoices: 1 });
   const successor = writeCard(here.db, null, jean);
-  expect(restorePatientFromDeleted(here, id)).toEqual({ error: 'matriculeExists' });
+  expect(restorePatientFromDeleted(here, id)).toEqual({ error: 'matriculeExists', sameId: successor });
   expect(discardNewPatient(here, successor)).toBe(true);
   expect(restorePatientFromDeleted(here, id)).toEqual({ success: true });
   expect(restorePatientFromDeleted(here, 999)).toEqual({ error: 'notFound' });

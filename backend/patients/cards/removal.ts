@@ -1,8 +1,10 @@
 import { extensionPoint } from '#shared/extension-point.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, listTableColumns, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
+import { judgeCards } from '../practice/same-person.ts';
 import {
   type DossierLinkRelation,
   dossierLinkFamilyRelations,
@@ -61,7 +63,9 @@ export function listDeletedPatients(db: Database) {
 
 export type RestoreAnswer =
   | { success: true }
-  | { error: 'idExists' | 'notFound' | 'matriculeExists' }
+  | { error: 'idExists' | 'notFound' }
+  /** `sameId` is the card that has the number now, if it is the same person's: the two can be merged. */
+  | { error: 'matriculeExists'; sameId?: number }
   /** Another card has taken over the account in the patient app: the user says who is to have it. */
   | {
       error: 'appAccountHeld';
@@ -97,8 +101,11 @@ export function restorePatientFromDeleted(
     if (readCard(db, id)) return { error: 'idExists' };
     const removed = db.get<PatientRow>`SELECT ${cardColumns} FROM deleted_patients WHERE id = ${id} ORDER BY deleted_at DESC`;
     if (!removed) return { error: 'notFound' };
-    if (removed.matricule !== null && cardOfMatricule(db, removed.matricule))
-      return { error: 'matriculeExists' };
+    const successor = removed.matricule === null ? undefined : cardOfMatricule(db, removed.matricule);
+    if (successor) {
+      const isSame = judgeCards(db, personOf(removed), personOf(successor)) === 'same';
+      return { error: 'matriculeExists', ...(isSame && { sameId: successor.id }) };
+    }
     const account = removed.backend_patient_id;
     const holder = account
       ? db.get<AccountHolder>`

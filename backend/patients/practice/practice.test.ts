@@ -230,6 +230,39 @@ test.each<[string, PatientCard, PatientCard, PatientCard]>([
   expect(readCard(practice.colleague.db, other)).toMatchObject(expected);
 });
 
+test('a deleted patient comes back with his record, whichever way he is entered again', async () => {
+  const practice = { here: testPractice(), colleague: addDoctor() };
+  const { here, colleague } = practice;
+  const ask = asked(practice);
+  const id = writeCard(here.db, null, jean);
+  const theirs = writeCard(colleague.db, null, jean);
+  await ask('add-memo', { patientId: id, text: 'Allergie' });
+  const remove = () => ask('delete-patient', { id });
+
+  await remove();
+  expect(await ask('bring-patient', { fromDoctor: colleague.doctor, patientId: theirs })).toEqual({
+    patientId: id,
+  });
+  colleague.db.run`DELETE FROM patients`;
+  await remove();
+  const added = await ask<{ conflicts: object[] }>('create-patient', jean);
+  expect(added.conflicts).toMatchObject([{ patientId: id, deleted: true, isSame: true }]);
+
+  // Entered anew by an earlier version.
+  const holderId = writeCard(here.db, null, { ...jean, email: 'jean@post.example' });
+  expect(await ask('restore-patient', { id })).toEqual({ error: 'matriculeExists', sameId: holderId });
+  expect(await ask('restore-and-merge-patient', { id, holderId })).toEqual({ patientId: id });
+  expect(readCard(here.db, id)).toMatchObject({
+    matricule: Number(jean.matricule),
+    email: 'jean@post.example',
+  });
+  expect(readCard(here.db, holderId)).toBeUndefined();
+  // The merged card has no record, and its number isn't the person's.
+  await remove();
+  here.db.run`UPDATE patient_memos SET deleted_at = datetime('now')`;
+  expect(await ask('create-patient', jean)).toEqual(expect.any(Number));
+});
+
 test('pinned and recent patients keep their order, each once', async () => {
   const practice = { here: testPractice(), colleague: addDoctor() };
   const { here } = practice;

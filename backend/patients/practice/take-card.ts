@@ -23,6 +23,7 @@ import {
 } from '../cards/card.ts';
 import { fieldsToTake, type SyncedCard } from '../cards/imports.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
+import { restoreRemovedCard } from '../cards/removed-card.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
 import { findPatientIdsByFullName } from '../search/search.ts';
 import { answersAbout, judgeCards } from './same-person.ts';
@@ -37,9 +38,11 @@ export function takeCard(
 ): { patientId: number; isNew: boolean } {
   const { db, doctor } = here;
   const taken = db.transaction(() => {
-    const known = findKnownCard(db, card);
-    if (known?.verdict === 'ask')
-      return refuse('same_person_unknown', { doctorCode: doctor, patientId: known.card.id });
+    const found = findKnownCard(db, card);
+    if (found?.verdict === 'ask')
+      return refuse('same_person_unknown', { doctorCode: doctor, patientId: found.card.id });
+    const restored = found ? null : restoreRemovedCard(here, card);
+    const known = restored ? { card: readCard(db, restored)! } : found;
     if (!known) {
       const also = { edited_at: card.editedAt };
       return {

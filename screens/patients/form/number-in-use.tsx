@@ -7,6 +7,7 @@ import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
 import { numberOf } from '../search/patient-line.tsx';
+import { useRestoreCard } from './restore-card.ts';
 
 type Holder = Extract<AnswerOf<'create-patient'>, object>['conflicts'][0];
 
@@ -34,8 +35,10 @@ export function NumberInUse(props: {
   // Focus the notice, not a button, so that a second Enter chooses nothing.
   const notice = useRef<HTMLDivElement>(null);
   useEffect(() => notice.current?.focus(), [props.holders]);
-  const choose = async ({ doctorCode: fromDoctor, patientId, mayBeSame }: Holder) => {
+  const restore = useRestoreCard();
+  const choose = async ({ doctorCode: fromDoctor, patientId, mayBeSame, deleted }: Holder) => {
     try {
+      if (deleted) await restore(patientId);
       const card = fromDoctor ? await bring({ fromDoctor, patientId }) : { patientId };
       props.onChosen?.(card.patientId);
     } catch (error) {
@@ -66,9 +69,11 @@ export function NumberInUse(props: {
               </Button>
             ) : (
               props.onChosen &&
-              !holder.deleted && (
+              (!holder.deleted || holder.isSame) && (
                 <Button size="compact-sm" variant="default" onClick={() => choose(holder)}>
-                  {t('patient.takeCard', 'Utiliser cette fiche')}
+                  {holder.deleted
+                    ? t('deletedPatients.restore', 'Restaurer')
+                    : t('patient.takeCard', 'Utiliser cette fiche')}
                 </Button>
               )
             )}

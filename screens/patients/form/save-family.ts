@@ -10,6 +10,7 @@ import { type Address, addressOf, type CardValues, cardOfValues } from './card-v
 import { askFamily } from './family-question.tsx';
 import type { Payer } from './payers-field.tsx';
 import type { Relative } from './relatives-field.tsx';
+import { useRestoreCard } from './restore-card.ts';
 
 interface Family {
   relatives: readonly Relative[];
@@ -24,6 +25,7 @@ export function useSaveFamily() {
   const { t } = useTranslation();
   const request = useRequest();
   const bring = useBringPatient();
+  const restore = useRestoreCard();
   const setPayers = useRecordEdits('set-patient-payer-organizations');
   const updatePayer = useRecordEdits('update-payer-organization');
 
@@ -33,8 +35,9 @@ export function useSaveFamily() {
     const card = cardOfValues(values, null, other);
     const answer = await request('create-patient', { ...card, confirmSameNumberOwner });
     if (typeof answer === 'number') return answer;
-    const holder = answer.conflicts.find(({ deleted, isSame }) => isSame && !deleted);
+    const holder = answer.conflicts.find(({ isSame }) => isSame);
     if (!holder) throw new Error('the number belongs to somebody else');
+    if (holder.deleted) await restore(holder.patientId);
     const { doctorCode: fromDoctor, patientId } = holder;
     const found = fromDoctor
       ? await bring({ fromDoctor, patientId }).catch((error) => {
