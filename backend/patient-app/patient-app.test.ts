@@ -116,10 +116,11 @@ test('a copy leaves the app of an account that its card loses, and follows the c
   await until(() => expect(sent()).toEqual([[501, 'Repos']]));
   setPatientBackendId(here, anna, 503);
   await until(() => expect(sent()).toEqual([[503, 'Repos']]));
-  // Jos's card turns out to be a second one of Anna's, whose account stays.
+  // Jos's card turns out to be a second one of Anna's, whose account was linked last and stays.
   here.db
     .run`UPDATE patients SET matricule = matricule || '0', no_matricule = 1, surname = 'Muster' WHERE id = ${anna}`;
-  here.db.run`UPDATE patients SET surname = 'Muster' WHERE id = ${jos}`;
+  here.db
+    .run`UPDATE patients SET surname = 'Muster', backend_patient_id_changed_at = '2099-01-01 10:00:00' WHERE id = ${jos}`;
   await ask('merge-patients', { id: jos, otherId: anna });
   await until(() => expect(sent()).toEqual([[502, 'Repos']]));
 });
