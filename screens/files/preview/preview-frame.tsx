@@ -34,6 +34,8 @@ export function FilePreviewFrame({ title, subtitle, actions, footer, onClose, ch
     <Dialog
       aria-label={title}
       onClose={onClose}
+      // An incoming document guards its own fields, and a viewer has only a page's number and the like.
+      isChanged={false}
       closeOnClickOutside
       withCloseButton={false}
       centered={false}

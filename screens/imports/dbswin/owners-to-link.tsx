@@ -35,9 +35,11 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
           'Vuzo ne reconnaît pas ces personnes avec certitude. Choisissez leur patient, ou laissez leurs images de côté.',
         )}
       </Text>
-      <Button variant="default" w="fit-content" disabled={!undecided.length} onClick={skipOthers}>
-        {t('dbswinImport.skipOthers', 'Laisser de côté tous les autres')}
-      </Button>
+      {owners.length > 1 && (
+        <Button variant="default" w="fit-content" disabled={!undecided.length} onClick={skipOthers}>
+          {t('dbswinImport.skipOthers', 'Laisser de côté tous les autres')}
+        </Button>
+      )}
       <Table verticalSpacing="xs">
         <Table.Tbody>
           {owners.map((owner) => (
