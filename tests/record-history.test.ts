@@ -136,4 +136,14 @@ test('two windows change one note: both changes stay, and where they differ the 
   await other.locator('[role=dialog] ::-p-text(Garder ma version)').click();
   await other.locator('[role=dialog] form button[type=submit] ::-p-text(Enregistrer)').click();
   await expect.poll(() => noteOf(one)).toBe('Allergie au latex\nAppeler son fils');
+
+  // What is typed in a note that somebody deletes stays, and can be stored as a new one.
+  await type(other, 'Rappeler mardi');
+  await one.bringToFront();
+  await one.locator('[role=dialog] ::-p-aria(Supprimer la note)').click();
+  await one.locator('[role=dialog]:last-of-type button ::-p-text(Supprimer la note)').click();
+  await expect.poll(() => noteOf(one)).not.toContain('Allergie');
+  await other.bringToFront();
+  await save(other);
+  await expect.poll(() => noteOf(one)).toBe('Rappeler mardi');
 });

@@ -99,6 +99,23 @@ test('an own code and a template are saved, and the template shows what the rule
   await see('Exemple : ces deux actes ne se cumulent pas.');
   await click('REMARQUES à vérifier à la main (1)');
   await see('Exemple d’une remarque à lire.');
+
+  const other = await application.openPage('/settings/cns-templates');
+  const rename = async (window: Page, name: string) => {
+    await window.bringToFront();
+    await window.locator('[aria-label="Nom du modèle"]').fill(name);
+  };
+  const save = (window: Page) => window.locator('main button ::-p-text(Enregistrer)').click();
+  await rename(page, 'Double acte');
+  await rename(other, 'Deux actes');
+  await save(other);
+  await other.waitForSelector('[data-template="Deux actes"]');
+  await page.bringToFront();
+  await save(page);
+  await page.locator('::-p-text(Garder l’autre version)').click();
+  await click('Enregistrer', '[role=dialog]');
+  await page.waitForSelector('[aria-label="Nom du modèle"][value="Deux actes"]');
+  await other.close();
 });
 
 test('a new index prices today’s acts and not yesterday’s, and a visit gets its official kilometres', async () => {

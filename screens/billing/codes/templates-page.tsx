@@ -10,7 +10,7 @@ import type { Pricing } from '#shared/billing/pricing.ts';
 import { specialityLabel } from '#shared/doctors/specialities.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
+import { type RecordEdit, useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered, Empty, Failed } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
@@ -112,22 +112,33 @@ function TemplateCard({ template, livreBleu, pricing, onClose }: CardProps) {
   const nameLabel = t('cnsTemplatesPage.templateName', 'Nom du modèle');
   const done = t('cnsTemplatesPage.templateUpdated', 'Modèle enregistré.');
   const add = useAction('add-cns-codes-templates', { done, onSuccess: onClose });
-  const send = useRecordEdit('update-cns-codes-templates', {
-    record: begun ?? null,
-    read: ({ name, codes }: Template) => ({ name, codes: codesOf(rowsOf(linesOf(codes))) }),
-    // Acts of two versions would add up to an invoice that nobody meant.
-    write: (values) => ({ id: begun!.id, ...values }),
-    describe: (field) => ({
-      name: field === 'name' ? nameLabel : t('invoiceLines.label', 'Actes'),
-      ...(field === 'codes' && { show: (codes) => fastTextOf(rowsOf(linesOf(String(codes)))) }),
-    }),
-  });
+  const saveEdit = useRecordEdits('update-cns-codes-templates');
   const update = useMutation({
-    mutationFn: send,
+    async mutationFn(typed: ReturnType<typeof valuesOf>) {
+      let written = typed;
+      const edit: RecordEdit<'update-cns-codes-templates', Template, typeof typed> = {
+        record: begun ?? null,
+        read: valuesOf,
+        // Acts of two versions would add up to an invoice that nobody meant.
+        write(values) {
+          written = values;
+          return { id: begun!.id, ...values };
+        },
+        describe: (field) => ({
+          name: field === 'name' ? nameLabel : t('invoiceLines.label', 'Actes'),
+          ...(field === 'codes' && { show: (codes) => fastTextOf(rowsOf(linesOf(String(codes)))) }),
+        }),
+      };
+      await saveEdit(edit, typed);
+      return written;
+    },
     onError: notifyError,
-    onSuccess(_, saved) {
+    onSuccess(written, typed) {
       notifySuccess(done);
-      setBegun((begun) => begun && { ...begun, ...saved });
+      setBegun((begun) => begun && { ...begun, ...written });
+      // The user may have chosen the other version, and typed on since.
+      setName((now) => (now === typed.name ? written.name : now));
+      change((now) => (codesOf(rowsOf(now)) === typed.codes ? linesOf(written.codes) : now));
     },
   });
   const remove = useAction('delete-cns-codes-templates', {
@@ -196,6 +207,8 @@ const rowsOf = (lines: readonly CnsCodeLine[]) =>
 
 const codesOf = (rows: ReturnType<typeof rowsOf>): string =>
   JSON.stringify(rows.map(({ code, suffixes }) => ({ code, prefixes: suffixes.join('') })));
+
+const valuesOf = ({ name, codes }: Template) => ({ name, codes: codesOf(rowsOf(linesOf(codes))) });
 
 const linesOf = (codes: string | undefined): CnsCodeLine[] =>
   readTemplateCodes(codes).flatMap(({ code, suffixes }) =>

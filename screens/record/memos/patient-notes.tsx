@@ -18,6 +18,7 @@ import { useTranslation } from 'react-i18next';
 import { localDay, parseMoment, printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { Origin, PatientMemo } from '#shared/records/aggregate.ts';
+import { wasRefused } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { useHeaderDisplay } from '../../patients/open/patient-facts.tsx';
@@ -75,6 +76,11 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
   // Edits live apart from the stored notes, so that saving one note discards none of the others'.
   // Each holds the note as it stood when its typing began: until then, the field follows the stored one.
   const [edits, setEdits] = useState<Record<number, MemoEdit>>({});
+  // What is typed in a note stays, though somebody has deleted it.
+  const deleted = Object.values(edits).flatMap(({ begun }) =>
+    own.some(({ id }) => id === begun.id) ? [] : begun,
+  );
+  const shown = [...own, ...deleted];
   const add = useAction('add-memo', {
     onSuccess: (_, { text }) => setTyped((now) => (now.trim() === text ? '' : now)),
   });
@@ -82,7 +88,7 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
     <Dialog
       title={t('notes.modalTitle', 'Notes')}
       size="form"
-      isChanged={own.some(({ id, text }) => (edits[id]?.text ?? text) !== text)}
+      isChanged={shown.some(({ id, text }) => (edits[id]?.text ?? text) !== text)}
       onClose={onClose}
     >
       <Stack>
@@ -102,8 +108,8 @@ function PatientNotesModal({ patientId, onClose }: { patientId: number; onClose(
           />
         </Form>
         {isIncomplete && <ReadFailure part={t('notes.somePart', 'une partie des notes')} retry={retry} />}
-        {own.length > 0 && <Divider label={t('notes.myNotes', 'Mes notes')} labelPosition="left" />}
-        {own.map((memo) => (
+        {shown.length > 0 && <Divider label={t('notes.myNotes', 'Mes notes')} labelPosition="left" />}
+        {shown.map((memo) => (
           <OwnMemo
             key={memo.id}
             memo={memo}
@@ -153,12 +159,17 @@ function OwnMemo({
     write: ({ text }) => ({ memoId: begun.id, text }),
     describe: () => ({ name: t('notes.text', 'Texte de la note'), hasLines: true }),
   });
-  const save = useMutation({
-    mutationFn: send,
+  const addAgain = useAction('add-memo', { onError: () => {} });
+  const save = useMutation<unknown, Error, { text: string }>({
+    mutationFn: (typed) =>
+      send(typed).catch((error) => {
+        if (!wasRefused(error) || error.code !== 'not_found') throw error;
+        return addAgain.mutateAsync({ patientId: begun.patient_id, ...typed });
+      }),
     onError: notifyError,
     onSuccess: (_, sent) => onSaved(sent.text),
   });
-  const remove = useAction('delete-memo');
+  const remove = useAction('delete-memo', { onSuccess: () => onChange({ begun, text: begun.text }) });
   return (
     <Stack gap="xs">
       <MemoHead
