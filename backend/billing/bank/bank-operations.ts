@@ -24,7 +24,7 @@ export const bankOperations = {
     largeInput: true,
     input: {
       payments: listOf(
-        z.object({ message: shortText, payerName: shortText, amountCents: amount }),
+        z.object({ message: shortText, payerName: shortText, amountCents: amount, day: day.nullish() }),
         MOST_TRANSFERS,
       ),
     },

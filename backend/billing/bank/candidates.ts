@@ -67,7 +67,7 @@ function partsWhere(db: Database, condition: Sql) {
   const rows = db.all<Row>`
     SELECT item.id, parent_id, is_pid, item.created_at, custom_invoice_number AS invoice_custom_number,
       invoice_number_format, v2 AS invoice_v2, total_amount, patient_amount, patient_amount_2,
-      cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at,
+      cns_amount, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, bank_account_id, bank_account_id_2,
       CAST(${invoices.columns.invoice_memoire_id} AS TEXT) AS memoireId,
       coalesce(${ofPatient('surname')}, '') AS surname, coalesce(${ofPatient('maiden_name')}, '') AS maidenName,
       coalesce(${ofPatient('name')}, '') AS firstName,
@@ -83,13 +83,19 @@ function partsWhere(db: Database, condition: Sql) {
       patient_matricule: row.matricule,
     };
     const number = numberOf(numbered);
-    const candidate = (part: PaymentPart, amountCents: number, paidAt: string | null) => ({
+    const candidate = (
+      part: PaymentPart,
+      amountCents: number,
+      paidAt: string | null,
+      isPaidByBank = false,
+    ) => ({
       invoiceId: row.id,
       parentId: row.parent_id,
       part,
       isPid: row.is_pid === 1,
       amountCents,
       paidAt,
+      isPaidByBank,
       createdAt: row.created_at,
       number,
       memoireId: part === 'cns' ? row.memoireId : null,
@@ -99,7 +105,9 @@ function partsWhere(db: Database, condition: Sql) {
       matricule: row.matricule,
     });
     const { dueByPatient, dueByCns } = invoiceBalance(row);
-    const parts = paymentsOf(row).map(({ part, amount, paidAt }) => candidate(part, amount, paidAt));
+    const parts = paymentsOf(row).map(({ part, amount, paidAt, bankAccountId }) =>
+      candidate(part, amount, paidAt, part !== 'cns' && bankAccountId !== null),
+    );
     if (dueByPatient > 0)
       parts.push(candidate(row.paid_by_patient_at ? 'second' : 'patient', dueByPatient, null));
     if (dueByCns > 0) parts.push(candidate('cns', dueByCns, null));

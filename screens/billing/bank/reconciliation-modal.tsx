@@ -53,10 +53,11 @@ export function BankReconciliationModal({ opened, onClose }: { opened: boolean; 
       const statement = parseBankStatement(decodeText(new Uint8Array(await file.arrayBuffer())), bank);
       if (!statement) return null;
       setBank(statement.bank);
-      const payments = statement.payments.map(({ message, payerName, amountCents }) => ({
-        message: message.slice(0, 1000),
-        payerName: payerName.slice(0, 1000),
-        amountCents,
+      const payments = statement.payments.map((payment) => ({
+        message: payment.message.slice(0, 1000),
+        payerName: payment.payerName.slice(0, 1000),
+        amountCents: payment.amountCents,
+        day: bookingDay(payment),
       }));
       const matches = await request('match-bank-payments', { payments });
       const matched = statement.payments.map((payment, at) => {

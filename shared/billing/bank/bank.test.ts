@@ -110,6 +110,19 @@ test.each([
   expect([match!.invoice?.invoiceId, match!.isCertain]).toEqual([invoiceId, isCertain]);
 });
 
+test('a transfer that was recorded is known again in the next export, once, and cash stands for none', () => {
+  const recorded = candidate(21, { paidAt: '2026-03-05', isPaidByBank: true });
+  const others = [candidate(22, { paidAt: '2026-03-05' }), candidate(23, {})];
+  const transfer = { message: 'Merci', payerName: 'THILL JOS', amountCents: 5000, day: '2026-03-05' };
+  const transfers = [transfer, transfer, { ...transfer, day: '2026-03-06' }];
+  const matches = matchBankPayments(transfers, [recorded, ...others]);
+  expect(matches.map(({ invoice, alreadyPaid }) => [invoice?.invoiceId, alreadyPaid?.invoiceId])).toEqual([
+    [undefined, 21],
+    [23, undefined],
+    [23, undefined],
+  ]);
+});
+
 test('a fee note is quoted by its number, never by its id', () => {
   const quoted = (message: string) =>
     matchBankPayments(

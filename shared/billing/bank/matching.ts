@@ -1,4 +1,4 @@
-import { printedShortDay } from '../../dates.ts';
+import { dayOfMoment, printedShortDay } from '../../dates.ts';
 import type { Cents } from '../../money.ts';
 import { foldName } from '../../patients/names.ts';
 import { fold } from '../../text.ts';
@@ -18,6 +18,8 @@ export interface ReconciliationCandidate extends InvoiceDebt {
   /** Open invoices that are collected with this one, such as a reminder's fee. */
   linked: InvoiceDebt[];
   paidAt: string | null;
+  /** It was paid on an account, so that a transfer stands behind it. */
+  isPaidByBank?: boolean;
   createdAt: string;
   /** As it is printed. */
   number: string;
@@ -41,7 +43,10 @@ export const paysExactly = (amountCents: Cents, invoice: ReconciliationCandidate
   invoice.amountCents === amountCents || debtsPaidBy(amountCents, invoice).length > 1;
 
 type Candidate = ReconciliationCandidate;
-type Transfer = Pick<BankPayment, 'message' | 'payerName' | 'amountCents'>;
+type Transfer = Pick<BankPayment, 'message' | 'payerName' | 'amountCents'> & {
+  /** The booking day. */
+  day?: string | null;
+};
 
 export interface ReconciliationMatch {
   matchType: 'reference' | 'matricule' | 'name' | 'none';
@@ -61,7 +66,8 @@ export function matchBankPayments(
 ): ReconciliationMatch[] {
   const open = indexed(candidates.filter(({ paidAt }) => !paidAt));
   const paid = indexed(candidates.filter(({ paidAt }) => paidAt));
-  const proposals = transfers.map((transfer) => proposalFor(transfer, open, paid));
+  const explained = new Set<Candidate>();
+  const proposals = transfers.map((transfer) => proposalFor(transfer, open, paid, explained));
   const matches: ReconciliationMatch[] = [];
   const taken = new Set<Candidate>();
   // The surest proposals choose first, so that a guess by name never takes a quoted invoice.
@@ -92,7 +98,8 @@ interface Proposal extends Pick<ReconciliationMatch, 'matchType'> {
   isCertain?: boolean;
 }
 
-function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
+/** `explained` collects the recorded payments that stand for a transfer: each stands for one only. */
+function proposalFor(transfer: Transfer, open: Index, paid: Index, explained: Set<Candidate>): Proposal {
   const clues = cluesOf(transfer);
   const hasAmount = (candidate: Candidate) => paysExactly(transfer.amountCents, candidate);
   const isNumbered = (candidate: Candidate) => clues.numbers.has(quotedId(candidate));
@@ -122,13 +129,29 @@ function proposalFor(transfer: Transfer, open: Index, paid: Index): Proposal {
     return { matchType: 'reference', found: quoted, isCertain: quoted.every(isSurelyMeant) };
   if (alreadyPaid) return { matchType: 'none', found: [], alreadyPaid };
 
+  // Bank exports overlap, so a transfer may have been recorded already.
+  const isFirstNamed = ({ firstName }: Candidate) => clues.names.has(wordsOf(firstName)[0] ?? '');
+  const recorded = [
+    ...lookUp(paid.byMatricule, clues.runs),
+    ...lookUp(paid.bySurname, [...clues.names]).filter(isFirstNamed),
+  ].find(
+    (payment) =>
+      payment.isPaidByBank &&
+      payment.amountCents === transfer.amountCents &&
+      dayOfMoment(payment.paidAt) === transfer.day &&
+      !explained.has(payment),
+  );
+  if (recorded) {
+    explained.add(recorded);
+    return { matchType: 'none', found: [], alreadyPaid: recorded };
+  }
+
   const ofMatricule = lookUp(open.byMatricule, clues.runs);
   if (ofMatricule.length) return { matchType: 'matricule', found: best(ofMatricule) };
   const announced = lookUp(open.byNumber, clues.announced);
   if (announced.some(hasAmount)) return { matchType: 'reference', found: best(announced) };
   const ofName = lookUp(open.bySurname, [...clues.names]).filter(
-    ({ firstName, part, isPid }) =>
-      !(isPid && part === 'cns') && clues.names.has(wordsOf(firstName)[0] ?? ''),
+    (candidate) => !(candidate.isPid && candidate.part === 'cns') && isFirstNamed(candidate),
   );
   if (ofName.length) return { matchType: 'name', found: best(ofName) };
   const announcedPaid = lookUp(paid.byNumber, clues.announced).find(hasAmount);
@@ -168,13 +191,13 @@ function indexed(candidates: readonly Candidate[]): Index {
     const add = (lookup: Lookup, key: string) => {
       if (key && !lookup.get(key)?.push(candidate)) lookup.set(key, [candidate]);
     };
-    const { number, memoireId, matricule, surname, paidAt } = candidate;
+    const { number, memoireId, matricule, surname, paidAt, isPaidByBank } = candidate;
     for (const reference of new Set([quotedId(candidate), number, memoireId])) {
       const key = reference ? wordsOf(reference).join('') : '';
       add(/^\d{1,8}$/.test(key) ? index.byNumber : index.byText, key);
     }
     if (matricule.length === 13) add(index.byMatricule, matricule);
-    if (!paidAt) add(index.bySurname, wordsOf(surname).join(''));
+    if (!paidAt || isPaidByBank) add(index.bySurname, wordsOf(surname).join(''));
   }
   return index;
 }
