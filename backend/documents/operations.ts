@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
@@ -26,13 +27,21 @@ const [getFavourites, setFavourites] = doctorSetting<WorkLeaveFavourite[]>(
   [],
 );
 
+const ofDocument = {
+  ...byPatient,
+  /** The stored document that is printed. */
+  document: field
+    .record({ kind: z.enum(Object.keys(recordKinds) as RecordDocumentKind[]), id: field.rowId })
+    .optional(),
+};
+
 /** What `renderRecord` needs besides the row. */
 const getContext = operation('GET documents/context/:patientId', {
   needs,
   reads: ['patients', 'doctors', 'documentTemplates', 'installation', 'record'],
-  input: byPatient,
-  run: ({ patientId }, { db }) => ({
-    ...pageContext(db, patientId),
+  input: ofDocument,
+  run: ({ patientId, document }, { db }) => ({
+    ...pageContext(db, patientId, document),
     measures: latestMeasures(db, patientId),
   }),
 });
@@ -48,8 +57,8 @@ export const documentOperations = {
   }),
   'get-document-context-for-doctor': operation('desktop', {
     needs: 'delegated',
-    input: { ...atColleague, ...byPatient },
-    run: ({ doctorCode, patientId }, call) => call.ask(getContext, { patientId }, doctorCode),
+    input: { ...atColleague, ...ofDocument },
+    run: ({ doctorCode, ...wanted }, call) => call.ask(getContext, wanted, doctorCode),
   }),
   'read-word-document-text': operation('desktop', {
     needs: 'user',

@@ -2,10 +2,10 @@ import { type DocumentKind, isDocumentKind } from '#shared/documents/kinds/kinds
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { documentTitle, renderRecord } from '#shared/documents/pages/render.ts';
 import { type PrintedDocument, printable } from '#shared/documents/print.ts';
-import { listedKinds, recordKinds } from '#shared/records/kinds.ts';
+import { listedKinds, type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import type { DoctorData } from '../core/database.ts';
 import { documentSignature } from '../printing/printing.ts';
-import { type PatientDocument, type PatientDocumentKind, pdfOf } from '../record/record.ts';
+import { authorOf, type PatientDocument, type PatientDocumentKind, pdfOf } from '../record/record.ts';
 import { pageContext } from './page-context.ts';
 import { documentStore } from './store.ts';
 
@@ -21,7 +21,9 @@ function formKind(kind: DocumentKind): PatientDocumentKind {
     title,
     list: (here, patientId) =>
       list(here.db, [patientId]).map((row) =>
-        printedDocument(here, row, documentTitle(kind, row), (context) => renderRecord(kind, row, context)),
+        printedDocument(here, kind, row, documentTitle(kind, row), (context) =>
+          renderRecord(kind, row, context),
+        ),
       ),
   };
 }
@@ -29,6 +31,7 @@ function formKind(kind: DocumentKind): PatientDocumentKind {
 /** A document that is printed anew from its stored row. */
 export const printedDocument = (
   { db }: DoctorData,
+  kind: RecordDocumentKind,
   row: { id: number; patient_id: number; created_at: string | null },
   title: string,
   render: (context: PageContext) => Promise<PrintedDocument>,
@@ -38,7 +41,11 @@ export const printedDocument = (
   title,
   extension: 'pdf',
   async open({ isCopy } = {}) {
-    const signature = isCopy ? null : documentSignature(db);
-    return pdfOf(title, printable(await render({ ...pageContext(db, row.patient_id), signature })));
+    const isSigned = !isCopy && !authorOf(db, recordKinds[kind].table, row);
+    const signature = isSigned ? documentSignature(db) : null;
+    return pdfOf(
+      title,
+      printable(await render({ ...pageContext(db, row.patient_id, { kind, id: row.id }), signature })),
+    );
   },
 });

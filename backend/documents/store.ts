@@ -17,7 +17,7 @@ import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { lastNumber } from '../db/numbers.ts';
 import { readCard } from '../patients/patients.ts';
-import { NOW, patientStore } from '../record/record.ts';
+import { NOW, patientStore, requireOwnDocument } from '../record/record.ts';
 
 export interface DocumentStore<Kind extends DocumentKind> {
   /** Highest id first, without what was exchanged with the CNS. */
@@ -94,17 +94,17 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
         }),
       }),
     update: (here, id, body) =>
-      write(
-        here,
-        id,
-        (row) =>
+      write(here, id, (row) => {
+        requireOwnDocument(here.db, table, row);
+        return (
           canUpdate(row) &&
           !isUnreadable(row) &&
           rows.update(here, id, {
             ...valuesOf(here.db, row.patient_id, body),
             ...(isStamped && { created_at: undefined, form_type: undefined }),
-          }),
-      ),
+          })
+        );
+      }),
     remove: (here, id) => write(here, id, (row) => canDelete(row) && rows.remove(here, id)),
     revoke: (here, id, replacedById = null) =>
       write(

@@ -19,7 +19,7 @@ const shippedFiles: Record<string, string> = {
   kinésithérapie: 'kinesitherapie',
   lettre: 'lettre',
 };
-const shippedHtml = (name: string) => readTemplate(`templates/${shippedFiles[name]}.html`);
+export const shippedHtml = (name: string) => readTemplate(`templates/${shippedFiles[name]}.html`);
 
 const newestFirst = sql`ORDER BY updated_at DESC, id DESC`;
 const latestHtml = (db: Database, name: string) =>

@@ -1,5 +1,7 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
+import { historyReaders } from '../record/record.ts';
+import { listDocumentAuthors } from './authors.ts';
 import { exportOperations } from './export/export-operations.ts';
 import { removeAllUnfinished } from './export/unfinished.ts';
 import { importOperations } from './import/import-operations.ts';
@@ -12,10 +14,12 @@ export const exchange = defineFeature({
   windowClosed: closeSessionsOf,
   start: removeAllUnfinished,
   extensions: [
+    historyReaders.add({ authors: listDocumentAuthors }),
     // The tables below the features.
     ...leaveOut('apart', 'settings'),
     ...leaveOut(
       'practice',
+      'exchange_authors',
       'exchange_former_installs',
       'exchange_ids',
       'exchange_install',

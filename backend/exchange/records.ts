@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { asObject, isObject, parseJson } from '#shared/json.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
+import { type Author, findAuthors } from './authors.ts';
 import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
 import { stampOf } from './catalogue.ts';
 import { encodeValue } from './content.ts';
@@ -16,6 +17,8 @@ export interface ExchangeRecord {
   number?: number;
   /** The row came by an import, and nobody changed it since. */
   received?: RowOrigin;
+  /** Another doctor than the sender wrote it. */
+  author?: Author;
   /** The values, with bytes as `encodeValue` gives them. */
   columns: Record<string, unknown>;
   /** The identities of the rows that the columns name. */
@@ -67,9 +70,10 @@ export function* serializeExchangeTable(
       spec,
       rows.map(({ exchange_id: id, exchange_rid: rid }) => ({ id, rid })),
     );
+    const authors = findAuthors(db, spec.name, wanted);
     yield wanted
       .flatMap((id) => byId.get(id) ?? [])
-      .map((row) => serialize(row, asReceived.get(row.exchange_id)));
+      .map((row) => serialize(row, asReceived.get(row.exchange_id), authors.get(row.exchange_id)));
   }
 }
 
@@ -120,7 +124,7 @@ function rowSerializer(
   catalog: ExchangeCatalog,
   spec: ExchangeTableSpec,
   resolver: ExchangeIdResolver,
-): (row: Row, received?: RowOrigin) => SerializedRow {
+): (row: Row, received?: RowOrigin, author?: Author) => SerializedRow {
   const plain = plainColumns(spec);
   const { refs, instructionColumn, jsonRefKeys, jsonRefList, jsonRefFields = [] } = spec;
   const specOf = (table: string) => catalog.find(({ name }) => name === table)!;
@@ -130,7 +134,7 @@ function rowSerializer(
     return instructions.get(id)!;
   };
 
-  return (row, received) => {
+  return (row, received, author) => {
     const columns = Object.fromEntries(plain.map((column) => [column, encodeValue(row[column])]));
     const jsonRefs: Record<string, unknown> = {};
     if (jsonRefKeys) {
@@ -160,6 +164,7 @@ function rowSerializer(
     if (row.exchange_uuid?.length === 32) head.uuid = row.exchange_uuid;
     if (spec.standardIds !== undefined || spec.printedIds) head.number = row.exchange_id;
     if (received) head.received = received;
+    if (author) head.author = author;
     return {
       id: row.exchange_id,
       rid: row.exchange_rid,

@@ -18,7 +18,7 @@ const labRequests: PatientDocumentKind = {
     groupLabRequests(getAnalysesList(here.db, [patientId])).map((request) => {
       const [first] = request.tests;
       const title = documentTitleOf('analyses', [first?.label, first?.desc, first?.code]);
-      return printedDocument(here, request, title, async (context) => {
+      return printedDocument(here, 'analyses', request, title, async (context) => {
         const { renderLabPrescription } = await import('#shared/prescriptions/pages.ts');
         return renderLabPrescription(request.id, headOf(request), request.tests, context);
       });

@@ -33,6 +33,7 @@ const medications: PatientDocumentKind = {
     readPrescriptions(here, patientId).medications.map((group) =>
       printedDocument(
         here,
+        'medications',
         group,
         documentTitleOf('medications', [group.items[0]?.full_name]),
         async (context) => (await pages()).renderMedicationsPrescription(group, context),
@@ -66,13 +67,14 @@ export function textDocuments(
           copiesOf(entry).map(({ addressee, render }) => ({
             ...printedDocument(
               here,
+              kind,
               entry,
               joined(' – ', documentTitleOf(kind, entry.list), addressee?.name),
               render,
             ),
             addressee: addressee?.id,
             printedWith: standalone.has(entry) ? undefined : 'medications',
-            text: () => plainText(entry, pageContext(here.db, patientId)),
+            text: () => plainText(entry, pageContext(here.db, patientId, { kind, id: entry.id })),
           })),
         );
     },

@@ -13,7 +13,14 @@ import { runHooks } from '../core/hooks.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { lastNumber } from '../db/numbers.ts';
-import { filedLines, localTime, mergeIntoDraft, noteFiled, patientStore } from '../record/record.ts';
+import {
+  filedLines,
+  localTime,
+  mergeIntoDraft,
+  noteFiled,
+  patientStore,
+  requireOwnDocument,
+} from '../record/record.ts';
 
 /** The input fields that every kind of prescription has. */
 export const headInput = {
@@ -116,6 +123,7 @@ export function prescriptionStore<Columns = object>(table: PrescriptionTable) {
     update: (here: DoctorData, id: number, head: HeadBody, own: Own = {}): Row =>
       here.db.transaction(() => {
         const before = get(here.db, id) ?? refuse('prescription_missing');
+        requireOwnDocument(here.db, table, before);
         rows.update(here, id, { ...valuesOf(head, own, before), ...notUploaded });
         own.writeLines?.(id);
         tell(here, id, before.patient_id, { before });

@@ -75,6 +75,7 @@ declare module '../core/refusal.ts' {
       | 'Consultation templates are only available for active text blocks'
       | 'History entry not found'
       | 'chronic_list_missing'
-      | 'consultation_template_name_taken';
+      | 'consultation_template_name_taken'
+      | 'document_of_colleague';
   }
 }

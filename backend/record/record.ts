@@ -16,10 +16,12 @@ export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
 export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
 export { typesKeptHere } from './fixed-data/own-types.ts';
 export {
+  authorOf,
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
   historyReaders,
   readHistoryMembers,
+  requireOwnDocument,
 } from './history/aggregate.ts';
 export { askColleagues } from './history/aggregate-operations.ts';
 export { findSupersededResults } from './history/superseded.ts';

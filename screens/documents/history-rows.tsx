@@ -10,6 +10,7 @@ import { useOpenForm } from '../record/forms/use-forms.ts';
 import type { HistoryItem, HistoryRows, RowActions, RowHost } from '../record/history/history-kind.ts';
 import { Slots } from '../shell/extensions.tsx';
 import { linesOf } from './history-lines.ts';
+import { useIssuerContext } from './issuer-context.ts';
 import { documentScreens, screenOf } from './kinds.ts';
 import { operationNames } from './operation-names.ts';
 import { certificateDialogs } from './transmission-points.ts';
@@ -32,21 +33,24 @@ export const documentRows: HistoryRows<StoredDocument> = {
         marks: marksOf(row, t),
         isLocked: !canUpdate(row),
         lines: () => linesOf(kind, row, t),
-        document: 'isUnlisted' in recordKinds[kind] ? undefined : { kind, id: row.id },
+        ['isUnlisted' in recordKinds[kind] ? 'unlisted' : 'document']: { kind, id: row.id },
         record: { kind, row },
       }));
     }),
   useActions,
 };
 
-function useActions(
-  { record: { kind, row }, origin }: HistoryItem<StoredDocument>,
-  host: RowHost,
-): RowActions {
+function useActions(item: HistoryItem<StoredDocument>, host: RowHost): RowActions {
+  const {
+    record: { kind, row },
+    origin,
+    author,
+  } = item;
   const request = useRequest();
+  const readContext = useIssuerContext(item, row.patient_id);
   const openForm = useOpenForm(host.patientId);
   const { displayKey } = screenOf[kind];
-  const { id, patient_id: patientId } = row;
+  const { id } = row;
   const formType = typeOf(kind, row);
   const dialog = (action: 'revoke' | 'check', isOffered: unknown) =>
     isOffered && isCertificateKind(kind)
@@ -61,18 +65,15 @@ function useActions(
     copy: () => openForm(displayKey, origin ? { initialData: row, formType } : { id, formType }),
     edit: () => openForm(displayKey, { id, isUpdate: true, formType }),
     async print() {
-      // A colleague's document bears the colleague's name, and the patient as that database has him.
       const [context, { RecordPrintModal }] = await Promise.all([
-        origin
-          ? request('get-document-context-for-doctor', { doctorCode: origin.doctorCode, patientId })
-          : request('get-document-context', { patientId }),
+        readContext(),
         import('./print/record-print-modal.tsx'),
       ]);
       host.openDialog((close) => (
         <RecordPrintModal
           {...{ kind, id, context }}
           row={row as RowOf<DocumentKind>}
-          isColleagues={!!origin}
+          isColleagues={!!(origin ?? author)}
           onDone={close}
           onClose={close}
         />

@@ -1,6 +1,10 @@
 import { text } from '../data/text.ts';
 
 export const refusals = {
+  document_of_colleague: text(
+    'recordRefusals.documentOfColleague',
+    'Ce document est de {{doctor}}. Il ne peut être ni modifié ni transmis en votre nom, mais copié.',
+  ),
   'Consultation templates are only available for active text blocks': text(
     'recordRefusals.templateType',
     'Seuls les champs de texte actifs peuvent avoir des modèles.',

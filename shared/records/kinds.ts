@@ -401,6 +401,12 @@ export const recordKinds = {
 
 export type RecordDocumentKind = keyof typeof recordKinds;
 
+export const isRecordDocumentKind = (kind: string): kind is RecordDocumentKind =>
+  Object.hasOwn(recordKinds, kind);
+
+/** Names a stored document among the `authors` of a patient's history. */
+export const authorKey = (table: string, id: number): string => `${table}:${id}`;
+
 /** The kinds that attachment lists and the record's export offer. */
 export const listedKinds = Object.entries<RecordKind>(recordKinds).flatMap(([kind, { isUnlisted }]) =>
   isUnlisted ? [] : kind,

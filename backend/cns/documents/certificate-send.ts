@@ -2,10 +2,12 @@ import { isSame } from '#shared/changes.ts';
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { type BodyOf, canUpdate, type RowOf, rowOf } from '#shared/documents/pages/row-of.ts';
 import { asObject, parseJson } from '#shared/json.ts';
+import { recordKinds } from '#shared/records/kinds.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
+import { requireOwnDocument } from '../../record/record.ts';
 import { econnectorTransport } from '../econnector/transport.ts';
 import { readDocumentAnswer } from '../exchange/answers.ts';
 import { exchange } from '../exchange/exchange.ts';
@@ -42,6 +44,7 @@ export async function sendCertificate(
   const store = documentStore(kind);
   const thing = sendableCertificate(here, certificate);
   const row = store.get(here.db, id) ?? refuse('cns_certificate_changed');
+  requireOwnDocument(here.db, recordKinds[kind].table, row);
   const { write, warningNoMatricule } = edit
     ? documentOfBody(here.db, kind, patientId, { ...edit, createdAt: edit.createdAt ?? row.created_at })
     : documentOf(here.db, kind, patientId, row);
@@ -140,8 +143,9 @@ function revocationOf(here: DoctorData, kind: CertificateKind, given: Revocation
   const holds = (id: number, document: string | null | undefined) =>
     !!document && store.get(here.db, id)?.identifiant_externe_document === document;
   if (certificateId && !holds(certificateId, documentId)) refuse('cns_document_not_held');
-  const patientId = (certificateId && store.get(here.db, certificateId)?.patient_id) || 0;
-  return withdrawalOf<Revocation>(here, documentId, patientId, (revocation) => {
+  const row = certificateId ? store.get(here.db, certificateId) : null;
+  if (row) requireOwnDocument(here.db, recordKinds[kind].table, row);
+  return withdrawalOf<Revocation>(here, documentId, row?.patient_id ?? 0, (revocation) => {
     const { certificateId: id, replacedById, identifiantExterneDocumentRemplacant } = revocation;
     if (!id) return;
     const isReplaced = replacedById && holds(replacedById, identifiantExterneDocumentRemplacant);

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { exchangeCategories } from '#shared/exchange.ts';
+import { authorKey } from '#shared/records/kinds.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
@@ -267,6 +268,43 @@ test('an older file undoes nothing, and of two versions written apart none repla
   await send(one, 'from one again');
   expect(await take(home, 'from one again')).toMatchObject(conflict);
   expect(textOf(home)).toBe('for the other');
+});
+
+test('a document keeps its author, whoever passes it on', async () => {
+  const path = packageFile();
+  const author = testPractice();
+  const { patient } = fill(author);
+  const leave = { patient_id: patient, end_date_of_work_incapacity: '2026-07-03' };
+  insert(author.db, 'certificates_travail', leave);
+  const [colleague, third] = [addDoctor('20000002'), addDoctor('30000003')];
+  await exportTo(path, author);
+  await importFrom(path, colleague);
+  await exportTo(path, colleague);
+  await importFrom(path, third);
+
+  const printed = async ({ db, ask }: TestDoctor) => {
+    const { id, patient_id: patientId } = db.get<{ id: number; patient_id: number }>`
+      SELECT id, patient_id FROM certificates_travail`!;
+    const document = { kind: 'certTravail', id } as const;
+    const { doctor } = await ask('get-document-context', { patientId, document });
+    const { authors } = await ask('get-patient-aggregate-history', { patientId });
+    return [doctor.code_prestataire, authors[authorKey('certificates_travail', id)]?.doctorCode];
+  };
+  expect(await printed(author)).toEqual(['10000001', undefined]);
+  expect(await printed(colleague)).toEqual(['10000001', '10000001']);
+  expect(await printed(third)).toEqual(['10000001', '10000001']);
+  const id = third.db.value<number>`SELECT id FROM texts`!;
+  await expect(third.ask('update-text', { id, text: 'Repos', is_letter: false })).rejects.toThrow(
+    'document_of_colleague',
+  );
+
+  // What a colleague has sent back stays the author's own.
+  colleague.db
+    .run`UPDATE certificates_travail SET end_date_of_work_incapacity = '2026-07-05', updated_at = '2999-01-01 00:00:00'`;
+  await exportTo(path, colleague);
+  await importFrom(path, author);
+  expect(author.db.value`SELECT end_date_of_work_incapacity FROM certificates_travail`).toBe('2026-07-05');
+  expect(await printed(author)).toEqual(['10000001', undefined]);
 });
 
 test('each invoice prints the number that the patient holds, at a new place and at one with invoices of its own', async () => {

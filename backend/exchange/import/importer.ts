@@ -4,6 +4,7 @@ import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
+import { isAuthor, noteAuthor } from '../authors.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
 import { contentHash, decodeValue, withoutMember } from '../content.ts';
 import { findSameType, isIdentity, type LocalRow, readInstallId } from '../identities.ts';
@@ -370,9 +371,16 @@ class Importer {
     if (spec.documentUuidColumn) row.uuid = documentUuidOf(record) ?? uuid;
     const id = rows.insert(spec.name, row);
     rows.record(spec.name, record.rid, id, values, this.run.versions.originOf(record));
+    this.#noteAuthor(spec, record, id);
     this.#noteWritten(spec, record, id, true);
     this.#scheduleFile(spec, record, values);
     return 'inserted';
+  }
+
+  #noteAuthor({ name }: ExchangeTableSpec, { author }: Incoming, id: number): void {
+    const { db, manifest } = this.run;
+    const writer = isAuthor(author) ? author : manifest.doctor;
+    if (isAuthor(writer) && writer.code !== this.options.providerCode) noteAuthor(db, name, id, writer);
   }
 
   /** What a row repeats of another one. */

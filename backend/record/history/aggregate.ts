@@ -3,14 +3,16 @@ import type {
   DocumentRow,
   FixedDataMembers,
   HistoryMembers,
+  Origin,
   PatientAggregateFixedData,
   PatientAggregateHistory,
 } from '#shared/records/aggregate.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
-import { type RecordKind, recordKinds, unlistedRecordKinds } from '#shared/records/kinds.ts';
+import { authorKey, type RecordKind, recordKinds, unlistedRecordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../../core/database.ts';
 import { extensionsOf } from '../../core/feature.ts';
 import type { Call } from '../../core/operation.ts';
+import { refuse } from '../../core/refusal.ts';
 import { consultations, getConsultationDataTypes } from '../consultations/consultations.ts';
 import { listDrafts } from '../consultations/drafts.ts';
 import { hasChronicListVersions, listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';
@@ -43,7 +45,7 @@ function readerOf({
     list(db, patientIds).map(({ data_json, ...row }) => ({ ...row, data: JSON.parse(data_json || '{}') }));
 }
 
-const emptyOf = (member: string) => (member === 'texts' ? {} : []);
+const emptyOf = (member: string) => (member === 'texts' || member === 'authors' ? {} : []);
 
 const ownReaders: Record<string, Read<unknown>> = {
   ...Object.fromEntries(
@@ -54,7 +56,23 @@ const ownReaders: Record<string, Read<unknown>> = {
   files: listHistoryFiles,
   memos: memos.list,
   invoices: () => [],
+  authors: () => ({}),
 };
+
+const readersInUse = (): HistoryReaders => Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
+
+/** Returns who wrote a stored document that was taken in from another doctor's database. */
+export const authorOf = (
+  db: Database,
+  table: string,
+  { id, patient_id }: { id: number; patient_id: number },
+): Origin | undefined => readersInUse().authors(db, [patient_id])[authorKey(table, id)];
+
+/** Nobody changes another doctor's document, or sends it in his own name. */
+export function requireOwnDocument(...document: Parameters<typeof authorOf>): void {
+  const author = authorOf(...document);
+  if (author) refuse('document_of_colleague', { doctor: author.doctorName });
+}
 
 /** Reads the whole record. The doctor's own page lists its invoices separately, so they are optional. */
 export function getPatientAggregateHistory(
@@ -62,8 +80,8 @@ export function getPatientAggregateHistory(
   patientIds: readonly number[],
   { withInvoices = false } = {},
 ): PatientAggregateHistory {
-  const readers = Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
-  if (!withInvoices) readers.invoices = ownReaders.invoices;
+  const readers = readersInUse();
+  if (!withInvoices) readers.invoices = () => [];
   return readMembers<HistoryMembers>(readers, db, patientIds);
 }
 
@@ -73,7 +91,7 @@ export function readHistoryMembers<Member extends keyof HistoryMembers>(
   patientIds: readonly number[],
   members: readonly Member[],
 ): Pick<HistoryMembers, Member> & { failed: Member[] } {
-  const readers = Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
+  const readers = readersInUse();
   const wanted = Object.fromEntries(members.map((member) => [member, readers[member]]));
   return readMembers<Pick<HistoryMembers, Member>>(wanted as never, db, patientIds);
 }

@@ -1,6 +1,7 @@
 import { groupLabRequests, type LabRequest } from '#shared/letters/lab-requests.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
-import { marksOf, ticksOf, useIssuerContext } from '../../prescriptions/history/row-parts.tsx';
+import { useIssuerContext } from '../../documents/issuer-context.ts';
+import { marksOf, ticksOf } from '../../prescriptions/history/row-parts.tsx';
 import type { HistoryItem, HistoryRows } from '../../record/history/history-kind.ts';
 import { LAB_REQUESTS } from '../categories.ts';
 
@@ -18,9 +19,10 @@ export const labRequestRows: HistoryRows<LabRequest> = {
       record: request,
     })),
   Tick: ticksOf(usePickableTests),
-  useActions({ record: stored, origin }, { openDialog }) {
+  useActions(item, { openDialog }) {
+    const { record: stored } = item;
     const request = useRequest();
-    const readContext = useIssuerContext(origin, stored.patient_id);
+    const readContext = useIssuerContext(item, stored.patient_id);
     return {
       async edit() {
         const { EditLabRequestDialog } = await import('./dialogs.tsx');

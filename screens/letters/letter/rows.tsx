@@ -1,6 +1,7 @@
 import { recipientLines, recipientsOf } from '#shared/letters/letter.ts';
 import { type TextEntry, withLineBreaks } from '#shared/prescriptions/prescription.ts';
-import { marksOf, useIssuerContext } from '../../prescriptions/history/row-parts.tsx';
+import { useIssuerContext } from '../../documents/issuer-context.ts';
+import { marksOf } from '../../prescriptions/history/row-parts.tsx';
 import { textRows } from '../../prescriptions/history/rows.tsx';
 import type { HistoryRows } from '../../record/history/history-kind.ts';
 import { LETTERS } from '../categories.ts';
@@ -28,7 +29,7 @@ export const letterRows: HistoryRows<TextEntry> = {
       }),
   Tick: textRows.Tick,
   useActions(item, host) {
-    const readContext = useIssuerContext(item.origin, item.record.patient_id);
+    const readContext = useIssuerContext(item, item.record.patient_id);
     return {
       ...textRows.useActions(item, host),
       async print() {

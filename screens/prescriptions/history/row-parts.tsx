@@ -4,7 +4,6 @@ import { joined } from '#shared/documents/people.ts';
 import { headOf, type PrescriptionColumns, readMeta } from '#shared/prescriptions/prescription.ts';
 import type { Origin } from '#shared/records/aggregate.ts';
 import { assignTextLineIds } from '#shared/records/text-lines.ts';
-import { useRequest } from '../../data/operations.ts';
 import type { HistoryItem, HistoryRows } from '../../record/history/history-kind.ts';
 import { PickBox } from '../composer/pick-box.tsx';
 import type { Pickable } from '../composer/selection.ts';
@@ -48,12 +47,3 @@ export const ticksOf = <Record,>(
       />
     );
   };
-
-/** A colleague's prescription bears the colleague's name, and the patient as that database has him. */
-export function useIssuerContext(origin: Origin | null, patientId: number) {
-  const request = useRequest();
-  return () =>
-    origin
-      ? request('get-document-context-for-doctor', { doctorCode: origin.doctorCode, patientId })
-      : request('get-document-context', { patientId });
-}

@@ -9,11 +9,12 @@ import {
   withLineBreaks,
 } from '#shared/prescriptions/prescription.ts';
 import { useRequest } from '../../data/operations.ts';
+import { useIssuerContext } from '../../documents/issuer-context.ts';
 import { useMayEditLists } from '../../record/fixed-data/chronic-list-card.tsx';
 import { ChronicTreatmentListModal } from '../../record/fixed-data/chronic-list-modal.tsx';
 import type { HistoryRows, RowHost } from '../../record/history/history-kind.ts';
 import { MEDICATIONS, TEXTS } from './categories.ts';
-import { marksOf, pickableText, ticksOf, useIssuerContext } from './row-parts.tsx';
+import { marksOf, pickableText, ticksOf } from './row-parts.tsx';
 
 type Dialogs = typeof import('./dialogs.tsx');
 
@@ -48,9 +49,10 @@ export const medicationRows: HistoryRows<MedicationGroup> = {
     ...items.map((item) => ({ block: blockOf(item, !!origin) })),
     ...(attachedText ? pickableText(attachedText, origin) : []),
   ]),
-  useActions({ record: group, origin }, host) {
+  useActions(item, host) {
+    const { record: group, origin } = item;
     const request = useRequest();
-    const readContext = useIssuerContext(origin, group.patient_id);
+    const readContext = useIssuerContext(item, group.patient_id);
     const content = {
       blocks: group.items.map((item) => blockOf(item, !!origin)),
       text: group.attachedText?.list.join('\n') ?? '',
@@ -89,9 +91,10 @@ export const textRows: HistoryRows<TextEntry> = {
         record: text,
       })),
   Tick: ticksOf(({ record, origin }) => pickableText(record, origin)),
-  useActions({ record: text, origin }, host) {
+  useActions(item, host) {
+    const { record: text } = item;
     const request = useRequest();
-    const readContext = useIssuerContext(origin, text.patient_id);
+    const readContext = useIssuerContext(item, text.patient_id);
     return {
       edit: () => open(host, ({ EditTextDialog }, close) => <EditTextDialog entry={text} onClose={close} />),
       async print() {

@@ -2,13 +2,14 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
+import { authorKey, isRecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import { loadedAhead, useExtensions } from '../../shell/extensions.tsx';
 import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
 import { historyKinds } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useBmiFormula } from '../store/record.ts';
-import type { AddedMembers, HistoryItem } from './history-kind.ts';
+import type { AddedMembers, HistoryEntry, HistoryItem } from './history-kind.ts';
 
 /** The rows wait so long for what is added to them. It then comes later. */
 const LONGEST_WAIT_MS = 1000;
@@ -43,9 +44,11 @@ export function useHistoryItems(patientId: number) {
     if (!own.data || !kinds.data || !isComplete) return undefined;
     const itemsOf = (history: PatientAggregateHistory & AddedMembers, origin: Origin | null): HistoryItem[] =>
       kinds.data.flatMap((rows) =>
-        rows
-          .entries(history, { t, bmiFormula, letterPreviewChars })
-          .map((entry) => ({ ...entry, key: `${origin?.doctorCode ?? ''}:${entry.key}`, origin, rows })),
+        rows.entries(history, { t, bmiFormula, letterPreviewChars }).map((entry) => ({
+          ...entry,
+          key: `${origin?.doctorCode ?? ''}:${entry.key}`,
+          ...{ origin, rows, author: authorOf(entry, history) },
+        })),
       );
     const ofColleagues = (colleagues ?? []).flatMap((history) =>
       itemsOf(history, { doctorCode: history.doctorCode, doctorName: history.doctorName }),
@@ -54,6 +57,17 @@ export function useHistoryItems(patientId: number) {
     return newestFirst([...itemsOf(all, null), ...ofColleagues]);
   }, [own.data, colleagues, kinds.data, isComplete, t, bmiFormula, letterPreviewChars, ...additions]);
   return { items, own, others, added, failed: [own, kinds].find(({ error, data }) => error && !data) };
+}
+
+/** Returns undefined for a row that is no record document, such as a file. */
+export function recordDocumentOf({ document, unlisted }: HistoryEntry) {
+  const { kind, id } = document ?? unlisted ?? {};
+  return kind && id && isRecordDocumentKind(kind) ? { kind, id } : undefined;
+}
+
+function authorOf(entry: HistoryEntry, { authors }: PatientAggregateHistory) {
+  const stored = recordDocumentOf(entry);
+  return stored && authors[authorKey(recordKinds[stored.kind].table, stored.id)];
 }
 
 const timeOf = ({ date }: HistoryItem) =>

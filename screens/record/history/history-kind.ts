@@ -58,6 +58,8 @@ export interface HistoryEntry<Record = unknown> {
   marks?: readonly string[];
   /** Names the row as a document that can be mailed. */
   document?: HistoryDocument;
+  /** Names a document that can't be mailed. */
+  unlisted?: HistoryDocument;
   /** It can't be edited or deleted, like a certificate that the CNS holds. */
   isLocked?: boolean;
   /** Longer lines show only so many characters, until the row is expanded or searched. */
@@ -87,6 +89,8 @@ export interface HistoryLine {
 export interface HistoryItem<Record = unknown> extends HistoryEntry<Record> {
   /** The colleague whose record it is; null for the doctor's own. */
   origin: Origin | null;
+  /** Who wrote a document that was taken in from another doctor's database. It is printed in his name, and never edited. */
+  author?: Origin;
   rows: HistoryRows<Record>;
 }
 

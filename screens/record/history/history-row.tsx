@@ -41,6 +41,7 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
   const shown = (!isExpanded && preview) || all;
   const lines: HistoryLine[] = snippet ? [...shown, snippet] : shown;
   const { Tick, Attachment } = item.rows;
+  const writer = item.author ?? item.origin;
   const tick = { item, host, tabIndex: isTabStop ? 0 : -1 };
   return (
     <>
@@ -48,7 +49,7 @@ export const HistoryRow = memo(function HistoryRow({ item, host, words, isTabSto
         {Tick && <Tick {...tick} />}
         <time dateTime={day}>{printedDay(day) || '—'}</time>
         {item.title && <span className={classes.title}>{highlighted(item.title, words)}</span>}
-        {item.origin && <span className={classes.origin}>{highlighted(item.origin.doctorName, words)}</span>}
+        {writer && <span className={classes.origin}>{highlighted(writer.doctorName, words)}</span>}
         {item.marks?.map((mark) => (
           <span key={mark} className={classes.mark}>
             ({highlighted(mark, words)})

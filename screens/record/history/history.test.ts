@@ -27,11 +27,12 @@ test('a match in hidden text finds the row, and is shown as a snippet', () => {
 
 const colleague = { doctorCode: '2', doctorName: 'Dr B' };
 test.each([
-  [null, false, 'copy edit print revoke delete'],
-  [null, true, 'copy print revoke'],
-  [colleague, false, 'copy print'],
-])('the menu of a row from %j, locked: %s', (origin, isLocked, expected) => {
+  [null, undefined, false, 'copy edit print revoke delete'],
+  [null, undefined, true, 'copy print revoke'],
+  [null, colleague, false, 'copy print delete'],
+  [colleague, undefined, false, 'copy print'],
+])('the menu of a row from %j, written by %j, locked: %s', (origin, author, isLocked, expected) => {
   const run = () => {};
   const actions = { delete: run, print: run, edit: run, copy: run, revoke: run };
-  expect(menuOf({ origin, isLocked }, actions).join(' ')).toBe(expected);
+  expect(menuOf({ origin, author, isLocked }, actions).join(' ')).toBe(expected);
 });

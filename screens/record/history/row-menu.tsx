@@ -15,6 +15,8 @@ interface Rule {
   color?: string;
   /** "own": never on a colleague's row. "unlocked": not on a locked row either. */
   only?: 'own' | 'unlocked';
+  /** Not on a document that another doctor wrote. */
+  isAuthors?: true;
 }
 
 /** The row menu's entries in their order, and on which rows each is allowed. */
@@ -22,7 +24,7 @@ const rules: Record<RowAction, Rule> = {
   open: { label: text('historyRowMenu.open', 'Ouvrir') },
   restore: { label: text('historyRowMenu.restore', 'Reprendre dans la consultation'), only: 'own' },
   copy: { label: text('historyRowMenu.copy', 'Copier') },
-  edit: { label: text('historyRowMenu.edit', 'Modifier'), only: 'unlocked' },
+  edit: { label: text('historyRowMenu.edit', 'Modifier'), only: 'unlocked', isAuthors: true },
   download: { label: text('historyRowMenu.download', 'Télécharger') },
   print: { label: text('historyRowMenu.print', 'Imprimer') },
   email: { label: text('historyRowMenu.sendByEmail', 'Envoyer par e-mail') },
@@ -31,16 +33,22 @@ const rules: Record<RowAction, Rule> = {
     label: text('historyRowMenu.checkCnsTransmission', 'Vérifier la transmission CNS'),
     color: 'orange',
     only: 'own',
+    isAuthors: true,
   },
-  revoke: { label: text('historyRowMenu.revoke', 'Annuler'), color: 'orange', only: 'own' },
+  revoke: { label: text('historyRowMenu.revoke', 'Annuler'), color: 'orange', only: 'own', isAuthors: true },
   delete: { label: text('historyRowMenu.delete', 'Supprimer'), color: 'red', only: 'unlocked' },
 };
 
 /** Returns the actions that a kind offers and the row allows. */
-export const menuOf = ({ origin, isLocked }: Pick<HistoryItem, 'origin' | 'isLocked'>, actions: RowActions) =>
+export const menuOf = (
+  { origin, author, isLocked }: Pick<HistoryItem, 'origin' | 'author' | 'isLocked'>,
+  actions: RowActions,
+) =>
   (Object.keys(rules) as RowAction[]).filter((action) => {
-    const { only } = rules[action];
-    return actions[action] && !(only && origin) && !(only === 'unlocked' && isLocked);
+    const { only, isAuthors } = rules[action];
+    return (
+      actions[action] && !(isAuthors && author) && !(only && origin) && !(only === 'unlocked' && isLocked)
+    );
   });
 
 interface Props {

@@ -10,8 +10,8 @@ export function matchesWords(item: HistoryItem, words: readonly string[]): boole
   return words.every((word) => searchTexts.get(item)!.includes(word));
 }
 
-const textsOf = ({ origin, title, marks = [] }: HistoryItem, lines: readonly HistoryLine[]) => [
-  origin?.doctorName,
+const textsOf = ({ origin, author, title, marks = [] }: HistoryItem, lines: readonly HistoryLine[]) => [
+  (author ?? origin)?.doctorName,
   title,
   ...marks,
   ...lines.flatMap(({ label, text, detail }) => [label, text, detail]),
