@@ -65,6 +65,7 @@ p { margin: 2px 0 }
 .flowing .sheet { break-after: auto; box-decoration-break: clone }
 .box { position: absolute; box-sizing: border-box; border: 0 solid #000; overflow-wrap: anywhere }
 .middle { align-content: center }
+.cancelled { position: absolute; top: 50%; left: 50%; color: transparent; font: bold 110pt/1 ${printFont}; transform: translate(-50%, -50%) rotate(-50deg); -webkit-text-stroke: 1mm #c00 }
 .list { width: 100%; border-collapse: collapse; table-layout: fixed; font-size: 9pt; line-height: 1.2 }
 .list :is(th, td) { box-sizing: border-box; padding: 1mm 3mm 1mm 0; border-bottom: 1px solid #bbb; text-align: left; vertical-align: top; overflow-wrap: anywhere }
 .list th { border-color: #000; font-weight: bold }

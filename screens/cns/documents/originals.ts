@@ -2,7 +2,7 @@ import i18next from 'i18next';
 import { originalNameOf } from '#shared/cns/certificates.ts';
 import { html } from '#shared/documents/html.ts';
 import { defaultCertificateCopies } from '#shared/documents/pages/context.ts';
-import { renderRecord } from '#shared/documents/pages/render.ts';
+import { isRevoked, markCancelled, renderRecord } from '#shared/documents/pages/render.ts';
 import { joinPages, type PrintedDocument, printable } from '#shared/documents/print.ts';
 import { originalIdOf } from '../../billing/history/original-id.ts';
 import type { MemoireBatch } from '../../billing/memoire-points.ts';
@@ -73,8 +73,17 @@ export async function certificateOriginals(
   if (!copies.some(originalOf)) return undefined;
   const render = (own: typeof copies) => renderRecord(kind, row, { ...context, copies: own });
   const nameOf = (...numbers: number[]) => `${fileName} - Volet ${numbers.join(', ')}`;
+  const cancelled = isRevoked(row);
+  const pageOf = async (copy: (typeof copies)[number]) => {
+    const original = originalOf(copy);
+    if (!original) return render([copy]);
+    return cancelled ? { ...original, sheets: original.sheets.map(markCancelled) } : original;
+  };
+  const pages = printable(...(await Promise.all(copies.map(pageOf))));
+  // The archived PDFs stay as the CNS signed them, and don't say that it has cancelled them.
+  if (cancelled) return { html: pages, fileName };
   return {
-    html: printable(...(await Promise.all(copies.map((copy) => originalOf(copy) ?? render([copy]))))),
+    html: pages,
     fileName,
     async savePdf() {
       const own = copies.filter((copy) => !originalOf(copy));

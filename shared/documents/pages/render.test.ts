@@ -29,6 +29,21 @@ test('only the fund’s copy names the diagnosis, and copies come in order', asy
   await expect(sheetsOf('certTravail', body, { copies: [] })).rejects.toThrow('nothing to print');
 });
 
+test('each sheet of a certificate that the CNS has cancelled says so, and so does its title', async () => {
+  const row = { ...rowOf('certTravail', {}, patient), revoked_at: '2026-03-02 10:00:00' };
+  const { title, sheets } = await renderRecord('certTravail', row, { patient, doctor });
+  expect(title).toMatch(/ \(annulé\)$/);
+  expect(sheets.map((sheet) => String(sheet).includes('ANNULÉ'))).toEqual([true, true, true]);
+});
+
+test('a school certificate speaks of going out only with an incapacity', async () => {
+  const present = { consultationDate: '2026-03-01' };
+  expect((await sheetsOf('certScolaire', present))[0]).not.toContain('Sortie');
+  expect((await sheetsOf('certScolaire', { ...present, isIncapSchool: true }))[0]).toContain(
+    'Sortie interdite',
+  );
+});
+
 test.each<[DocumentKind, object, string]>([
   ['certTravail', { incidentDate: '2026-03-01' }, 'N° Accident : Date Accident : 01/03/2026'],
   ['certTravail', { authorizedLeave: true }, 'Hospitalisation : OUI NON X jusqu'],
@@ -118,6 +133,7 @@ const conditions: Record<string, object> = {
   zk10_body_part: { traitement: 'ZK10' },
   zk11_body_parts: { traitement: 'ZK11' },
   signature_date: { signatureDate: '2020-01-05' },
+  sortie_autorisee: { isIncapSchool: true },
 };
 
 test.each(Object.keys(documentKinds) as DocumentKind[])(

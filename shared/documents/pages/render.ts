@@ -1,9 +1,10 @@
 import { type RecordKind, recordKinds } from '../../records/kinds.ts';
+import { type Html, html } from '../html.ts';
 import { protocolTitleOf } from '../kinds/demandesProtocolesCns/titles.ts';
 import { type DocumentKind, documentKinds, typeOf } from '../kinds/kinds.ts';
 import type { PrintedDocument } from '../print.ts';
 import type { Page, PageContext } from './context.ts';
-import type { RowOf } from './row-of.ts';
+import type { RowOf, Transmission } from './row-of.ts';
 
 /** Renders a stored row, or the `rowOf` a form. Throws rather than return a blank or unnumbered document. */
 export async function renderRecord<Kind extends DocumentKind>(
@@ -17,8 +18,14 @@ export async function renderRecord<Kind extends DocumentKind>(
   const number = prefix && id ? `${prefix}${id}` : '';
   const sheets = (await loadPage(kind)).render(record, { ...context, number });
   if (!sheets.length) throw new Error(`${kind}: nothing to print`);
-  return { title: documentTitle(kind, record), sheets };
+  const title = documentTitle(kind, record);
+  return { title, sheets: isRevoked(record) ? sheets.map(markCancelled) : sheets };
 }
+
+/** The CNS has cancelled it, so it must not pass for a valid one. */
+export const isRevoked = (row: object): boolean => !!(row as Partial<Transmission>).revoked_at;
+
+export const markCancelled = (sheet: Html): Html => html`${sheet}<div class="cancelled">ANNULÉ</div>`;
 
 export const numberPrefixOf = (kind: DocumentKind) => (recordKinds[kind] as RecordKind).numberPrefix;
 
@@ -28,5 +35,7 @@ export async function loadPage<Kind extends DocumentKind>(kind: Kind): Promise<P
 }
 
 /** A protocol request bears its protocol's title. */
-export const documentTitle = (kind: DocumentKind, row: object): string =>
-  kind === 'demandesProtocolesCns' ? protocolTitleOf(typeOf(kind, row)!) : recordKinds[kind].title;
+export function documentTitle(kind: DocumentKind, row: object): string {
+  if (kind === 'demandesProtocolesCns') return protocolTitleOf(typeOf(kind, row)!);
+  return recordKinds[kind].title + (isRevoked(row) ? ' (annulé)' : '');
+}
