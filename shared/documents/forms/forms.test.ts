@@ -222,6 +222,7 @@ test('each field of each form can be filled alone, with what reveals it, unless 
   expect(hidden).toEqual([
     'certScolaire from_date',
     'certScolaire to_date',
+    'certScolaire sortie_autorisee',
     'declarationsSoinsPalliatifs lieuNom',
     'declarationsSoinsPalliatifs lieuAdresse',
   ]);

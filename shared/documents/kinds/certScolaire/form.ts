@@ -60,6 +60,10 @@ export const form: FormDef = {
     }),
     day('fromDate', from, { ...period, isHalf: true, isNear: true, meaning: 'First day of the absence' }),
     day('toDate', until, { ...period, after: 'fromDate', meaning: 'Last day of the absence' }),
+    flag('sortieAutorisee', mayGoOut, {
+      enabledIf: period.enabledIf,
+      meaning: 'The patient is allowed to go out',
+    }),
     flag('reasonMaladie', text('certificateScolareModal.maladie', 'Maladie'), {
       heading: text('certificateScolareModal.reason', 'Motif'),
       isHalf: true,
@@ -89,7 +93,6 @@ export const form: FormDef = {
       placeholder: 'HH:mm',
       meaning: 'Consultation until (time, HH:mm)',
     }),
-    flag('sortieAutorisee', mayGoOut, { meaning: 'The patient is allowed to go out' }),
   ],
   read: (row) => ({
     isOtherActive: isFilled(row.other),

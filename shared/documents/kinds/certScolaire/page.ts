@@ -91,7 +91,8 @@ function incapacity(row: Row): Printable {
     formRow(both('du', 'vom'), day(row.from_date), both('au', 'bis'), day(row.to_date)),
     html`<p>${reasons('pour cause', 'de maladie', "d'accident", 'de prolongation')}</p>`,
     html`<p><i>${reasons('wegen', 'Krankheit', 'Unfall', 'Verlängerung')}</i></p>`,
-    html`<p>${row.sortie_autorisee ? both('Sortie autorisée', 'Ausgang erlaubt') : both('Sortie interdite', 'Ausgang nicht erlaubt')}</p>`,
+    hasPeriod &&
+      html`<p>${row.sortie_autorisee ? both('Sortie autorisée', 'Ausgang erlaubt') : both('Sortie interdite', 'Ausgang nicht erlaubt')}</p>`,
   ];
 }
 
