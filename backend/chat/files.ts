@@ -14,7 +14,8 @@ import type { ChatPayload } from './payload.ts';
 import { cacheSent, sendOnce } from './sending.ts';
 
 export type ChatFileSource =
-  { kind: string; documentId: number; localPatientId: number } | { name: string; bytes: Uint8Array };
+  | { kind: string; documentId: number; addressee?: number; localPatientId: number }
+  | { name: string; bytes: Uint8Array };
 
 interface NewFile {
   account: number;
@@ -100,10 +101,10 @@ async function readSource(
   source: ChatFileSource,
 ): Promise<{ name: string; bytes: Uint8Array }> {
   if ('bytes' in source) return { name: source.name.trim() || 'document', bytes: source.bytes };
-  const { kind, documentId, localPatientId: patientId } = source;
+  const { kind, documentId, addressee, localPatientId: patientId } = source;
   requireOwnCard(here, account, patientId);
   const document =
-    findPatientDocument(here, { patientId, kind, documentId }) ??
+    findPatientDocument(here, { patientId, kind, documentId, addressee }) ??
     refuse('not_found', { reason: 'dossier_document_unavailable' });
   const { name, content } = await document.open();
   return { name, bytes: 'path' in content ? await readFile(content.path) : content };

@@ -12,7 +12,7 @@ import { asObject } from '#shared/json.ts';
 import { file } from '../core/bytes.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { count, flag, oneOf, rowId, shortText, text } from '../core/fields.ts';
+import { count, flag, oneOf, rowId, shortText, text, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { requirePermission } from '../core/permission.ts';
 import { refuse } from '../core/refusal.ts';
@@ -393,6 +393,7 @@ export const chatFileOperations = {
       file_name: shortText.optional(),
       kind: shortText.optional(),
       document_id: rowId.optional(),
+      addressee: whole.optional(),
       local_patient_id: rowId.optional(),
       caption: text().nullish(),
       lang,
@@ -519,14 +520,15 @@ const blockedPatient = z.object({
 interface SourceInput {
   kind?: string;
   document_id?: number;
+  addressee?: number;
   local_patient_id?: number;
   file_name?: string;
 }
 
 async function sourceOf(input: SourceInput, call: Call): Promise<ChatFileSource> {
-  const { kind, document_id: documentId, local_patient_id: localPatientId, file_name } = input;
+  const { kind, document_id: documentId, local_patient_id: localPatientId, addressee, file_name } = input;
   if (!kind) return { name: file_name ?? '', bytes: await buffer(call.upload) };
   requirePermission(call, 'patients.profile');
   if (!documentId || !localPatientId) refuse('invalid_input', { field: 'document_id' });
-  return { kind, documentId, localPatientId };
+  return { kind, documentId, addressee, localPatientId };
 }

@@ -32,10 +32,13 @@ const letters = textDocuments('letters', (entry) => {
     return renderLetter(entry.list.join('\n'), headOf(entry), context, [addressee]);
   };
   if (doctors.length < 2) return [{ render: copyFor(doctors[0] ?? null) }];
-  return doctors.map((doctor) => ({
-    addressee: { id: doctor.id, name: doctor.lines?.[0] ?? joined(' ', doctor.t, doctor.s, doctor.n) },
-    render: copyFor(doctor),
-  }));
+  return [
+    ...doctors.map((doctor) => ({
+      addressee: { id: doctor.id, name: doctor.lines?.[0] ?? joined(' ', doctor.t, doctor.s, doctor.n) },
+      render: copyFor(doctor),
+    })),
+    { addressee: { name: 'Patient' }, render: copyFor(null) },
+  ];
 });
 
 export const letterDocuments = [labRequests, letters];

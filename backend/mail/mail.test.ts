@@ -98,7 +98,7 @@ test('each kind of document of a record can be attached', async () => {
   }
 });
 
-test('a letter to two colleagues can be attached with the address of either', async () => {
+test('a letter to two colleagues can be attached with the address of either, or with none for the patient', async () => {
   const { ask } = await mailPractice();
   const doctors = ['Rue Haute', 'Rue Basse'].map((st, at) => ({ id: at + 1, s: `Collègue ${at}`, st }));
   await ask('add-text', {
@@ -112,6 +112,7 @@ test('a letter to two colleagues can be attached with the address of either', as
   expect(letters.map(({ title }) => title)).toEqual([
     'Chers collègues – Collègue 0',
     'Chers collègues – Collègue 1',
+    'Chers collègues – Patient',
   ]);
   for (const [at, { id: documentId, addressee }] of letters.entries()) {
     const mark = { patientId: 1, kind: 'letters', documentId, addressee };

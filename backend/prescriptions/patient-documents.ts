@@ -41,9 +41,9 @@ const medications: PatientDocumentKind = {
     ),
 };
 
-/** A letter to several colleagues has a copy for each. */
+/** A letter to several colleagues has a copy for each, and one without an address for the patient. */
 interface TextCopy {
-  addressee?: { id: number; name: string };
+  addressee?: { id?: number; name: string };
   render(context: PageContext): Promise<PrintedDocument>;
 }
 

@@ -68,14 +68,17 @@ interface DocumentReference {
   addressee?: number;
 }
 
-/** Returns undefined for a document that is missing or belongs to another patient. */
+/**
+ * Returns undefined for a document that is missing or belongs to another patient. Of a letter to several colleagues,
+ * whoever names none gets the patient's copy.
+ */
 export const findPatientDocument = (
   here: DoctorData,
   { patientId, kind, documentId, addressee }: DocumentReference,
 ): PatientDocument | undefined =>
   findDocumentKind(kind)
     ?.list(here, patientId)
-    .find((each) => each.id === documentId && (addressee === undefined || each.addressee === addressee));
+    .find((each) => each.id === documentId && each.addressee === addressee);
 
 export const pdfOf = async (name: string, html: string): Promise<DocumentFile> => ({
   name: fileNameFor(name, 'pdf'),

@@ -264,6 +264,7 @@ export function ChatComposer(props: Props) {
                       mark: {
                         kind: item.mark.kind,
                         documentId: item.mark.documentId,
+                        addressee: item.mark.addressee,
                         localPatientId: card.id,
                       },
                     }

@@ -11,7 +11,7 @@ export interface ChatAttachment {
   /** A file from this computer. After a restart it must be chosen again. */
   file?: File;
   /** A document of the patient's record. */
-  mark?: { kind: string; documentId: number; localPatientId: number };
+  mark?: { kind: string; documentId: number; addressee?: number; localPatientId: number };
 }
 
 export interface Outgoing extends Omit<UnsentChatMessage, 'triedAt'> {
@@ -104,8 +104,8 @@ async function send(
     return upload('send-chat-file', { ...described, file_name: attachment.name }, attachment.file, {
       doctor,
     });
-  const { kind, documentId, localPatientId } = attachment.mark!;
-  const mark = { kind, document_id: documentId, local_patient_id: localPatientId };
+  const { kind, documentId, addressee, localPatientId } = attachment.mark!;
+  const mark = { kind, document_id: documentId, addressee, local_patient_id: localPatientId };
   return makeRequest('send-chat-file', { ...described, ...mark }, doctor);
 }
 

@@ -3,7 +3,7 @@ import { recordKinds } from './kinds.ts';
 /** One document of a patient's record, as lists offer it. */
 export interface ListedDocument {
   id: number;
-  /** For a letter to several colleagues, which differ only in the address: the id of this one's recipient. */
+  /** For a letter to several colleagues, whose copies differ only in the address: the id of this one's recipient. */
   addressee?: number;
   /** As it is stored. */
   date: string | null;

@@ -18,14 +18,19 @@ export function requireRecordRight(call: Call, marks: RecordMark[]): void {
 }
 
 /** The title stands in the mail's text, so it names the kind of a medical document and not what it is about. */
-export function documentNames(
-  data: DoctorData,
-  mark: RecordMark,
-): { title: string; fileName: string } | null {
-  const document = findPatientDocument(data, mark);
+export function documentNames(data: DoctorData, mark: RecordMark) {
+  const kind = findDocumentKind(mark.kind);
+  const copies = (kind?.list(data, mark.patientId) ?? []).filter(({ id }) => id === mark.documentId);
+  const document = copies.find(({ addressee }) => addressee === mark.addressee);
   if (!document) return null;
   return {
-    title: findDocumentKind(mark.kind)?.title ?? document.title,
+    title: kind?.title ?? document.title,
+    /** More than one for a letter to several colleagues. */
+    copies: copies.map(({ addressee, title, extension }) => ({
+      addressee,
+      title,
+      fileName: fileNameFor(title, extension),
+    })),
     fileName: fileNameFor(document.title, document.extension),
   };
 }

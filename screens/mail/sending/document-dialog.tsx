@@ -1,4 +1,4 @@
-import { Alert } from '@mantine/core';
+import { Alert, Select } from '@mantine/core';
 import { useQuery } from '@tanstack/react-query';
 import { useId, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -13,6 +13,8 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { DocumentLetter } from './document-letter.tsx';
 import { SenderNotice } from './sender-notice.tsx';
+
+const keyOf = ({ addressee }: { addressee?: number }) => String(addressee ?? '');
 
 /** Mails one document of a patient's record from the doctor's sending mailbox. */
 export function DocumentEmailModal({
@@ -49,6 +51,7 @@ export function DocumentEmailModal({
     },
   });
   const [isSending, setSending] = useState(false);
+  const [addressee, setAddressee] = useState<number>();
 
   return (
     <Dialog
@@ -63,11 +66,24 @@ export function DocumentEmailModal({
           return (
             <DocumentLetter
               {...{ isSending, setSending, onSent, onClose }}
-              document={mark}
-              fileName={names.fileName}
+              document={{ ...mark, addressee }}
+              fileName={names.copies.find((copy) => copy.addressee === addressee)?.fileName ?? names.fileName}
               sender={sender.email}
               proposed={letter}
-            />
+            >
+              {names.copies.length > 1 && (
+                <Select
+                  label={t('mail.copy', 'Exemplaire')}
+                  allowDeselect={false}
+                  disabled={isSending}
+                  data={names.copies.map((copy) => ({ value: keyOf(copy), label: copy.title }))}
+                  value={keyOf({ addressee })}
+                  onChange={(key) =>
+                    setAddressee(names.copies.find((copy) => keyOf(copy) === key)?.addressee)
+                  }
+                />
+              )}
+            </DocumentLetter>
           );
         }}
       </Answered>
