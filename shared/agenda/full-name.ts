@@ -1,4 +1,5 @@
-const particles = new Set(
+/** Words that begin a part of a surname, and often join a first name too. */
+export const particles = new Set(
   'da das de del della den der des di do dos du el la le ten ter van von zu'.split(' '),
 );
 

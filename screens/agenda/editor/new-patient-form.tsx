@@ -63,7 +63,9 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   };
 
   const change = (changed: Partial<CardValues>) => setValues((before) => ({ ...before, ...changed }));
-  const first = (['surname', 'name'] as const).find((key) => !start[key]) ?? 'phone';
+  // With more than two words, only capitals tell for sure where the surname ends.
+  const isSure = isMarked(typed) || typed.trim().split(/\s+/).length <= 2;
+  const first = isSure ? ((['surname', 'name'] as const).find((key) => !start[key]) ?? 'phone') : 'surname';
   const text = (key: keyof CardValues) => ({
     name: key,
     autoComplete: 'off',
@@ -161,9 +163,11 @@ export function CalendarNewPatientForm({ typed, doctenaPerson, onClose, onCreate
   );
 }
 
-/** A search starts with the surname, unless capitals mark it: "Maria DA SILVA". */
+/** Whether capitals tell the surname: "Maria DA SILVA". */
+const isMarked = (typed: string): boolean => /\p{Lu}{2}/u.test(typed) && /\p{Ll}/u.test(typed);
+
+/** A search starts with the surname, unless capitals mark it. */
 function startValues(typed: string): CardValues {
-  const isMarked = /\p{Lu}{2}/u.test(typed) && /\p{Ll}/u.test(typed);
-  const values = { ...emptyCard, ...(isMarked ? splitFullName(typed) : valuesFromSearch(typed)) };
+  const values = { ...emptyCard, ...(isMarked(typed) ? splitFullName(typed) : valuesFromSearch(typed)) };
   return { ...values, surname: values.surname.toUpperCase() };
 }

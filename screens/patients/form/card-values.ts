@@ -1,3 +1,4 @@
+import { particles } from '#shared/agenda/full-name.ts';
 import { sexOfTitle, trustOfNumber } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
 import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
@@ -115,8 +116,19 @@ export function valuesFromSearch(typed: string): Partial<CardValues> {
   const digits = typed.replace(/[\s./+-]/g, '');
   if (/^[12]\d{10,12}$/.test(digits)) return { matricule: digits };
   if (/^\d+$/.test(digits)) return { phone: typed };
-  const [surname = '', ...names] = typed.split(/\s+/).map(withCapital);
-  return { surname, name: names.join(' ') };
+  const words = typed.trim().split(/\s+/);
+  const isParticle = (word = '') => particles.has(word.toLowerCase());
+  let start = 1;
+  if (words.some(isParticle)) {
+    // "da costa vieira ana", "gomes maria de fatima"
+    start = words.length - 1;
+    while (isParticle(words[start - 1])) start--;
+    if (start < words.length - 1) start--;
+    // "da silva" has no first name.
+    if (start <= 0) start = words.length;
+  }
+  const written = words.map((word, at) => (at > 0 && isParticle(word) ? word : withCapital(word)));
+  return { surname: written.slice(0, start).join(' '), name: written.slice(start).join(' ') };
 }
 
 const withCapital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
