@@ -18,3 +18,15 @@ test('whose surname and first name begin with what was typed comes first, and th
   ]);
   expect(order('eva rol')[0]).toBe('Röland Éva');
 });
+
+test('a few letters of surname and first name are enough, also of one of several first names', () => {
+  const names = [
+    { surname: 'Heinen', name: 'Ben' },
+    { surname: 'Heinen', name: 'Jean-Marc' },
+    { surname: 'Heinen', name: 'Max' },
+  ];
+  const order = (typed: string) => nearestFirst(names, typed, (one) => one).map(({ name }) => name);
+  expect(order('hein m')).toEqual(['Jean-Marc', 'Max', 'Ben']);
+  expect(order('hein j m')[0]).toBe('Jean-Marc');
+  expect(order('max hei')[0]).toBe('Max');
+});

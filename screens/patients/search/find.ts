@@ -70,11 +70,22 @@ export function nearestFirst<Found>(
 
 type Names = Pick<NamedCard, 'surname' | 'name'>;
 
-/** 0 if the whole text begins the surname and first name, 1 the other way round, and 2 for any other match. */
+/** 0 if what was typed stands for the surname and first name, 1 for the other way round, and 2 for any other match. */
 export function nameRank({ surname, name }: Names, typed: string): 0 | 1 | 2 {
-  const wanted = foldName(typed);
-  if (foldName(`${surname ?? ''} ${name ?? ''}`).startsWith(wanted)) return 0;
-  return foldName(`${name ?? ''} ${surname ?? ''}`).startsWith(wanted) ? 1 : 2;
+  const wanted = foldName(typed).split(' ');
+  if (isShortFor(wanted, `${surname ?? ''} ${name ?? ''}`)) return 0;
+  return isShortFor(wanted, `${name ?? ''} ${surname ?? ''}`) ? 1 : 2;
+}
+
+/** Whether each typed word begins a word of the name, in their order, and the first one its first: "hein m". */
+function isShortFor(wanted: readonly string[], fullName: string): boolean {
+  const words = foldName(fullName).split(' ');
+  if (!words[0]!.startsWith(wanted[0]!)) return false;
+  let at = 0;
+  return wanted.every((typed) => {
+    while (at < words.length && !words[at]!.startsWith(typed)) at++;
+    return at++ < words.length;
+  });
 }
 
 function foundPatient(person: Person): FoundPatient {
