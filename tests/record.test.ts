@@ -97,6 +97,7 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await write(page, 'CIM-10', 'bronch');
   await see(page, 'J20.9');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('angine blanche');
   await write(page, 'Allergies', 'Pénicilline');
   await write(page, 'CIM-10', 'r05');
   await chord(page, 's');
@@ -106,7 +107,8 @@ test('a visit is written, saved and billed by keyboard alone', async () => {
   await page.reload();
   await shows(page, 'Pénicilline');
   expect(await textOf(page, 'Examen clinique')).toBe('');
-  for (const saved of ['Toux depuis trois jours', 'J20.9', 'R05', 'Vaccin']) await see(page, saved);
+  for (const saved of ['Toux depuis trois jours', 'J20.9', 'R05', 'angine blanche', 'Vaccin'])
+    await see(page, saved);
 
   await chord(page, 'f');
   await page.waitForSelector('input:focus');

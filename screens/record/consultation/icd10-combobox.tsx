@@ -20,7 +20,7 @@ interface Props {
   onBlur(): void;
 }
 
-/** The ICD-10 codes of a visit, found by code or by words. */
+/** The ICD-10 codes of a visit, found by code or by words. Words that were typed stay as a line without a code. */
 export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
   const { t } = useTranslation();
   const [query, setQuery] = useState('');
@@ -46,6 +46,14 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
     if (added.length > 0) setCodes([...codes, ...added]);
     setQuery('');
   }
+  function keepTyped() {
+    const words = query.trim();
+    if (typed.length > 0 || !words) add(toAdd);
+    else {
+      if (!lines.some(({ line }) => line.trim() === words)) onChange(value ? `${value}\n${words}` : words);
+      setQuery('');
+    }
+  }
   function remove({ code, index, isFree }: Icd10Line) {
     if (isFree)
       onChange(
@@ -57,13 +65,19 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
     else setCodes(codes.filter((other) => other !== code));
     input.current?.focus();
   }
-  function onKeyDown({ key, ctrlKey, metaKey, nativeEvent }: KeyboardEvent) {
+  function onKeyDown(event: KeyboardEvent) {
+    const { key, ctrlKey, metaKey, nativeEvent } = event;
     if (nativeEvent.isComposing) return;
     if (key === 'Backspace' && !query && codes.length > 0) setCodes(codes.slice(0, -1));
-    if (key === 'Enter' && options && typed.length > 0 && list.getSelectedOptionIndex() < 0) add(toAdd);
+    const isMeant = typed.length > 0 || suggestions.length === 0;
+    if (key === 'Enter' && options && query.trim() && isMeant && list.getSelectedOptionIndex() < 0) {
+      event.preventDefault();
+      keepTyped();
+    }
     if (key === 'Escape') setQuery('');
-    // Ctrl+S saves the visit without leaving the field, and a typed code belongs to that visit.
-    if (key.toLowerCase() === 's' && (ctrlKey || metaKey)) add(toAdd);
+    // Ctrl+S saves the visit without leaving the field, and Ctrl+1 goes to another patient.
+    const leaves = key.toLowerCase() === 's' || nativeEvent.code.startsWith('Digit');
+    if (leaves && (ctrlKey || metaKey)) keepTyped();
   }
 
   if (isUnavailable && !query) {
@@ -100,7 +114,8 @@ export function Icd10Combobox({ id, value, onChange, onBlur }: Props) {
           onChange={({ currentTarget }) => setQuery(currentTarget.value)}
           onKeyDown={onKeyDown}
           onBlur={() => {
-            add(toAdd);
+            // While only the window has lost the focus, it may be half a word.
+            if (document.activeElement !== input.current) keepTyped();
             onBlur();
           }}
         />
