@@ -119,7 +119,7 @@ export const agendaOperations = {
   'agenda-practice-persons': operation('desktop', {
     needs: 'delegated',
     others: true,
-    reads: ['agendaSetup', 'agendaMode', 'installation'],
+    reads: ['agendaSetup', 'agendaMode', 'installation', 'session'],
     async run(_, call) {
       const { persons, failed } = await listPracticePersons(call);
       const practiceIds = new Set(persons.flatMap(({ practiceId }) => practiceId ?? []));
