@@ -47,6 +47,9 @@ test('three patients keep their own acts through switching, a reload and a lost 
   await expectAll();
 
   await page.locator('nav button[title^=Thill]').click();
+  await page.keyboard.type('c1\n');
+  typed[1]!.push('C1');
+  await page.waitForSelector('[data-row="3"] [data-field=code]:focus');
   expect(await actsOf(2)).toEqual(typed[1]);
 
   await pressWithControl(page, 'k');

@@ -105,6 +105,13 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
     if (isActive) element.current?.scrollIntoView({ inline: 'nearest' });
   }, [isActive]);
 
+  const open = () => {
+    if (isOnScreen) return;
+    bufferTypeAhead();
+    // Many fields save when they lose the focus, and the opened page only takes it if nobody has it.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    void switchTo(patients.tabOf(patientId)!);
+  };
   const close = async () => {
     const tab = patients.tabOf(patientId);
     if (tab && isAsked(tab, isOnScreen) && !(await confirmClose(tab))) return;
@@ -144,7 +151,9 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
       <UnstyledButton
         aria-pressed={isActive}
         title={name}
-        onClick={() => isOnScreen || switchTo(patients.tabOf(patientId)!)}
+        // Who clicks the tab and types means the page, not the tab.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={open}
         onAuxClick={({ button }) => button === 1 && close()}
       >
         <span className={classes.name}>
