@@ -67,7 +67,12 @@ test('a known caller is found and booked by keyboard', async () => {
   await page.keyboard.type('muller e');
   await press('Enter');
   await chosen('Muller Élise');
-  await press('Tab', 'Tab', 'Tab');
+  await page.locator('[data-field=reason]').click();
+  await page.keyboard.type('piqûre');
+  await sees('Aucun motif de ce nom');
+  await press('Enter', 'Tab');
+  expect(entries()).toHaveLength(0);
+  await press('Tab');
   await page.keyboard.type(printedDay(day));
   await press('Tab');
   await page.keyboard.type('975');

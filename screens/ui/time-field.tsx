@@ -7,7 +7,8 @@ import { useHoldBack } from './hold-back.ts';
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {
   /** "09:30" */
   value: string;
-  onChange(time: string): void;
+  /** Gets the text as well, since "3" and "03:00" may not mean the same. */
+  onChange(time: string, typed: string): void;
 }
 
 /** A time of day, typed in any usual form. It can't be cleared: an emptied field shows its time again. */
@@ -24,7 +25,7 @@ export function TimeField({ value, onChange, error, ...input }: Props) {
     setWrong(time === null);
     if (time === null) return;
     setTyped(null);
-    if (time !== value) onChange(time);
+    if (time !== value) onChange(time, typed);
   };
   return (
     <TextInput

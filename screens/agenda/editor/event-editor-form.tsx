@@ -1,7 +1,9 @@
 import { Select, type SelectProps, Text, Textarea } from '@mantine/core';
+import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment, AppointmentStatus } from '#shared/agenda/appointment.ts';
-import { dayOf, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
+import { isOffAt, meantTime } from '#shared/agenda/grid/off-hours.ts';
+import { dayOf, minuteOn, type Times, timeRangeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { fold } from '#shared/text.ts';
@@ -13,6 +15,7 @@ import { useAppointments } from '../appointments.ts';
 import { longDay } from '../day-texts.ts';
 import { ColourDot } from '../fields/colours.tsx';
 import { PeriodFields } from '../fields/period-fields.tsx';
+import { useOffHours } from '../off-hours.ts';
 import {
   type DoctenaReason,
   type EditorValues,
@@ -45,6 +48,12 @@ export function EventEditorForm(props: Props) {
   const { t } = useTranslation();
   const change = (changed: Partial<EditorValues>) => onChange({ ...values, ...changed });
   const isNote = values.appointmentType === 'note';
+  const day = dayOf(values.startAt);
+  const offHours = useOffHours(
+    person,
+    useMemo(() => [day], [day]),
+  )[0]!;
+  const isClosed = isOffAt(offHours, minuteOn(day, values.startAt));
   const text = (key: 'noteText' | 'doctorNote') => ({
     name: key,
     autosize: true,
@@ -91,10 +100,11 @@ export function EventEditorForm(props: Props) {
       <div>
         <PeriodFields
           value={values}
+          meantStart={(time, typed) => meantTime(time, typed, offHours)}
           onStartChange={(startAt) => onChange(withStart(values, startAt))}
           onEndChange={(endAt) => change({ endAt, endBy: 'hand' })}
         />
-        <SlotSummary person={person} times={values} ownId={stored?.id} />
+        <SlotSummary person={person} times={values} ownId={stored?.id} isClosed={!isNote && isClosed} />
       </div>
       {!isNote && (
         <Textarea
@@ -239,8 +249,12 @@ function DoctenaReasonChoice({ person, values, doctenaReasons, stored, onChange 
   );
 }
 
-/** A required choice that can't be cleared. Typing a few letters and Tab or Enter chooses. */
-function Choice({ onChoose, name, ...select }: SelectProps & { onChoose(value: string): void }) {
+/**
+ * A required choice that can't be cleared. Typing a few letters and Tab or Enter chooses. While nothing matches them,
+ * Enter does nothing, or the form would be saved with the choice from before.
+ */
+function Choice({ onChoose, name, data, ...select }: ChoiceProps) {
+  const isMatch = (label: string, typed: string) => fold(label).includes(fold(typed));
   return (
     <Select
       required
@@ -249,18 +263,38 @@ function Choice({ onChoose, name, ...select }: SelectProps & { onChoose(value: s
       openOnFocus={false}
       allowDeselect={false}
       data-field={name}
+      data={data}
       filter={({ options, search }) =>
-        options.filter((option) => 'label' in option && fold(option.label).includes(fold(search)))
+        options.filter((option) => 'label' in option && isMatch(option.label, search))
       }
       onFocus={(event) => event.currentTarget.select()}
+      onKeyDown={(event) => {
+        const typed = event.currentTarget.value;
+        if (event.key !== 'Enter' || data.some(({ label }) => isMatch(label, typed))) return;
+        event.preventDefault();
+        event.stopPropagation();
+      }}
       onChange={(value) => value && value !== select.value && onChoose(value)}
       {...select}
     />
   );
 }
 
-/** The weekday, and what the slot overlaps: the dialog hides the grid. Overlapping is allowed. */
-function SlotSummary({ person, times, ownId }: { person: CalendarPerson; times: Times; ownId?: number }) {
+interface ChoiceProps extends Omit<SelectProps, 'data'> {
+  data: readonly { value: string; label: string }[];
+  onChoose(value: string): void;
+}
+
+interface Slot {
+  person: CalendarPerson;
+  times: Times;
+  ownId: number | undefined;
+  /** The person doesn't work at the start. */
+  isClosed: boolean;
+}
+
+/** The weekday, and what speaks against the slot: the dialog hides the grid. All of it is allowed. */
+function SlotSummary({ person, times, ownId, isClosed }: Slot) {
   const { t } = useTranslation();
   const day = dayOf(times.startAt);
   const { data = [] } = useAppointments(person, { first: day, last: day });
@@ -274,6 +308,12 @@ function SlotSummary({ person, times, ownId }: { person: CalendarPerson; times: 
   return (
     <Text role="status" c="dimmed" mt="lg" truncate>
       {longDay(day)}
+      {isClosed && (
+        <Text span c="var(--mantine-color-orange-light-color)">
+          {' · '}
+          {t('calendar.editor.closed', 'Fermé à cette heure')}
+        </Text>
+      )}
       {overlapped.length > 0 && (
         <Text span c="var(--mantine-color-orange-light-color)">
           {' · '}

@@ -8,6 +8,8 @@ import { TimeField } from '../../ui/time-field.tsx';
 
 interface Props {
   value: Times;
+  /** What a typed time of the start stands for, if not for itself. */
+  meantStart?(time: string, typed: string): string;
   onStartChange(startAt: string): void;
   onEndChange(endAt: string): void;
 }
@@ -15,7 +17,7 @@ interface Props {
 export const isReversed = ({ startAt, endAt }: Times): boolean => Date.parse(endAt) <= Date.parse(startAt);
 
 /** A start and an end, each a day and a time. None of the four can be cleared. */
-export function PeriodFields({ value, onStartChange, onEndChange }: Props) {
+export function PeriodFields({ value, meantStart = (time) => time, onStartChange, onEndChange }: Props) {
   const { t } = useTranslation();
   const { startAt, endAt } = value;
   const at = (day: string, time: string) => new Date(`${day}T${time}`).toISOString();
@@ -37,7 +39,7 @@ export function PeriodFields({ value, onStartChange, onEndChange }: Props) {
         aria-label={t('calendarPersonSettings.workingHours.startTime', 'Heure de début')}
         value={timeOf(startAt)}
         error={error}
-        onChange={(time) => onStartChange(at(dayOf(startAt), time))}
+        onChange={(time, typed) => onStartChange(at(dayOf(startAt), meantStart(time, typed)))}
       />
       <DateField
         name="endDay"

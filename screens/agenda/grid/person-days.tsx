@@ -3,18 +3,17 @@ import { IconSchool } from '@tabler/icons-react';
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
-import { offHoursOf } from '#shared/agenda/grid/off-hours.ts';
 import { rangeOf, stepPeriod } from '#shared/agenda/grid/periods.ts';
 import { schoolHolidayOn } from '#shared/agenda/grid/school-holidays.ts';
 import { type Interval, touchesDay } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { printedDay } from '#shared/dates.ts';
 import { Refusal } from '../../data/bridge.ts';
-import { useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Failed, Loading, type QueryState } from '../../ui/states.tsx';
 import { prefetchAppointments, useAppointments } from '../appointments.ts';
+import { useOffHours } from '../off-hours.ts';
 import { useViewSlice } from '../view-store.ts';
 import classes from './grid.module.css';
 
@@ -39,13 +38,7 @@ export function usePersonDays(person: CalendarPerson, days: readonly string[]) {
     }, 150);
     return () => clearTimeout(idle);
   }, [isLoaded, person, view, shownDay]);
-  const at = { doctor: person.doctorCode };
-  const { data: hours } = useAnswer('agenda-working-hours', { person: person.id }, at);
-  const { data: exceptions } = useAnswer('agenda-hours-exceptions', { person: person.id }, at);
-  const offHours = useMemo(
-    () => days.map((day) => offHoursOf({ hours: hours ?? [], exceptions: exceptions ?? [] }, day)),
-    [days, hours, exceptions],
-  );
+  const offHours = useOffHours(person, days);
   const before = useRef<PersonDay[]>([]);
   before.current = useMemo(() => {
     // While a week loads, the entries of the one before are only hidden: creating their elements again takes long.

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { followPointer, type Gesture, layOutDay, slotAt } from './geometry.ts';
-import { offHoursOf } from './off-hours.ts';
+import { meantTime, offHoursOf } from './off-hours.ts';
 import { rangeOf, stepPeriod, visibleDays } from './periods.ts';
 import { clockText, type Interval, instantAt, intervalOn, timesOn } from './wall-clock.ts';
 
@@ -102,4 +102,16 @@ test.each([
     return { status: status!, ...timesOn(monday, interval(times!)) };
   });
   expect(offHoursOf({ hours, exceptions }, monday).map(written).join(' ')).toBe(off);
+});
+
+test.each([
+  ['3', '15:00', '03:00'],
+  ['3h15', '15:15', '03:15'],
+  ['03:00', '03:00', '03:00'],
+  ['9', '09:00', '09:00'],
+  ['7', '07:00', '07:00'],
+  ['15', '15:00', '15:00'],
+])('with hours from 8 to 12 and 14 to 18, "%s" means %s', (typed, meant, time) => {
+  const offHours = ['00:00-08:00', '12:00-14:00', '18:00-24:00'].map(interval);
+  expect(meantTime(time, typed, offHours)).toBe(meant);
 });

@@ -1,5 +1,5 @@
 import { weekdayOf } from './periods.ts';
-import { DAY_MINUTES, type Interval, intervalOn, minuteOfTime, type Times } from './wall-clock.ts';
+import { clockText, DAY_MINUTES, type Interval, intervalOn, minuteOfTime, type Times } from './wall-clock.ts';
 
 /** A person's weekly hours ("08:00" or "08:00:00"), and the dated exceptions to them. */
 export interface Schedule {
@@ -20,6 +20,20 @@ export function offHoursOf({ hours, exceptions }: Schedule, day: string): Interv
 
 export const isDayOff = ([first]: readonly Interval[]): boolean =>
   first?.startMinutes === 0 && first.endMinutes === DAY_MINUTES;
+
+export const isOffAt = (offHours: readonly Interval[], minute: number): boolean =>
+  offHours.some(({ startMinutes, endMinutes }) => startMinutes <= minute && minute < endMinutes);
+
+/** "3" and "3h15" mean the afternoon if the person works then, and not at night. "03:00" means what it says. */
+export function meantTime(time: string, typed: string, offHours: readonly Interval[]): string {
+  const [minute, later] = [minuteOfTime(time), minuteOfTime(time) + DAY_MINUTES / 2];
+  const isAfternoon =
+    !typed.trim().startsWith('0') &&
+    later < DAY_MINUTES &&
+    isOffAt(offHours, minute) &&
+    !isOffAt(offHours, later);
+  return isAfternoon ? clockText(later) : time;
+}
 
 /** An absence wins over extra hours, whatever their order. */
 function applyWorkingHoursExceptions(
