@@ -1,7 +1,7 @@
 import { Button, Text } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconX } from '@tabler/icons-react';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
@@ -45,7 +45,12 @@ export function InvoiceHistoryPage() {
   const search = searchOf({ ...view, text }, idOf(text));
   const list = JSON.stringify(search);
   const found = useFoundInvoices(search, list === wholeList);
-  const [marked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
+  const [everMarked, setMarked] = useState<ReadonlySet<HistoryKey>>(new Set());
+  // A paid or reminded invoice may have left the list.
+  const marked = useMemo(
+    () => new Set(everMarked.size ? found.data?.keys.filter((key) => everMarked.has(key)) : []),
+    [found.data, everMarked],
+  );
   // Clear the selection when the filter changes, so that it never holds hidden rows.
   useEffect(
     () => setMarked((before) => (before.size ? new Set() : before)),
