@@ -1,9 +1,9 @@
-import { Checkbox, Select, Stack } from '@mantine/core';
+import { Checkbox, Select, Stack, TextInput } from '@mantine/core';
 import { useQuery } from '@tanstack/react-query';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { TaskDetail } from '#shared/tasks/task.ts';
+import { LONGEST_TITLE, type TaskDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
@@ -31,14 +31,19 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
   const [chosen, setChosen] = useState<number[]>([]);
   const [toDoctor, setToDoctor] = useState(doctorCode);
   const [toPatientId, setToPatientId] = useState<number | null>(null);
+  const [title, setTitle] = useState('');
   const [filed, setFiled] = useState(task.scanFiledPages);
   const split = useAction('split-scan', { doctor: doctorCode });
 
   const file = async () => {
-    const { task: added, source } = await split.mutateAsync({ uuid, pages: chosen, toDoctor, toPatientId });
+    const { task: added, source } = await split.mutateAsync({
+      ...{ uuid, pages: chosen, toDoctor, toPatientId },
+      title: title.trim() || undefined,
+    });
     setFiled(source.scanFiledPages);
     setChosen([]);
     setToPatientId(null);
+    setTitle('');
     notifyFiled(t, chosen.length, added, onOpen);
     if (source.doneAt) onClose();
   };
@@ -100,6 +105,12 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
                   onChange={setToPatientId}
                 />
               </WindowDoctor>
+              <TextInput
+                label={t('tasks.board.title', 'Titre')}
+                maxLength={LONGEST_TITLE}
+                value={title}
+                onChange={(event) => setTitle(event.currentTarget.value)}
+              />
             </Stack>
           </Form>
         )}
