@@ -220,7 +220,10 @@ test('two people change one estimate: remarks and accident keep both, and acts a
   const codes = [{ ...blankCodeLine('1'), code: 'DC1', tarif: '50,00' }];
   const id = (await ask('add-estimation', { patientId: 1, codesCNS: codes })).result.lastInsertRowId;
   const before = (await ask('get-estimation', { id }))!.invoice_data!;
-  await ask('update-estimation-codes', { id, codes: [...codes, ...codes], before });
+  const longer = { id, codes: [...codes, ...codes], before };
+  await ask('update-estimation-codes', longer);
+  // Again, after a lost answer.
+  await ask('update-estimation-codes', longer);
   await expect(ask('update-estimation-codes', { id, codes, before })).rejects.toThrow('changed_meanwhile');
   await ask('update-estimation-remarks', { id, remarks: 'Urgent', base: { remarks: '' } });
   const late = { id, remarks: 'Après les vacances', base: { remarks: '' } };

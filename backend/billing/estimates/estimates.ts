@@ -35,8 +35,9 @@ export function updateEstimationCodes(
     const stored = db.get<{ data: string; uuid: string | null }>`
       SELECT data, uuid FROM dent_estimations WHERE id = ${id} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
     if (!stored) return { changes: 0, totalAmount };
-    if (before !== undefined && before !== stored.data) refuse('changed_meanwhile');
     const isSame = writeClassicData(readInvoiceData(stored.data)?.lines ?? []) === writeClassicData(codes);
+    // After a lost answer, the same acts are stored already.
+    if (before !== undefined && before !== stored.data && !isSame) refuse('changed_meanwhile');
     const { changes } = db.run`
       UPDATE dent_estimations SET data = ${JSON.stringify(codes)}, total_amount = ${totalAmount},
         uuid = ${(isSame && stored.uuid) || randomUUID()}
