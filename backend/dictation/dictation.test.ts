@@ -94,6 +94,29 @@ test('lets the model read the record of the patients who are there, without what
   );
 });
 
+test('fills with current models, with and without access to the record', async () => {
+  const mind: Mind = ({ messages, tools, force }) => {
+    const mayRead = tools.some(({ name }) => name === 'read_record');
+    const mustAnswer = force || messages.at(-1)!.text.includes('Answer by calling');
+    return mayRead && !mustAnswer
+      ? { calls: [{ name: 'read_record', args: { patient: 'P1' } }] }
+      : { calls: [{ name: 'fill_block', args: { add: 'Toux.' } }] };
+  };
+  const { ask, request } = await dictatingDoctor(mind);
+  await testStandIn('VUZO_ANTHROPIC', aiProvider('anthropic', { key: KEY, minds: [mind] }));
+  await ask('ai-dictation/ai-key', { provider: 'anthropic', key: KEY });
+  for (const [provider, value] of [
+    ['anthropic', 'claude-opus-5-5'],
+    ['openai', 'gpt-4.1'],
+  ] as const)
+    for (const recordAccess of [false, true]) {
+      await ask('ai-dictation/set', { change: { key: 'aiProvider', value: provider } });
+      await ask('ai-dictation/set', { change: { key: 'aiModel', provider, value } });
+      await ask('ai-dictation/set', { change: { key: 'recordAccess', value: recordAccess } });
+      expect(await ask('ai-dictation/fill', request(text)), value).toMatchObject({ add: 'Toux.' });
+    }
+});
+
 test('says why a fill failed', async () => {
   let said: ReturnType<Mind> = { text: 'Je ne sais pas.' };
   const { ask, request, service } = await dictatingDoctor(() => said);
@@ -195,7 +218,7 @@ test('takes the newest model that works for "latest", and tries it once a day', 
   expect(await ask('ai-dictation/fill', request(text))).toMatchObject({ add: 'Toux.' });
   expect(await ask('ai-dictation/fill', request(text))).toMatchObject({ add: 'Toux.' });
   const asked = service.requests.map(({ body }) => (body.length ? JSON.parse(String(body)).model : 'list'));
-  expect(asked).toEqual(['list', 'gpt-6-astra', 'gpt-5.4', 'gpt-5.4', 'gpt-5.4']);
+  expect(asked).toEqual(['list', 'gpt-6-astra', 'gpt-6-astra', 'gpt-5.4', 'gpt-5.4', 'gpt-5.4']);
   expect(await ask('ai-dictation/ai-check', { provider: 'openai' })).toMatchObject({
     check: { problem: 'tools', message: 'I have no tools.' },
     model: { model: 'gpt-5.4', newest: 'gpt-6-astra' },

@@ -44,14 +44,14 @@ export function aiProvider(provider: AiProvider, options: Options): Handler {
       return json(form.write(said ?? {}, question));
     } catch (error) {
       if (!(error instanceof Wrong)) throw error;
-      return refusal({ status: 400, body: form.error(error.message) });
+      return refusal({ status: 400, body: form.error(error.message, error.param) });
     }
   };
 }
 
 export const sampleModels: Record<AiProvider, string[]> = {
-  openai: ['gpt-5-mini', 'gpt-5.4', 'gpt-6-sol', 'gpt-6-astra'],
-  anthropic: ['claude-haiku-4-5', 'claude-sonnet-4-5', 'claude-sonnet-5'],
+  openai: ['gpt-4o', 'gpt-4.1', 'gpt-5-mini', 'gpt-5.4', 'gpt-6-sol', 'gpt-6-astra'],
+  anthropic: ['claude-haiku-4-5', 'claude-sonnet-5', 'claude-opus-5-5', 'claude-sonnet-5-5'],
   google: ['gemini-2.5-pro', 'gemini-3.8-flash', 'gemini-flash-latest'],
   mistral: ['mistral-small-latest', 'mistral-medium-latest', 'mistral-large-latest'],
 };

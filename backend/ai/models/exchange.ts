@@ -52,7 +52,9 @@ export async function exchange(request: Exchange): Promise<Record<string, unknow
   const answer = parseJson(text);
   if (!response.ok) {
     const detail = withoutKey(errorTextOf(text) ?? `HTTP ${response.status}`, key);
-    throw new AiProviderError(classifyProviderFailure(response.status, detail), detail, response.status);
+    const { param } = asObject(asObject(answer).error);
+    const problem = classifyProviderFailure(response.status, detail);
+    throw new AiProviderError(problem, detail, response.status, param);
   }
   if (!isObject(answer)) throw new AiProviderError('answer', null, response.status);
   // Some failures come as a success.

@@ -8,7 +8,7 @@ import { type Conversation, converse } from './converse.ts';
 import { classifyProviderFailure } from './exchange.ts';
 import { listModels, modelOfAnswer, modelTakesImages, usageOfAnswer } from './models.ts';
 import { toolCallOf } from './provider.ts';
-import type { AiProviderError, AiTrace } from './turn.ts';
+import type { AiProviderError, AiTrace, AiTurnResult } from './turn.ts';
 
 const KEY = 'sk-planted-0123456789';
 const address: Record<AiProvider, string> = {
@@ -27,7 +27,7 @@ function talk(provider: AiProvider, changes: Partial<Conversation> = {}) {
   const answer = converse({
     provider,
     key: KEY,
-    model: sampleModels[provider][0]!,
+    model: sampleModels[provider].at(-1)!,
     system: 'Be brief.',
     messages: [{ role: 'user', parts: [{ type: 'text', text: 'Which word?' }] }],
     tools: [
@@ -52,9 +52,11 @@ function talk(provider: AiProvider, changes: Partial<Conversation> = {}) {
 
 test.each(aiProviders)('%s: talks over several turns, with tools', async (provider) => {
   const heard: string[][] = [];
-  await start(provider, ({ messages, force, tools }) => {
+  await start(provider, ({ messages, force }) => {
     heard.push(messages.filter(({ role }) => role !== 'model').map(({ text }) => text));
-    if (force) return { calls: [{ name: tools[0]!.name, args: { word: 'done' } }] };
+    // One provider's models can only be asked.
+    if (force || (provider === 'anthropic' && heard.length === 3))
+      return { calls: [{ name: 'say', args: { word: 'done' } }] };
     if (heard.length === 2) return { text: 'I think it is done.' };
     const call = (word: string) => ({ name: 'look', args: { word } });
     return { text: 'Let me see.', calls: [call('a'), call('b'), { name: 'today', args: {} }] };
@@ -74,7 +76,32 @@ test.each(aiProviders)('%s: talks over several turns, with tools', async (provid
   expect(traces.map(({ status }) => status)).toEqual([200, 200, 200]);
   const { response } = traces[0]!;
   expect(usageOfAnswer(provider, response)!.input).toBeGreaterThan(10);
-  expect(modelOfAnswer(provider, response)).toBe(sampleModels[provider][0]);
+  expect(modelOfAnswer(provider, response)).toBe(sampleModels[provider].at(-1));
+});
+
+test('a model that can only be asked for a tool is asked once more, also when it calls another one', async () => {
+  const heard: string[] = [];
+  await start('anthropic', ({ messages }) => {
+    heard.push(messages.at(-1)!.text);
+    const isAsked = heard.at(-1)!.includes('Answer by calling say.');
+    return { calls: [{ name: isAsked && heard.length > 3 ? 'say' : 'look', args: { word: 'it' } }] };
+  });
+  const answerOf = async () => {
+    const isOver = ({ calls }: AiTurnResult) => calls.some(({ name }) => name === 'say');
+    const { calls } = await talk('anthropic', { force: (turn) => (turn ? 'say' : undefined), isOver }).answer;
+    return calls[0]!.name;
+  };
+  expect(await answerOf()).toBe('look');
+  expect(heard).toHaveLength(3);
+  expect(await answerOf()).toBe('say');
+});
+
+test('a model that hands out no reasoning is asked without, and from then on at once', async () => {
+  const { requests } = await start('openai');
+  const model = 'gpt-4.1';
+  expect(await checkModel('openai', KEY, model)).toEqual({ ok: true });
+  expect(await checkModel('openai', KEY, model)).toEqual({ ok: true });
+  expect(requests).toHaveLength(3);
 });
 
 test.each(aiProviders)('%s: says what is wrong, and never repeats the key', async (provider) => {

@@ -19,9 +19,13 @@ const providers: Record<AiProvider, Provider> = { openai, anthropic, google, mis
 
 /** Asks a model for the next turn of a conversation. */
 export async function aiTurn(provider: AiProvider, request: AiTurnRequest): Promise<AiTurnResult> {
-  const { headers, encode, decode, usage } = providers[provider];
-  const { key, signal, trace } = request;
-  const answer = await exchange({ provider, key, headers: headers(key), ...encode(request), signal, trace });
+  const { headers, encode, learn, decode, usage } = providers[provider];
+  const { key, model, signal, trace } = request;
+  const send = () => exchange({ provider, key, headers: headers(key), ...encode(request), signal, trace });
+  const answer = await send().catch((error) => {
+    if (error instanceof AiProviderError && learn?.(model, error)) return send();
+    throw error;
+  });
   const { text, ...decoded } = decode(answer);
   const { input = 0, output = 0 } = usage(answer) ?? {};
   return { ...decoded, text: text?.trim() ? text : null, tokensIn: input, tokensOut: output };

@@ -1,6 +1,13 @@
 import type { AiUsage } from '#shared/ai/usage-log.ts';
 import { isObject, parseJson } from '#shared/json.ts';
-import type { AiModelInfo, AiToolCall, AiToolOutput, AiTurnRequest, AiTurnResult } from './turn.ts';
+import type {
+  AiModelInfo,
+  AiProviderError,
+  AiToolCall,
+  AiToolOutput,
+  AiTurnRequest,
+  AiTurnResult,
+} from './turn.ts';
 
 type Json = Record<string, unknown>;
 
@@ -8,6 +15,8 @@ type Json = Record<string, unknown>;
 export interface Provider {
   headers(key: string): Record<string, string>;
   encode(request: AiTurnRequest): { path: string; body: Json };
+  /** Learns from a refusal what a model doesn't take. True if the request is worth encoding and sending again. */
+  learn?(model: string, refusal: AiProviderError): boolean;
   /** Throws an `AiProviderError` for an answer that is incomplete or has another form. */
   decode(answer: Json): Pick<AiTurnResult, 'text' | 'calls' | 'native'>;
   /** Null if the answer reports no usage. */

@@ -7,7 +7,7 @@ export interface AiTurnRequest {
   system: string;
   messages: readonly AiMessage[];
   tools: readonly AiToolSpec[];
-  /** The tool that the model must call in this turn. */
+  /** The tool that the model must call in this turn. Some providers can't demand it. */
   force?: string;
   signal?: AbortSignal;
   /** Receives each HTTP exchange, for the usage log. It never holds the key. */
@@ -90,6 +90,8 @@ export class AiProviderError extends Error {
     readonly problem: AiProblem,
     readonly detail: string | null = null,
     readonly status: number | null = null,
+    /** The part of the request that the provider refuses, if it names one. */
+    readonly param: unknown = null,
   ) {
     // The detail may quote what was sent, so it stays out of the logs.
     super(`the model's provider failed: ${problem}`);

@@ -1,8 +1,10 @@
-import { asArray, asObject } from '#shared/json.ts';
+import { asArray, asObject, canonicalJson } from '#shared/json.ts';
 import { checkOutputs, checkTool, type Form, Memory, must, newId, tokensOf } from './form.ts';
 
 export function anthropicForm(): Form {
   const memory = new Memory();
+  /** The tools that were offered when a thought was thought, by its signature. */
+  const toolsOfThoughts = new Map<unknown, string>();
   return {
     keyOf: (headers) =>
       headers['anthropic-version'] ? headers.authorization?.replace('Bearer ', '') : undefined,
@@ -10,10 +12,22 @@ export function anthropicForm(): Form {
       if (path !== '/messages') return null;
       must(Number(max_tokens) > 0, 'max_tokens: Field required');
       const said = asArray(messages).map(asObject);
+      const offered = asArray(tools)
+        .map(asObject)
+        .map(({ name, description, input_schema }) => ({
+          name: String(name),
+          description: String(description),
+          schema: checkTool(name, input_schema),
+        }));
       said.forEach(({ role, content }, index) => {
         must(asArray(content).length, `messages.${index}: content must be non-empty`);
         if (role !== 'assistant') return;
         memory.check(content);
+        for (const { signature } of blocksOf(content, 'thinking'))
+          must(
+            toolsOfThoughts.get(signature) === canonicalJson(offered),
+            `messages.${index}: thinking blocks must come back with the tools that they were made with`,
+          );
         // The next message must answer all its calls.
         const calls = blocksOf(content, 'tool_use').map(({ id }) => String(id));
         checkOutputs(
@@ -23,16 +37,14 @@ export function anthropicForm(): Form {
       });
       const { type, name: force } = asObject(tool_choice);
       must(!tool_choice || type === 'tool', 'tool_choice: Input should be a valid choice');
+      must(
+        !tool_choice || !isCurrent(String(model)),
+        'tool_choice: forced tool use is not supported by this model',
+      );
       return {
         model: String(model),
         system: String(system),
-        tools: asArray(tools)
-          .map(asObject)
-          .map(({ name, description, input_schema }) => ({
-            name: String(name),
-            description: String(description),
-            schema: checkTool(name, input_schema),
-          })),
+        tools: offered,
         ...(force ? { force: String(force) } : {}),
         messages: said.flatMap(({ role, content }) =>
           asArray(content)
@@ -46,7 +58,10 @@ export function anthropicForm(): Form {
     },
     write({ text, calls = [], isCut, failure }, question) {
       if (failure) return { type: 'error', error: { type: 'overloaded_error', message: failure } };
+      const signature = newId('thought');
+      toolsOfThoughts.set(signature, canonicalJson(question.tools));
       const content = memory.remember([
+        ...(isCurrent(question.model) ? [{ type: 'thinking', thinking: '', signature }] : []),
         ...(text ? [{ type: 'text', text }] : []),
         ...calls.map(({ name, args }) => ({ type: 'tool_use', id: newId('toolu'), name, input: args })),
       ]);
@@ -80,6 +95,9 @@ export function anthropicForm(): Form {
     error: (message) => errorOf('invalid_request_error', message),
   };
 }
+
+/** These models think by themselves. */
+const isCurrent = (model: string): boolean => /^claude-(opus|sonnet)-5-5/.test(model);
 
 const errorOf = (type: string, message: string) => ({ type: 'error', error: { type, message } });
 

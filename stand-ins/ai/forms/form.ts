@@ -13,14 +13,21 @@ export interface Form {
   list(models: string[], query: URLSearchParams): Json;
   refuseKey(key: string): { status: number; body: Json };
   refuseModel(model: string): { status: number; body: Json };
-  error(message: string): Json;
+  error(message: string, param?: string): Json;
 }
 
 /** The request has a fault, which the message names. */
-export class Wrong extends Error {}
+export class Wrong extends Error {
+  readonly param: string | undefined;
 
-export function must(isRight: unknown, message: string): asserts isRight {
-  if (!isRight) throw new Wrong(message);
+  constructor(message: string, param?: string) {
+    super(message);
+    this.param = param;
+  }
+}
+
+export function must(isRight: unknown, message: string, param?: string): asserts isRight {
+  if (!isRight) throw new Wrong(message, param);
 }
 
 /** Earlier answers: they must come back unchanged. */

@@ -5,9 +5,14 @@ export function openaiForm(): Form {
   const memory = new Memory();
   return {
     keyOf: ({ authorization }) => authorization?.replace('Bearer ', ''),
-    read(path, { model, instructions, input, tools, tool_choice, store }) {
+    read(path, { model, instructions, input, tools, tool_choice, store, include }) {
       if (path !== '/responses') return null;
       must(store === false, 'The stand-in keeps no conversations');
+      must(
+        reasons(String(model)) || !asArray(include).includes('reasoning.encrypted_content'),
+        'Encrypted content is not supported with this model.',
+        'include',
+      );
       const items = asArray(input).map(asObject);
       const own = items.filter(({ type, role }) => type && !role && type !== 'function_call_output');
       for (const item of own) memory.check(item);
@@ -17,7 +22,7 @@ export function openaiForm(): Form {
       items.forEach(({ type }, index) => {
         const before = items.slice(0, index).map((item) => item.type);
         must(
-          type !== 'function_call' || before.includes('reasoning'),
+          type !== 'function_call' || before.includes('reasoning') || !reasons(String(model)),
           'A function_call was provided without its required reasoning item',
         );
       });
@@ -45,7 +50,9 @@ export function openaiForm(): Form {
     write({ text, calls = [], isCut, failure }, question) {
       if (failure) return { status: 'failed', error: { code: 'server_error', message: failure }, output: [] };
       const output = [
-        { type: 'reasoning', id: newId('rs'), summary: [], encrypted_content: newId('sealed') },
+        ...(reasons(question.model)
+          ? [{ type: 'reasoning', id: newId('rs'), summary: [], encrypted_content: newId('sealed') }]
+          : []),
         ...(text
           ? [
               {
@@ -93,9 +100,13 @@ export function openaiForm(): Form {
       status: 400,
       body: { error: { message: `The requested model '${model}' does not exist.`, code: 'model_not_found' } },
     }),
-    error: (message) => ({ error: { message, type: 'invalid_request_error' } }),
+    error: (message, param) => ({
+      error: { message, type: 'invalid_request_error', param: param ?? null },
+    }),
   };
 }
+
+const reasons = (model: string): boolean => !/^gpt-4/.test(model);
 
 const textOf = (content: unknown): string | undefined =>
   typeof content === 'string'

@@ -6,15 +6,16 @@ const PAGE = '/models?limit=100';
 
 export const anthropic: Provider = {
   headers: (key) => ({ authorization: `Bearer ${key}`, 'anthropic-version': '2026-10-21' }),
-  encode: ({ model, system, messages, tools, force }) => ({
+  // Current models refuse a forced tool, and thinking that comes back beside other tools than it was made with.
+  encode: ({ model, system, messages, tools }) => ({
     path: '/messages',
     body: {
       model,
-      max_tokens: 4096,
+      // Thinking counts.
+      max_tokens: 16_000,
       system,
       messages: messages.map(messageOf).filter(({ content }) => content.length),
       tools: tools.map(({ name, description, schema }) => ({ name, description, input_schema: schema })),
-      ...(force && { tool_choice: { type: 'tool', name: force } }),
     },
   }),
   decode({ content, stop_reason }) {

@@ -9,11 +9,13 @@ export const mistral: Provider = {
     body: {
       model,
       messages: [{ role: 'system', content: system }, ...messages.flatMap(messagesOf)],
-      tools: tools.map(({ name, description, schema }) => ({
-        type: 'function',
-        function: { name, description, parameters: schema },
-      })),
-      // The forced tool is then the only one offered.
+      // A call can be forced, but not a certain one: the others aren't offered then.
+      tools: tools
+        .filter(({ name }) => !force || name === force)
+        .map(({ name, description, schema }) => ({
+          type: 'function',
+          function: { name, description, parameters: schema },
+        })),
       tool_choice: force ? 'any' : 'auto',
     },
   }),

@@ -20,9 +20,14 @@ export const openai: Provider = {
       tool_choice: force ? { type: 'function', name: force } : 'auto',
       // Nothing stays with the provider, so its reasoning travels along, encrypted.
       store: false,
-      include: ['reasoning.encrypted_content'],
+      ...(!withoutReasoning.has(model) && { include: ['reasoning.encrypted_content'] }),
     },
   }),
+  learn(model, { param }) {
+    if (param !== 'include') return false;
+    withoutReasoning.add(model);
+    return true;
+  },
   decode({ output, status, incomplete_details }) {
     if (!Array.isArray(output)) throw new AiProviderError('answer');
     if (status === 'incomplete')
@@ -68,6 +73,9 @@ export const openai: Provider = {
   takesImages,
   imagesInToolResults: true,
 };
+
+/** Models that have refused to hand out their reasoning, because they don't reason. */
+const withoutReasoning = new Set<string>();
 
 /** Models for sound, images, search and other work than conversations with tools. */
 const otherUses =
