@@ -116,6 +116,10 @@ test('a workstation dictates a visit and fills the record from it by keyboard', 
   await press('Dicter');
   await see('certificat');
   await press('Terminer');
+  // After a phone call, the visit goes on.
+  await page.waitForSelector(button('Nouvelle dictée'));
+  await press('Reprendre');
+  await press('Terminer');
 
   const fill = 'Remplir d’après la dictée';
   await press(fill, 'Diagnostic');

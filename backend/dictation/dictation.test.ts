@@ -244,7 +244,7 @@ test('keeps a key only once its service accepts it, and never shows it', async (
   expect(await ask('ai-dictation/sm-key', { key: KEY })).toMatchObject({ keys: { speech: 'sk-…6789' } });
   const log = { id: 's-1', startedAt: new Date().toISOString(), model: 'oak-1', language: 'fr' } as const;
   expect(await ask('ai-dictation/sm-session', { log })).toEqual({
-    url: 'wss://eu2.rt.speechmatics.com/v2',
+    url: 'wss://eu.rt.speechmatics.com/v2',
     jwt: 'speech-token',
   });
   await ask('ai-dictation/sm-log', { ...log, ms: 90_000, end: 'finished', transcript: 'Bonjour' });

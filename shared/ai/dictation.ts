@@ -42,8 +42,12 @@ export const speechLanguages: readonly { code: string; isMedical: boolean }[] = 
   ].map((code) => ({ code, isMedical: false })),
 ];
 
-/** The places at which the speech service listens. */
-export const speechAddresses = ['wss://eu2.rt.speechmatics.com/v2', 'wss://neu.rt.speechmatics.com/v2'];
+/** The places at which the speech service listens. The first is the default. */
+export const speechAddresses = [
+  'wss://eu.rt.speechmatics.com/v2',
+  'wss://eu2.rt.speechmatics.com/v2',
+  'wss://neu.rt.speechmatics.com/v2',
+];
 
 /** The longest instruction that is kept and sent. */
 export const LONGEST_INSTRUCTION = 4000;

@@ -8,13 +8,22 @@ interface Start {
   transcription_config: Record<string, unknown> & { language: string };
 }
 
-const configKeys = ['language', 'model', 'domain', 'diarization', 'enable_partials', 'max_delay'];
+const configKeys = [
+  ...['language', 'language_hints', 'model', 'domain', 'diarization', 'enable_partials', 'max_delay'],
+];
 
 /** What one piece of sound, as samples from -1 to 1, adds to the transcript: the speaker and the word, or nothing. */
 export type Ear = (
   samples: Float32Array,
   sampleRate: number,
 ) => { speaker: string; word: string } | undefined;
+
+interface Options {
+  key?: string;
+  newEar: () => Ear;
+  delay?: number;
+  models?: string[];
+}
 
 /**
  * A speech service: it gives a token for its key, and writes down what it hears over a WebSocket. Words are partial until
@@ -28,11 +37,13 @@ export class SpeechService {
   readonly #key: string | undefined;
   readonly #newEar: () => Ear;
   readonly #delay: number;
+  readonly #models: readonly string[];
 
-  constructor({ key, newEar, delay = 0.5 }: { key?: string; newEar: () => Ear; delay?: number }) {
+  constructor({ key, newEar, delay = 0.5, models = ['oak-1', 'enhanced'] }: Options) {
     this.#key = key;
     this.#newEar = newEar;
     this.#delay = delay;
+    this.#models = models;
   }
 
   readonly handler: Handler = ({ method, url, headers, body }) => {
@@ -145,6 +156,12 @@ export class SpeechService {
         if (format?.type !== 'raw' || format.encoding !== 'pcm_s16le' || !(format.sample_rate >= 8000))
           return fail('invalid_audio_type', JSON.stringify(format));
         if (!config?.language || unknown.length) return fail('invalid_config', `${unknown}`);
+        const { model, language } = config;
+        if (!this.#models.includes(String(model))) return fail('invalid_model', `${model}`);
+        const isMultilingual = model === 'oak-1';
+        if (language === 'auto' || isMultilingual !== (language === 'multi'))
+          return fail('invalid_language', language);
+        if (isMultilingual && 'max_delay' in config) return fail('invalid_config', 'max_delay');
         start = message as Start;
         this.sessions.push(start);
         return send('RecognitionStarted', { id: randomUUID(), language_pack_info: { word_delimiter: ' ' } });

@@ -12,10 +12,10 @@ import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { Answered } from '../../ui/states.tsx';
-import type { Conversation } from '../engine/dictation.ts';
+import type { Conversation, DictationChoice } from '../engine/dictation.ts';
 import { useDictation } from '../engine/use-dictation.ts';
 import classes from './dictation-column.module.css';
-import { LanguageMenu } from './language-menu.tsx';
+import { LanguageMenu, useLanguageName } from './language-menu.tsx';
 import { DictationLevelMeter } from './level-meter.tsx';
 import { MicProblemText, problemText } from './problems.tsx';
 import { RecordedTime } from './recorded-time.tsx';
@@ -56,6 +56,7 @@ export function DictationColumn({ patientId, item }: BlockProps) {
               choice={{
                 model: settings.smModel,
                 language: speechLanguageOf(settings),
+                languageEnhanced: settings.smLanguageEnhanced,
                 diarization: settings.smDiarization,
               }}
               canFill={!!keys[settings.aiProvider]}
@@ -78,7 +79,7 @@ export function DictationColumn({ patientId, item }: BlockProps) {
 
 interface RecorderProps {
   patientId: number;
-  choice: Pick<Conversation, 'model' | 'language' | 'diarization'>;
+  choice: DictationChoice;
   canFill: boolean;
 }
 
@@ -92,19 +93,34 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
   const [language, setLanguage] = useState<string | null>(null);
   const isLive = useSlice(dictation, ({ liveId }) => !!liveId && liveId === conversation?.id);
 
+  const nameOf = useLanguageName();
+
   if (!conversation || !isLive) {
+    const isBlocked = liveElsewhere || conversation?.status === 'ending';
+    const start = () => dictation.start(patientId, { ...choice, language: language ?? choice.language });
     return (
       <>
         <Group gap="xs" my="xs">
           <Button
             variant="default"
             leftSection={<IconMicrophone size={16} />}
-            disabled={liveElsewhere || conversation?.status === 'ending'}
-            onClick={() => dictation.start(patientId, { ...choice, language: language ?? choice.language })}
+            disabled={isBlocked}
+            onClick={() => (conversation ? dictation.resume(conversation.id) : start())}
           >
-            {t('aiDictation.column.start', 'Dicter')}
+            {conversation
+              ? t('aiDictation.column.resume', 'Reprendre')
+              : t('aiDictation.column.start', 'Dicter')}
           </Button>
-          <LanguageMenu model={choice.model} current={language ?? choice.language} onPick={setLanguage} />
+          {conversation && (
+            <Button variant="subtle" disabled={isBlocked} onClick={start}>
+              {t('aiDictation.column.startNew', 'Nouvelle dictée')}
+            </Button>
+          )}
+          <LanguageMenu
+            model={conversation?.model ?? choice.model}
+            current={conversation?.language ?? language ?? choice.language}
+            onPick={conversation ? (code) => dictation.setLanguage(conversation.id, code) : setLanguage}
+          />
         </Group>
         {micProblem && <MicProblemText problem={micProblem} />}
         {liveElsewhere && (
@@ -130,7 +146,7 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
     );
   }
 
-  const { id, status, problem, isSilent, runningSince } = conversation;
+  const { id, status, problem, isSilent, isOakRefused, runningSince } = conversation;
   return (
     <>
       <Group gap="xs" my="xs">
@@ -168,6 +184,15 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
       {status === 'connecting' && runningSince && (
         <Notice color="yellow">
           {t('aiDictation.column.reconnecting', 'Connexion perdue. Parlez : une minute de voix est gardée.')}
+        </Notice>
+      )}
+      {isOakRefused && (
+        <Notice color="yellow">
+          {t(
+            'aiDictation.column.oakRefused',
+            'Oak 1 n’est pas disponible : la dictée continue avec Enhanced ({{language}}).',
+            { language: nameOf(conversation.language) },
+          )}
         </Notice>
       )}
       {isSilent && (

@@ -3,7 +3,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startStandIn } from '#stand-ins/harness.ts';
 import { type Ear, SpeechService } from '#stand-ins/speech/speech-service.ts';
 import { Refusal } from '../../data/bridge.ts';
-import { Dictation, type DictationServices } from './dictation.ts';
+import { Dictation, type DictationChoice, type DictationServices } from './dictation.ts';
 import { MicError, type MicrophoneListener } from './microphone.ts';
 import { transcriptText } from './transcript.ts';
 
@@ -24,8 +24,8 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-async function open(changes: Partial<DictationServices> = {}) {
-  const speech = new SpeechService({ newEar: numbersEar, delay: 1 });
+async function open(changes: Partial<DictationServices> = {}, models?: string[]) {
+  const speech = new SpeechService({ newEar: numbersEar, delay: 1, models });
   const standIn = await startStandIn(speech.handler);
   onTestFinished(() => standIn.close());
   const logged: { end: string; transcript: string }[] = [];
@@ -50,8 +50,8 @@ async function open(changes: Partial<DictationServices> = {}) {
   let said = 0;
   return {
     ...{ speech, dictation, services, logged },
-    async start(patientId: number) {
-      dictation.start(patientId, choice);
+    async start(patientId: number, changes: Partial<DictationChoice> = {}) {
+      dictation.start(patientId, { ...choice, ...changes });
       await setImmediate();
     },
     /** Says the next numbers. */
@@ -67,7 +67,7 @@ async function open(changes: Partial<DictationServices> = {}) {
   };
 }
 
-const choice = { model: 'enhanced', language: 'fr', diarization: true } as const;
+const choice = { model: 'enhanced', language: 'fr', languageEnhanced: 'fr', diarization: true } as const;
 const numbers = (last: number) => Array.from({ length: last }, (_, index) => index + 1).join(' ');
 
 test('a recording that is finished before its first words keeps them', async () => {
@@ -110,6 +110,8 @@ test('no word is heard twice after more was said without a connection than is ke
   await dictation.finish(dictation.live!.id);
   const words = heard(1).split(' ');
   expect(words).toEqual([...new Set(words)]);
+  // These had been understood, if only provisionally.
+  expect(words.slice(0, 20).join(' ')).toBe(numbers(20));
   expect(words.at(-1)).toBe('690');
 });
 
@@ -122,8 +124,43 @@ test('whoever finishes without a connection hears that the last words are missin
   speech.cut();
   await vi.waitFor(() => expect(status()).toBe('connecting'));
   await dictation.finish(dictation.live!.id);
-  expect(heard(1)).toContain(numbers(10));
+  expect(heard(1)).toBe(numbers(20));
   expect(services.tellLostWords).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['auto', undefined, ['multi']],
+  ['auto', ['enhanced'], ['de']],
+  ['en', ['enhanced'], ['en']],
+])('"oak-1" hears %s where the service has %s', async (language, models, sessions) => {
+  const { dictation, speech, start, say, heard } = await open({}, models);
+  await start(1, { model: 'oak-1', language, languageEnhanced: 'de' });
+  say(5);
+  await vi.waitFor(() => expect(speech.sessions).toHaveLength(1));
+  say(5);
+  await dictation.finish(dictation.live!.id);
+  expect(heard(1)).toBe(numbers(10));
+  expect(speech.sessions.map((session) => session.transcription_config.language)).toEqual(sessions);
+  expect(dictation.conversationOf(1)!.isOakRefused).toBe(!!models);
+});
+
+test('a finished recording goes on, but not while its last words are coming or another one is live', async () => {
+  const { dictation, start, say, heard, status } = await open();
+  await start(1);
+  say(5);
+  const { id } = dictation.live!;
+  const finished = dictation.finish(id);
+  expect(dictation.resume(id)).toBe(false);
+  await finished;
+  await start(2);
+  expect(dictation.resume(id)).toBe(false);
+  await dictation.finish(dictation.live!.id);
+  expect(dictation.resume(id)).toBe(true);
+  expect(dictation.live!.id).toBe(id);
+  await vi.waitFor(() => expect(status()).toBe('recording'));
+  say(5);
+  await dictation.finish(id);
+  expect(heard(1)).toBe(numbers(10));
 });
 
 test('another language goes to a new session, and the microphone stays open', async () => {

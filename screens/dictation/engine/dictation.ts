@@ -1,7 +1,7 @@
 import { MOST_PATIENTS, type SpeechLog, type SpeechModel } from '#shared/ai/dictation.ts';
 import { KeptObservable } from '../../data/kept-observable.ts';
 import { MicError, type MicProblem, type Microphone, type MicrophoneListener } from './microphone.ts';
-import { type SpeechFailure, SpeechSession } from './speech-session.ts';
+import { type KeptSound, type SpeechFailure, SpeechSession } from './speech-session.ts';
 import { type Segment, transcriptText, withPartial, withResults } from './transcript.ts';
 
 /** One recording, which may cover several patients. */
@@ -22,6 +22,10 @@ export interface Conversation {
   runningSince: number | null;
   model: SpeechModel;
   language: string;
+  /** For "enhanced", if the service refuses "oak-1" while it was to find the language. */
+  languageEnhanced: string;
+  /** The service has refused "oak-1", so the conversation goes on with "enhanced". */
+  isOakRefused: boolean;
   diarization: boolean;
   problem: { kind: 'session' | SpeechFailure['kind']; detail: string | null } | null;
   /** Nothing loud was heard for a while. */
@@ -49,7 +53,7 @@ export interface DictationServices {
   explain(error: unknown): string;
 }
 
-export type DictationChoice = Pick<Conversation, 'model' | 'language' | 'diarization'>;
+export type DictationChoice = Pick<Conversation, 'model' | 'language' | 'languageEnhanced' | 'diarization'>;
 
 interface Run {
   id: string;
@@ -76,6 +80,8 @@ const RETRY_DELAY = 1_000;
 /** As long as the sound is kept. */
 const RETRY_FOR = 60_000;
 const KEEP_FOR = 12 * 3_600_000;
+/** The service doesn't know the model, or not with these settings. */
+const refusedStart = /^invalid_(model|language|config)\b/;
 
 /** Yesterday's visit must not be filled into today's. */
 const isOld = ({ startedAt }: Conversation) => Date.now() - startedAt > KEEP_FOR;
@@ -117,7 +123,7 @@ export class Dictation extends KeptObservable<DictationState> {
       ...{ id: crypto.randomUUID(), startedAt: Date.now() },
       ...{ patients: [patientId, ...others].slice(0, MOST_PATIENTS), takenOut: [] },
       ...{ status: 'connecting', segments: [], partial: [], recordedMs: 0, runningSince: null },
-      ...{ ...choice, problem: null, isSilent: false },
+      ...{ ...choice, isOakRefused: false, problem: null, isSilent: false },
     };
     const rest = this.state.conversations.flatMap((earlier) => {
       const patients = earlier.patients.filter((id) => id !== patientId);
@@ -128,10 +134,17 @@ export class Dictation extends KeptObservable<DictationState> {
     return true;
   }
 
-  /** Goes on with a recording that has failed. */
-  resume(id: string): void {
+  /**
+   * Goes on with a recording that has failed or was finished. False if another one is live, or its own last words are
+   * still coming.
+   */
+  resume(id: string): boolean {
+    const { liveId } = this.state;
+    if (this.#run || (liveId && liveId !== id) || this.#endings.has(id)) return false;
     this.#change(id, { status: 'connecting', problem: null, isSilent: false });
+    this.update({ liveId: id });
     void this.#record(id);
+    return true;
   }
 
   /** Resolves once the last words have come. A recording without any word is removed. */
@@ -234,7 +247,7 @@ export class Dictation extends KeptObservable<DictationState> {
   }
 
   /** From now on, what is heard goes to a new session, which first gets the sound that an earlier one has left. */
-  #newSession(kept: readonly ArrayBuffer[]): void {
+  #newSession(kept: readonly KeptSound[]): void {
     const run = this.#run!;
     const { model, language, diarization, patients } = this.#find(run.id)!;
     const startedAt = new Date().toISOString();
@@ -249,13 +262,13 @@ export class Dictation extends KeptObservable<DictationState> {
             const runningSince = this.#find(run.id)?.runningSince ?? Date.now();
             if (this.#run === run) this.#change(run.id, { status: 'recording', runningSince });
           },
-          onPartial: (results, delimiter) => {
-            this.#change(run.id, { partial: withResults([], results, delimiter) });
-          },
-          onFinal: (results, delimiter) => {
+          onWords: (final, provisional, delimiter) => {
             const { segments = [] } = this.#find(run.id) ?? {};
-            session.segments = withResults(session.segments, results, delimiter);
-            this.#change(run.id, { segments: withResults(segments, results, delimiter), partial: [] });
+            session.segments = withResults(session.segments, final, delimiter);
+            this.#change(run.id, {
+              segments: withResults(segments, final, delimiter),
+              partial: withResults([], provisional, delimiter),
+            });
           },
           onFailure: (failure) => this.#run?.session === session && this.#fail(session, failure),
         },
@@ -279,9 +292,17 @@ export class Dictation extends KeptObservable<DictationState> {
   #fail(session: Session, problem: NonNullable<Conversation['problem']>): void {
     const run = this.#run!;
     this.#log(session, 'error', problem.detail ?? problem.kind);
+    const { model, language, languageEnhanced } = this.#find(run.id)!;
+    if (model === 'oak-1' && refusedStart.test(problem.detail ?? '')) {
+      const spoken = language === 'auto' ? languageEnhanced : language;
+      this.#change(run.id, { model: 'enhanced', language: spoken, isOakRefused: true });
+      this.#newSession(session.speech.keptSound);
+      void this.#connect(run.session!);
+      return;
+    }
     run.lostAt ??= Date.now();
     if (problem.kind !== 'speechmatics' && run.wasConnected && Date.now() - run.lostAt < RETRY_FOR) {
-      this.#change(run.id, { status: 'connecting', partial: [] });
+      this.#change(run.id, { status: 'connecting' });
       this.#newSession(session.speech.keptSound);
       const next = run.session!;
       setTimeout(() => this.#connect(next), RETRY_DELAY);

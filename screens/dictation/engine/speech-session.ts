@@ -11,9 +11,8 @@ export interface SpeechOptions {
 
 export interface SpeechListener {
   onStart(): void;
-  /** Replaces the words that weren't final yet. */
-  onPartial(results: readonly SpeechResult[], delimiter: string): void;
-  onFinal(results: readonly SpeechResult[], delimiter: string): void;
+  /** New final words, and all that aren't final yet. */
+  onWords(final: readonly SpeechResult[], provisional: readonly SpeechResult[], delimiter: string): void;
   /** The session ended before it was asked to. It is called once. */
   onFailure(failure: SpeechFailure): void;
 }
@@ -23,6 +22,20 @@ export interface SpeechFailure {
   kind: 'connection' | 'speechmatics';
   detail: string | null;
 }
+
+/** A piece of sound for which no final words have come, and the provisional ones that end in it. */
+export interface KeptSound {
+  pcm: ArrayBuffer;
+  words: readonly SpeechResult[];
+}
+
+interface HeardWords {
+  words: readonly SpeechResult[];
+  /** Of their piece, in seconds of the sound that was sent, as the service counts. */
+  end: number;
+}
+
+const wordsOf = (pieces: readonly Pick<HeardWords, 'words'>[]) => pieces.flatMap(({ words }) => words);
 
 /** In pieces of a tenth of a second. More than a minute of speech isn't kept for a service that can't be reached. */
 const MAX_KEPT = 600;
@@ -41,13 +54,14 @@ const END_TIMEOUT = 10_000;
 export class SpeechSession {
   readonly #options: SpeechOptions;
   readonly #listener: SpeechListener;
-  /**
-   * Sound without final words, oldest first. The first `#sent` pieces are on their way, each with its end in seconds of
-   * the sound that was sent, as the service counts.
-   */
-  #kept: { pcm: ArrayBuffer; end: number }[] = [];
+  /** Sound without final words, oldest first. The first `#sent` pieces are on their way. */
+  #kept: (KeptSound & HeardWords)[] = [];
+  /** Words whose sound is no longer kept. Only this session can still make them final. */
+  #soundless: HeardWords[] = [];
   #sent = 0;
   #seconds = 0;
+  /** The moment up to which provisional words have come. */
+  #heard = 0;
   #socket: WebSocket | null = null;
   #isStarted = false;
   #isFinished = false;
@@ -59,14 +73,14 @@ export class SpeechSession {
   #ending: PromiseWithResolvers<boolean> | null = null;
   #hasSaidEnd = false;
 
-  constructor(options: SpeechOptions, listener: SpeechListener, kept: readonly ArrayBuffer[] = []) {
+  constructor(options: SpeechOptions, listener: SpeechListener, kept: readonly KeptSound[] = []) {
     this.#options = options;
     this.#listener = listener;
-    for (const pcm of kept) this.send(pcm);
+    for (const { pcm, words } of kept) this.send(pcm, words);
   }
 
-  get keptSound(): ArrayBuffer[] {
-    return this.#kept.map(({ pcm }) => pcm);
+  get keptSound(): readonly KeptSound[] {
+    return this.#kept;
   }
 
   open({ url, jwt }: { url: string; jwt: string }): void {
@@ -83,10 +97,11 @@ export class SpeechSession {
     }
   }
 
-  send(pcm: ArrayBuffer): void {
+  /** `words` are what an earlier session understood of it. */
+  send(pcm: ArrayBuffer, words: readonly SpeechResult[] = []): void {
     if (this.#ending || this.#isFinished) return;
-    this.#kept.push({ pcm, end: Infinity });
-    this.#drop(this.#kept.length - MAX_KEPT);
+    this.#kept.push({ pcm, words, end: Infinity });
+    if (this.#kept.length > MAX_KEPT) this.#dropOldest();
     this.#pump();
   }
 
@@ -133,13 +148,16 @@ export class SpeechSession {
         this.#lastReceipt = Date.now();
         break;
       case 'AddPartialTranscript':
-        this.#listener.onPartial(results, this.#delimiter);
+        this.#hear(results, Number(asObject(message.metadata).end_time));
+        this.#tell();
         break;
       case 'AddTranscript':
         this.#forget(Number(asObject(message.metadata).end_time));
-        this.#listener.onFinal(results, this.#delimiter);
+        this.#tell(results);
         break;
       case 'EndOfTranscript':
+        this.#forget(Infinity);
+        this.#tell();
         this.#ending?.resolve(true);
         this.close();
         break;
@@ -152,16 +170,41 @@ export class SpeechSession {
     this.#pump();
   }
 
-  /** Drops the sound up to a moment, in seconds, to the nearest piece. */
-  #forget(until: number): void {
-    const rest = this.#kept.findIndex(({ end }) => end > until + HALF_A_PIECE);
-    this.#drop(rest < 0 ? this.#kept.length : rest);
+  #tell(final: readonly SpeechResult[] = []): void {
+    this.#listener.onWords(final, wordsOf([...this.#soundless, ...this.#kept]), this.#delimiter);
   }
 
-  #drop(count: number): void {
-    if (count <= 0) return;
+  /** Puts provisional words to their sound, in place of the earlier ones. Sound not heard again yet keeps its own. */
+  #hear(results: readonly SpeechResult[], until: number): void {
+    const pieces: HeardWords[] = [...this.#soundless, ...this.#kept.slice(0, this.#sent)];
+    this.#heard = Math.max(this.#heard, until);
+    for (const piece of pieces) if (piece.end <= this.#heard + HALF_A_PIECE) piece.words = [];
+    let index = 0;
+    for (const result of results) {
+      while (index < pieces.length - 1 && pieces[index]!.end < (result.end_time ?? until) - HALF_A_PIECE)
+        index++;
+      const piece = pieces[index];
+      if (piece) piece.words = [...piece.words, result];
+    }
+  }
+
+  /** Drops the sound up to a moment, in seconds, to the nearest piece. */
+  #forget(until: number): void {
+    const isLater = ({ end }: HeardWords) => end > until + HALF_A_PIECE;
+    this.#soundless = this.#soundless.filter(isLater);
+    const rest = this.#kept.findIndex(isLater);
+    const count = rest < 0 ? this.#kept.length : rest;
     this.#kept.splice(0, count);
     this.#sent = Math.max(0, this.#sent - count);
+  }
+
+  #dropOldest(): void {
+    const { words, end } = this.#kept.shift()!;
+    const wasSent = this.#sent > 0;
+    if (wasSent) this.#sent -= 1;
+    if (!words.length) return;
+    if (wasSent) this.#soundless.push({ words, end });
+    else this.#tell(words);
   }
 
   #say(message: string, rest: object): void {
@@ -176,8 +219,12 @@ export class SpeechSession {
     if (!wasEnding) this.#listener.onFailure(failure);
   }
 
+  /** Nobody will hear again what isn't kept for a next session: its provisional words become final. */
   close(): void {
+    if (this.#isFinished) return;
     this.#isFinished = true;
+    const last = wordsOf([...this.#soundless.splice(0), ...(this.#ending ? this.#kept.splice(0) : [])]);
+    if (last.length) this.#tell(last);
     const socket = this.#socket;
     this.#socket = null;
     if (socket) {
@@ -191,8 +238,12 @@ export class SpeechSession {
 const startMessage = ({ model, language, diarization, sampleRate }: SpeechOptions) => ({
   audio_format: { type: 'raw', encoding: 'pcm_s16le', sample_rate: sampleRate },
   transcription_config: {
-    ...{ language, model, enable_partials: true, max_delay: 2 },
+    ...{ model, enable_partials: true },
     ...(diarization && { diarization: 'speaker' }),
+    // The multilingual model refuses a single language, and a limit to its delay.
+    ...(model === 'oak-1'
+      ? { language: 'multi', ...(language !== 'auto' && { language_hints: [language] }) }
+      : { language, max_delay: 2 }),
     ...(model === 'enhanced' &&
       speechLanguages.some(({ code, isMedical }) => code === language && isMedical) && { domain: 'medical' }),
   },

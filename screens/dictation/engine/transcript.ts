@@ -9,6 +9,8 @@ export interface Segment {
 export interface SpeechResult {
   attaches_to?: 'next' | 'previous' | 'none' | 'both';
   alternatives?: { content: string; speaker?: string }[];
+  /** In seconds of the session's sound. */
+  end_time?: number;
 }
 
 const isWhole = ({ text }: Segment) => /[.?!…。？！]$/.test(text);
