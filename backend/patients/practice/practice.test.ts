@@ -1,14 +1,17 @@
 import { writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
-import { areOnePerson } from '#shared/patients/same-person.ts';
+import { areOnePerson, personOf } from '#shared/patients/same-person.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import type { DemoPractice } from '../../core/demo-practice.ts';
 import { setDoctorName, userDataFile } from '../../core/installation.ts';
 import { type PatientCard, readCard, writeCard } from '../cards/card.ts';
 import type { ShownCard } from '../cards/registration.ts';
+import { seedDemo } from '../demo/demo.ts';
 import { listPinnedPatients, pinPatient, unpinPatients } from '../search/recent-patients.ts';
 import { jean } from '../testing.ts';
+import { findKnownCard } from './take-card.ts';
 
 function asked(practice: Record<'here' | 'colleague', TestDoctor>) {
   const caller = { window: 'w', address: null, doctor: practice.here.doctor, password: null };
@@ -261,6 +264,34 @@ test('a deleted patient comes back with his record, whichever way he is entered 
   await remove();
   here.db.run`UPDATE patient_memos SET deleted_at = datetime('now')`;
   expect(await ask('create-patient', jean)).toEqual(expect.any(Number));
+});
+
+test('in the demo, whoever is chosen at another doctor keeps all that his cards held', async () => {
+  const doctors = [testPractice(), addDoctor(), addDoctor()] as const;
+  const [here, colleague, dietitian] = doctors;
+  for (const _ of seedDemo({ doctors: [here, colleague], dietitian } as unknown as DemoPractice));
+  const cardsOf = ({ db }: TestDoctor) => db.all<{ id: number }>`SELECT id FROM patients ORDER BY id`;
+  let met = 0;
+  for (const [to, from] of [
+    [here, colleague],
+    [colleague, here],
+  ] as const) {
+    const ask = asked({ here: to, colleague: from });
+    for (const { id } of cardsOf(from)) {
+      const known = findKnownCard(to.db, personOf(readCard(from.db, id)!));
+      if (known?.verdict !== 'same') continue;
+      const { card } = known;
+      const { patientId } = await ask<{ patientId: number }>('bring-patient', {
+        fromDoctor: from.doctor,
+        patientId: id,
+      });
+      const after = readCard(to.db, patientId)!;
+      const held = Object.entries(card).filter(([key, value]) => value && !/_at$/.test(key));
+      expect({ ...after }).toMatchObject(Object.fromEntries(held));
+      met++;
+    }
+  }
+  expect(met).toBeGreaterThan(150);
 });
 
 test('pinned and recent patients keep their order, each once', async () => {
