@@ -5,6 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { type Application, startApplication } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 import { testPrinter } from './printer.ts';
 
 let application: Application;
@@ -134,4 +135,26 @@ test('a full mouth is charted by keyboard without a dropped key, printed and sav
   expect([/"ppd":2\b/g, /"ppd":10\b/g, /"bop":true/g].map((each) => stored.match(each)?.length)).toEqual([
     56, 56, 56,
   ]);
+
+  // The answer to a correction is lost, and a colleague measures another tooth.
+  await page.locator('ol[aria-label=Historique] button ::-p-text(Ouvrir)').click();
+  await page.waitForSelector('[role=application]:focus');
+  const save = async () => {
+    await page.keyboard.down('Control');
+    await page.keyboard.press('s');
+    await page.keyboard.up('Control');
+  };
+  await loseAnswerTo(page, 'update-perio-exam');
+  await page.keyboard.type('7');
+  await save();
+  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
+  const colleague = new Database(join(application.data, 'multi-corvan-tide', '99000001', 'db.db'));
+  colleague.run`UPDATE perio_exams SET data_json = json_set(data_json, '$.teeth."26".sites.b.ppd', 9)
+    WHERE id = (SELECT max(id) FROM perio_exams)`;
+  colleague.close();
+  await page.keyboard.type('8');
+  await save();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  const merged = db.value<string>`SELECT data_json FROM perio_exams ORDER BY id DESC`!;
+  expect([/\b7\b/g, /\b8\b/g, /"ppd":9\b/g].map((each) => merged.match(each)?.length)).toEqual([1, 1, 1]);
 });

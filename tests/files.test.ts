@@ -86,7 +86,9 @@ test('a dropped letter is shown, printed whole, described and deleted', async ()
   await click('ol[aria-label=Historique] button[aria-label$=Lettre]');
   await click('[role=menuitem] ::-p-text(Modifier)');
   await page.waitForSelector('[role=dialog] input:focus');
+  db.run`UPDATE files SET description = 'Note d’un confrère, entre-temps'`;
   await page.keyboard.type('Avis du cardiologue\n');
+  await shows('entre-temps', 'ol[aria-label=Historique]');
   // It is found by its file's name, and by the text that was read from it.
   db.run`UPDATE files SET content = 'Pas de sarcoïdose' WHERE title = 'Avis du cardiologue'`;
   await click('[data-history-search]');
