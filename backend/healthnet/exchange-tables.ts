@@ -2,8 +2,10 @@ import type { Extension } from '#shared/extension-point.ts';
 import { sql } from '../core/database.ts';
 import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 
+const hasLeft = sql`(sent_at IS NOT NULL OR reply_at IS NOT NULL OR final_at IS NOT NULL)`;
 /** A memo that is still to be sent stays with its sessions: two places would bill it. */
-const isSettled = sql`(mode <> 'TP' OR file_id IS NOT NULL OR classed = 1 OR rebilled = 1 OR billed_patient = 1)`;
+const isSettled = sql`(mode <> 'TP' OR file_id IN (SELECT id FROM cns_files WHERE ${hasLeft})
+  OR classed = 1 OR rebilled = 1 OR billed_patient = 1)`;
 
 export const exchangedCourses: Extension[] = [
   exchangeTables.add({
@@ -43,7 +45,7 @@ export const exchangedCourses: Extension[] = [
   exchangeTables.add({
     table: 'cns_files',
     category: 'invoices',
-    where: sql`sent_at IS NOT NULL OR reply_at IS NOT NULL OR final_at IS NOT NULL`,
+    where: hasLeft,
     refs: { ordonnance_id: 'cns_ordonnances' },
     // The copy elsewhere is indexed again.
     skipColumns: ['indexed_at'],

@@ -5,6 +5,7 @@ import { onTestFinished } from 'vitest';
 import { addDays, localDay } from '#shared/dates.ts';
 import { HealthNetCns } from '#stand-ins/healthnet/cns.ts';
 import { startSftp } from '#stand-ins/healthnet/sftp.ts';
+import type { TestDoctor } from '../app/testing.ts';
 import { authorisedCourse, dietitianPractice } from './testing.ts';
 
 /** A dietitian who is connected to the stand-in. The CNS answers when `cns.answerAll` is called. */
@@ -23,8 +24,8 @@ export async function exchangePractice(options?: ConstructorParameters<typeof He
   await ask('test-healthnet-connection', { trustedKey: server.key });
 
   /** Writes a memo for the CNS with sessions on these days, counted back from today. */
-  const billed = async (patientId: number, daysAgo = [8, 5]) => {
-    const { id: ordonnanceId } = await authorisedCourse(practice, patientId, addDays(localDay(), -30));
+  const billed = async (patientId: number, daysAgo = [8, 5], { ask }: Pick<TestDoctor, 'ask'> = practice) => {
+    const { id: ordonnanceId } = await authorisedCourse({ ask }, patientId, addDays(localDay(), -30));
     for (const days of daysAgo) {
       await ask('add-healthnet-session', { ordonnanceId, date: addDays(localDay(), -days) });
     }

@@ -2,6 +2,7 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { billingPractice } from '../billing/testing.ts';
+import type { Database } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 
@@ -9,13 +10,16 @@ import { testMigrationContext } from '../db/testing.ts';
 export function dietitianPractice() {
   const practice = billingPractice();
   setDesktop({ secure: testMigrationContext.secure } as Desktop);
-  practice.db.run`UPDATE doctors SET specialty_v2_text = 'Diététicien', code_prestataire = '39000012'`;
-  practice.db.script(`
+  makeDietitian(practice.db);
+  return practice;
+}
+
+export const makeDietitian = (db: Database): void =>
+  db.script(`
+    UPDATE doctors SET specialty_v2_text = 'Diététicien', code_prestataire = '39000012';
     DELETE FROM cns_index_history WHERE nomenclature = 39;
     UPDATE cns_indexes SET cns_index = '50,00' WHERE nomenclature = 39;
   `);
-  return practice;
-}
 
 /** A prescription of five days ago, as it is typed. */
 export const typedOrdonnance = {

@@ -9,12 +9,15 @@ import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { invoiceNumbers } from '../../billing/billing.ts';
+import { fillPractice } from '../../billing/testing.ts';
 import { insert } from '../../core/database.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
-import { lastNumber, nextNumber } from '../../db/numbers.ts';
+import { lastNumber, nextNumber, startOwnRanges } from '../../db/numbers.ts';
 import { storedFilePath } from '../../files/files.ts';
+import { makeDietitian } from '../../healthnet/testing.ts';
+import { exchangePractice } from '../../healthnet/testing-exchange.ts';
 import { writeCard } from '../../patients/cards/card.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
 import { declaredTables } from '../catalogue.ts';
@@ -385,6 +388,54 @@ test('each invoice prints the number that the patient holds, at a new place and 
     expect(printed(place)).toEqual({ ...held, ...own });
     expect(place.db.value`SELECT count(paid_by_patient_at) FROM invoices`).toBe(2);
   }
+});
+
+test('each memo of a dietitian with two places is sent by one, and gets its own payment at both', async () => {
+  const path = packageFile();
+  const { cns, server, billed, ...home } = await exchangePractice({ pays: ({ net }) => net });
+  const second = addDoctor('20000002');
+  makeDietitian(fillPractice(second.db));
+  const places = [home, second];
+  for (const { db } of places) startOwnRanges(db);
+  await second.ask('save-healthnet-connection', {
+    server: server.address,
+    username: 'die',
+    password: 'secret',
+  });
+  await second.ask('test-healthnet-connection', { trustedKey: server.key });
+  const exchange = async () => {
+    for (const [from, to] of [places, places.toReversed()]) {
+      await exportTo(path, from!);
+      await importFrom(path, to!);
+    }
+  };
+  const paid = ({ db }: TestDoctor) =>
+    Object.fromEntries(
+      db.all<{ number: number; paid: number }>`SELECT number, sum(paid) AS paid FROM cns_memos
+        JOIN cns_memo_lines ON memo_id = cns_memos.id GROUP BY number`.map((memo) => [
+        memo.number,
+        memo.paid,
+      ]),
+    );
+
+  const first = await billed(1, [8]);
+  const other = await billed(2, [8, 5], second);
+  await home.ask('send-healthnet-billing');
+  // The first place has taken this month's reference.
+  const { fileId } = await second.ask('send-healthnet-billing');
+  await exchange();
+  expect(Object.keys(paid(home))).toEqual([String(first.number)]);
+
+  const answer = async () => {
+    cns.answerAll();
+    for (const { ask } of places) await ask('run-healthnet-exchange');
+  };
+  await answer();
+  await second.ask('reject-healthnet-billing', { id: fileId });
+  await second.ask('send-healthnet-billing');
+  await exchange();
+  await answer();
+  for (const place of places) expect(paid(place)).toEqual({ [first.number]: 44, [other.number]: 88 });
 });
 
 test('an allergy that differs from the doctor’s own is asked about, and then counts as settled', async () => {
