@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database } from '#backend/core/database.ts';
+import { Database, insert } from '#backend/core/database.ts';
 import { pdfFromTextPages } from '#backend/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
@@ -102,6 +102,26 @@ test('a dropped letter is shown, printed whole, described and deleted', async ()
   await click('[role=dialog] button ::-p-text(Supprimer)');
   await shows('Rien pour l’instant');
   await page.waitForSelector('[role=dialog]', { hidden: true });
+});
+
+test('a document that was filed with the wrong patient is moved, once the other one’s birth date is shown', async () => {
+  const anna = insert(db, 'patients', {
+    ...{ uuid: 'anna', title: 'Mme', surname: 'Weber', name: 'Anna', address: '' },
+    matricule: '1985031512349',
+  });
+  await drop('Radio.pdf', await pdfFromTextPages([['Thorax']]));
+  await page.waitForSelector(`${PREVIEW} canvas`);
+  await click('[role=dialog] button[aria-label=Fermer]');
+  await click('ol[aria-label=Historique] button[aria-label$=Radio]');
+  await click('[role=menuitem] ::-p-text(Déplacer)');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('weber');
+  await page.waitForSelector('[role=option]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog] ::-p-text(15/03/1985)');
+  await click('[role=dialog] button ::-p-text(Déplacer)');
+  await shows('Rien pour l’instant');
+  expect(db.value`SELECT patient_id FROM files WHERE name = 'Radio.pdf'`).toBe(anna);
 });
 
 /** A page as a fax of normal quality sends it, with half as many dots down as across, and one as a scanner does. */

@@ -15,6 +15,7 @@ import { type DocumentView, displayTitle, labTitles } from '../stored/stored-doc
 import { useDownload } from '../stored/use-download.ts';
 import { ViewBadges } from '../stored/view-badges.tsx';
 import { FileDialog } from './file-dialog.tsx';
+import { MoveFileDialog } from './move-dialog.tsx';
 import classes from './record.module.css';
 import { RecordPreview } from './record-preview.tsx';
 
@@ -44,6 +45,7 @@ export const fileRows: HistoryRows<PatientFile> = {
       open: () => openPreview(item, host),
       edit: () => host.openDialog((close) => <FileDialog file={item.record} onClose={close} />),
       download: () => download.mutate({ fileId }),
+      move: () => host.openDialog((close) => <MoveFileDialog file={item.record} onClose={close} />),
       delete: () => request('delete-file', { fileId }),
     };
   },

@@ -108,6 +108,7 @@ export type RowAction =
   | 'download'
   | 'print'
   | 'email'
+  | 'move'
   | 'saveAsChronic'
   | 'checkCnsTransmission'
   | 'revoke'

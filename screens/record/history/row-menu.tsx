@@ -28,6 +28,10 @@ const rules: Record<RowAction, Rule> = {
   download: { label: text('historyRowMenu.download', 'Télécharger') },
   print: { label: text('historyRowMenu.print', 'Imprimer') },
   email: { label: text('historyRowMenu.sendByEmail', 'Envoyer par e-mail') },
+  move: {
+    label: text('historyRowMenu.move', 'Déplacer vers un autre patient'),
+    only: 'unlocked',
+  },
   saveAsChronic: { label: text('historyRowMenu.saveAsChronic', 'Garder comme traitement chronique') },
   checkCnsTransmission: {
     label: text('historyRowMenu.checkCnsTransmission', 'Vérifier la transmission CNS'),
