@@ -128,6 +128,11 @@ test('a prescription is renewed with one tick, and a medicine proposes its usual
 test('the composer is kept as a template and as a chronic list, and filled again from each', async () => {
   await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme modèle');
   await page.waitForSelector('[role=dialog] input:focus');
+  await press('Escape');
+  await dialogIsClosed();
+  await page.waitForSelector('button ::-p-text(Nouveau modèle)', { hidden: true });
+  await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme modèle');
+  await page.waitForSelector('[role=dialog] input:focus');
   await page.keyboard.type('Sommeil\n');
   await dialogIsClosed();
   await fromMenu('[aria-keyshortcuts=F3]', 'Garder comme traitement');

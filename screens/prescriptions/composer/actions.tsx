@@ -1,5 +1,6 @@
 import i18next from 'i18next';
 import { namedBlocks } from '#shared/prescriptions/prescription.ts';
+import type { TemplateKind } from '#shared/prescriptions/templates.ts';
 import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { RequestKey } from '../../data/request-key.ts';
@@ -30,17 +31,17 @@ const newTemplate = new RequestKey();
 export async function addPrescriptionTemplate({ doctor, patientId }: ActionHost) {
   const { state, text } = composerOf(doctor, patientId);
   const name = i18next.t('templates.new', 'Nouveau modèle');
-  const add = <Of extends Name>(operation: Of, input: InputOf<Of>) =>
-    newTemplate.create([operation, input, doctor], (key) => makeRequest(operation, input, doctor, key));
+  const add = async <Of extends Name>(kind: TemplateKind, operation: Of, input: InputOf<Of>) => {
+    const send = (key: string) => makeRequest(operation, input, doctor, key);
+    editedTemplate.set(`${kind}-${await newTemplate.create([operation, input, doctor], send)}`, true);
+  };
   const blocks = namedBlocks(state.blocks);
   if (state.tab === 'text' && text.trim())
-    editedTemplate.set(`text-${await add('add-prescription-template-text', { name, text })}`);
+    await add('text', 'add-prescription-template-text', { name, text });
   else if (state.tab === 'medications' && blocks.length)
-    editedTemplate.set(`medicaments-${await add('add-prescription-template-medicaments', { name, blocks })}`);
+    await add('medicaments', 'add-prescription-template-medicaments', { name, blocks });
   else if (state.tab === 'analyses' && state.analyses.length)
-    editedTemplate.set(
-      `analyses-${await add('add-prescription-template-analyses', { name, blocks: [...state.analyses] })}`,
-    );
+    await add('analyses', 'add-prescription-template-analyses', { name, blocks: [...state.analyses] });
   else
     throw new ExplainedError(
       i18next.t('templates.nothingToSave', 'Écrivez d’abord ce que le modèle doit contenir.'),

@@ -42,10 +42,13 @@ const comparable = (values: Values): Values => ({
 export function TemplateDialog({
   template,
   categories,
+  isNew,
   onClose,
 }: {
   template: Template;
   categories: readonly TemplateCategory[];
+  /** It was only just made of the composer's content, and goes again if this is cancelled. */
+  isNew: boolean;
   onClose(): void;
 }) {
   const { t } = useTranslation();
@@ -91,6 +94,7 @@ export function TemplateDialog({
   const write = (action: 'save' | 'delete'): Promise<unknown> =>
     action === 'delete' ? request(`delete-prescription-template-${kind}`, { id }) : save(comparable(values));
   const { mutate, mutateAsync, isPending, error } = useMutation({ mutationFn: write, onSuccess: onClose });
+  const cancel = () => (isNew ? mutate('delete') : onClose());
   const deleteLabel = t('commonButtons.delete', 'Supprimer');
   const remove = async () =>
     (await confirm({
@@ -103,7 +107,7 @@ export function TemplateDialog({
   );
 
   return (
-    <Dialog size="form" title={t('templates.edit', 'Modifier le modèle')} onClose={onClose}>
+    <Dialog size="form" title={t('templates.edit', 'Modifier le modèle')} onClose={cancel}>
       <Form
         submit={t('ui.save', 'Enregistrer')}
         // A list without lines would vanish from the column.
@@ -111,7 +115,7 @@ export function TemplateDialog({
         isChanged={values !== initial}
         isBusy={isPending}
         onSubmit={() => mutateAsync('save')}
-        onCancel={onClose}
+        onCancel={cancel}
         beside={
           <Button variant="subtle" color="red" mr="auto" disabled={isPending} onClick={remove}>
             {deleteLabel}

@@ -29,6 +29,7 @@ export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
   const [categoryId, setCategoryId] = useState<number | null>(null);
   const [selected, select] = useState<string | null>(null);
   const editedKey = useSlice(editedTemplate, ({ key }) => key);
+  const isNew = useSlice(editedTemplate, (state) => state.isNew);
 
   const all = templates.data;
   const search = useMemo(() => fuzzySearch(all ?? [], ({ name }) => name), [all]);
@@ -108,6 +109,7 @@ export function PrescriptionTemplatesBlock({ patientId }: RecordFormProps) {
           key={edited.key}
           template={edited}
           categories={categories}
+          isNew={isNew}
           onClose={() => editedTemplate.set(null)}
         />
       )}
