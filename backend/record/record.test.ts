@@ -75,6 +75,13 @@ test('what is being written on two cards stands on the surviving one after a mer
     ['Gorge rouge', 'Toux\nFièvre', '[{"line1":"Tisane"},{"line1":"Miel"}]', 'letter'].sort(),
   );
   expect(await ask('get-auto-savings-by-patient-id', { patientId: twice })).toEqual([]);
+
+  // Who still has a card open that is gone is led to the one that has its record by now.
+  const third = addCard({ db }, { matricule: '1893120100001' });
+  db.run`UPDATE patients SET no_matricule = 1 WHERE id = ${patientId}`;
+  expect(await ask('merge-patients', { id: third, otherId: patientId })).toEqual({ patientId: third });
+  expect(await ask('get-deleted-patient', { id: twice })).toMatchObject({ survivorId: third });
+  expect(await ask('get-deleted-patient', { id: third })).toBeNull();
 });
 
 test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {

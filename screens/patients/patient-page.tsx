@@ -1,4 +1,4 @@
-import { ActionIcon, Anchor, Button, Paper, Tooltip } from '@mantine/core';
+import { ActionIcon, Anchor, Button, Group, Paper, Tooltip } from '@mantine/core';
 import { IconTrash } from '@tabler/icons-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -37,17 +37,51 @@ export function WithOpenPatient({ children }: { children(patient: Patient): Reac
 
 function Removed({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
-  const search = (
-    <Button component={Link} to="/patients/patient-search">
-      {t('patients.find', 'Rechercher un patient')}
-    </Button>
-  );
+  const removed = useAnswer('get-deleted-patient', { id: patientId });
+  const { card, survivorId = null } = removed.data ?? {};
+  const name = card && fullName(card);
+  if (removed.isPending) return null;
   return (
     <WorkspacePage>
-      <Empty action={search}>{t('patients.missing', 'Ce patient n’a plus de fiche.')}</Empty>
+      <Empty
+        action={
+          survivorId ? (
+            <SurvivorButton {...{ patientId, survivorId }} />
+          ) : (
+            <Group justify="center">
+              <Button component={Link} to="/patients/patient-search">
+                {t('patients.find', 'Rechercher un patient')}
+              </Button>
+              {card && (
+                <Button variant="default" component={Link} to="/settings/patients" state={{ tab: 'deleted' }}>
+                  {t('deletedPatients.restore', 'Restaurer')}
+                </Button>
+              )}
+            </Group>
+          )
+        }
+      >
+        {survivorId
+          ? t('patients.merged', 'La fiche de {{name}} a été réunie avec une autre.', { name })
+          : name
+            ? t('patients.removedNamed', 'La fiche de {{name}} a été supprimée.', { name })
+            : t('patients.missing', 'Ce patient n’a plus de fiche.')}
+      </Empty>
       <Slots point={textsWithoutCard} props={{ patientId }} />
     </WorkspacePage>
   );
+}
+
+/** Leads to the card that took over the record, with the forms that are open for the one that is gone. */
+function SurvivorButton({ patientId, survivorId }: { patientId: number; survivorId: number }) {
+  const { t } = useTranslation();
+  const patients = useOpenPatients();
+  const openPatient = useOpenPatient();
+  const open = async () => {
+    patients.takeOver(patientId, survivorId);
+    await openPatient(survivorId);
+  };
+  return <Button onClick={open}>{t('patients.openSurvivor', 'Ouvrir la fiche commune')}</Button>;
 }
 
 /** A patient's page without medical data. */

@@ -12,7 +12,7 @@ import {
 import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Link } from 'react-router';
+import { Link, useLocation } from 'react-router';
 import { decidePermission } from '#shared/permissions.ts';
 import { useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
@@ -31,7 +31,7 @@ import { useRemovePatient } from './remove-patient.tsx';
 /** Every card of the doctor, and those that were removed. */
 export function PatientsSettingsPage() {
   const { t } = useTranslation();
-  const [tab, setTab] = useState<string | null>('active');
+  const [tab, setTab] = useState<string | null>(useLocation().state?.tab ?? 'active');
   return (
     <ListPage
       toolbar={

@@ -35,6 +35,8 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     runHooks('patients-merging', db, { doctor, survivorId: survivor.id, goneId: gone.id });
     moveRecord(db, survivor.id, gone.id);
     movePatientToDeleted(here, gone.id);
+    db.run`UPDATE deleted_patients SET merged_into = (SELECT uuid FROM patients WHERE id = ${survivor.id})
+      WHERE id = ${gone.id}`;
     fillMissingPatientFields(db, survivor.id, cardOf(gone));
     if (account && account !== survivor.backend_patient_id) setPatientBackendId(here, survivor.id, account);
     runHooks('patient-changed', db, { doctor, patientId: survivor.id });

@@ -21,6 +21,7 @@ import {
   cardRestorers,
   countPatientInvoices,
   deletePatient,
+  getDeletedPatient,
   listDeletedPatients,
   restorePatientFromDeleted,
 } from './removal.ts';
@@ -195,6 +196,15 @@ export const cardOperations = {
     needs: 'user',
     reads: 'patients',
     run: (_, { db }) => listDeletedPatients(db).map(shownRow),
+  }),
+  'get-deleted-patient': operation('GET patients/deleted/:id', {
+    needs: 'user',
+    reads: 'patients',
+    input: { id: rowId },
+    run({ id }, { db }) {
+      const removed = getDeletedPatient(db, id);
+      return removed && { ...removed, card: shownRow(removed.card) };
+    },
   }),
   /** `appAccount` answers the question that "appAccountHeld" asks. */
   'restore-patient': operation('POST patients/:id/restore', {

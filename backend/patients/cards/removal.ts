@@ -52,13 +52,30 @@ export function movePatientToDeleted({ db, doctor }: DoctorData, id: number): { 
 const retainedColumns = (db: Database) =>
   sql.join(
     listTableColumns(db, 'deleted_patients')
-      .filter((column) => column !== 'deleted_at')
+      .filter((column) => !['deleted_at', 'merged_into'].includes(column))
       .map(sql.named),
     ', ',
   );
 
 export function listDeletedPatients(db: Database) {
   return db.all<PatientRow>`SELECT ${cardColumns} FROM deleted_patients ORDER BY deleted_at DESC, id DESC`;
+}
+
+/** A card that somebody may still have open, and the one that took over its record, if any. */
+export function getDeletedPatient(
+  db: Database,
+  id: number,
+): { card: PatientRow; survivorId: number | null } | null {
+  const card = db.get<PatientRow>`SELECT ${cardColumns} FROM deleted_patients
+    WHERE id = ${id} ORDER BY deleted_at DESC`;
+  // The surviving card may have been merged again.
+  const survivorId = db.value<number>`
+    WITH RECURSIVE heir(uuid) AS (
+      SELECT merged_into FROM deleted_patients WHERE id = ${id}
+      UNION SELECT merged_into FROM deleted_patients JOIN heir USING (uuid)
+    )
+    SELECT id FROM patients JOIN heir USING (uuid)`;
+  return card ? { card, survivorId: survivorId ?? null } : null;
 }
 
 export type RestoreAnswer =

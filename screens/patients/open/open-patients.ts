@@ -80,6 +80,21 @@ export class OpenPatients extends KeptObservable<State> {
     });
   }
 
+  /**
+   * After two cards were merged, the surviving one's tab takes over what is being typed for the other. A form that is
+   * open for both stays with the tab that is gone.
+   */
+  takeOver(goneId: number, survivorId: number): void {
+    const own = this.tabOf(survivorId)?.drafts ?? {};
+    for (const [key, draft] of Object.entries(this.tabOf(goneId)?.drafts ?? {})) {
+      if (own[key]) continue;
+      this.setDraft(survivorId, key, draft);
+      this.setDraft(goneId, key, null);
+    }
+    const rest = this.tabOf(goneId);
+    if (rest && !hasDrafts(rest)) this.close(goneId);
+  }
+
   /** Closes a tab and discards its drafts. */
   close(patientId: number): void {
     const { tabs, activeId } = this.state;
