@@ -1,17 +1,35 @@
+import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
-import { startServer, startWorkstation } from './practice.ts';
+import { served, startServer, startWorkstation } from './practice.ts';
 import { beginInvoice, pressWithControl } from './tabs.ts';
 
 let server: Application;
 let workstation: Application;
 let page: Page;
 
+const others = [
+  ['Gonçalves', 'Sandra'],
+  ['Gonçalves', 'Sara'],
+  ['Hoffmann', 'Marie-Louise'],
+  ['Kremer', 'Alice'],
+  ['Zimmermann', 'Josette'],
+  ['Reuter', 'Véronique'],
+  ['Schneider', 'Paul'],
+];
+
 beforeAll(async () => {
   const port = await freePort();
-  server = await startServer(port);
+  server = await startServer(port, (data) => {
+    const db = openDoctorDatabase(served.code, join(data, 'multi-corvan-tide', served.code));
+    for (const [index, [surname, name]] of others.entries())
+      db.run`INSERT INTO patients (title, surname, name, matricule, address)
+        VALUES ('Madame', ${surname}, ${name}, ${1980010100000 + index}, '')`;
+    closeAllDatabases();
+  });
   workstation = await startWorkstation(port);
   page = await workstation.openPage('/invoices/invoice-step-1');
   page.on('dialog', (leave) => leave.accept());
@@ -150,4 +168,18 @@ test('F5 doesn’t reload over a consultation that the lost server has not store
   await page.waitForSelector('textarea:focus');
   await Promise.all([page.waitForNavigation(), page.keyboard.press('F5')]);
   await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Toux sèche');
+});
+
+test('seven open patients can be told apart, and the ones without room are listed with their drafts', async () => {
+  page = await workstation.openPage('/invoices/invoice-step-1');
+  for (const [surname, name] of others) await beginInvoice(page, `${surname} ${name}`, 'c1');
+  const more = 'nav [aria-label$="patients ouverts"]';
+  await page.waitForSelector(`${more} [aria-label="Saisie en cours"]`);
+  const cut = await page.$$eval('nav b, nav [data-namesake=true] span:last-child', (names) =>
+    names.filter((name) => name.scrollWidth > name.clientWidth + 1).map((name) => name.textContent),
+  );
+  expect(cut).toEqual([]);
+  await page.locator(more).click();
+  await page.locator('[role=menuitem] ::-p-text(Gonçalves Sandra)').click();
+  await page.waitForSelector('[data-patient-header="4"]');
 });

@@ -162,10 +162,10 @@ export function useKeptAnswers<Of extends Name, State>(
   });
 }
 
-/** The answers of several doctors, in their order. */
+/** Several answers, perhaps of several doctors, in their order. */
 export const useAnswers = <Of extends Name>(
   name: Of,
-  asked: readonly { input: InputOf<Of>; doctor: string }[],
+  asked: readonly { input: InputOf<Of>; doctor: string | undefined }[],
 ): UseQueryResult<AnswerOf<Of>>[] =>
   useQueries({ queries: asked.map(({ input, doctor }) => question(name, input, doctor)) });
 

@@ -1,12 +1,13 @@
-import { CloseButton, List, UnstyledButton } from '@mantine/core';
+import { CloseButton, List, Menu, UnstyledButton } from '@mantine/core';
 import { useCallbackRef, useHotkeys } from '@mantine/hooks';
 import { IconDeviceMobile } from '@tabler/icons-react';
-import { memo, useEffect, useRef } from 'react';
+import { memo, type RefObject, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
-import { makeRequest } from '../../data/operations.ts';
+import { fold } from '#shared/text.ts';
+import { makeRequest, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { useLeaveAccountGuard } from '../../shell/leave.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -60,21 +61,113 @@ export function PatientTabStrip() {
     true,
   );
 
+  const bar = useRef<HTMLDivElement>(null);
+  const hidden = useHiddenTabs(bar, tabs);
+  const isNamesake = useSharedSurnames(tabs);
+  const isCrowded = hidden.length > 0;
+  useEffect(() => {
+    const index = tabs.findIndex(({ patientId }) => patientId === activeId);
+    bar.current?.children[index]?.scrollIntoView({ inline: 'nearest' });
+  }, [activeId, isCrowded]);
+
   // Even with tabs switched off, a patient with a draft must stay within reach.
   if (!showTabs && tabs.length < 2 && !tabs.some(hasDrafts)) return null;
   return (
-    <nav className={classes.strip} aria-label={t('patientTabs.label', 'Patients ouverts')}>
-      {tabs.map((tab) => (
-        <Tab
-          key={tab.patientId}
-          patientId={tab.patientId}
-          hasDraft={hasDrafts(tab)}
-          isActive={tab.patientId === activeId}
-          isOnScreen={isOnScreen(tab)}
-          switchTo={switchTo}
-        />
-      ))}
+    <nav className={classes.bar} aria-label={t('patientTabs.label', 'Patients ouverts')}>
+      <div ref={bar} className={classes.strip}>
+        {tabs.map((tab, index) => (
+          <Tab
+            key={tab.patientId}
+            patientId={tab.patientId}
+            hasDraft={hasDrafts(tab)}
+            isActive={tab.patientId === activeId}
+            isOnScreen={isOnScreen(tab)}
+            isNamesake={isNamesake[index]!}
+            switchTo={switchTo}
+          />
+        ))}
+      </div>
+      {isCrowded && <HiddenTabs tabs={hidden} switchTo={switchTo} />}
     </nav>
+  );
+}
+
+/** The tabs for which the window has no room, since nothing else tells that the strip scrolls. */
+function useHiddenTabs(bar: RefObject<HTMLDivElement | null>, tabs: readonly PatientTab[]): PatientTab[] {
+  const [hidden, setHidden] = useState<ReadonlySet<Element>>(new Set());
+  const ids = tabs.map(({ patientId }) => patientId).join();
+  useEffect(() => {
+    const { current: root } = bar;
+    if (!root) return;
+    const observer = new IntersectionObserver(
+      (changes) =>
+        setHidden((before) => {
+          const now = new Set([...before].filter((tab) => tab.isConnected));
+          for (const { target, intersectionRatio } of changes)
+            if (intersectionRatio < MOSTLY_SHOWN) now.add(target);
+            else now.delete(target);
+          return now;
+        }),
+      { root, threshold: MOSTLY_SHOWN },
+    );
+    for (const tab of root.children) observer.observe(tab);
+    return () => observer.disconnect();
+  }, [bar, ids]);
+  return tabs.filter((_, index) => hidden.has(bar.current?.children[index] as Element));
+}
+
+const MOSTLY_SHOWN = 0.9;
+
+/** Whether another open patient has the same surname: they may be twins. */
+function useSharedSurnames(tabs: readonly PatientTab[]): boolean[] {
+  const doctor = use(WindowDoctor);
+  const cards = useAnswers(
+    'get-patient',
+    tabs.map(({ patientId: id }) => ({ input: { id }, doctor })),
+  );
+  const surnames = cards.map(({ data }) => fold(data?.surname ?? ''));
+  return surnames.map((surname, index) => surnames.some((other, at) => at !== index && other === surname));
+}
+
+function HiddenTabs({ tabs, switchTo }: { tabs: readonly PatientTab[]; switchTo: TabProps['switchTo'] }) {
+  const { t } = useTranslation();
+  return (
+    <Menu position="bottom-end">
+      <Menu.Target>
+        <UnstyledButton
+          className={classes.more}
+          aria-label={t('patientTabs.more', {
+            count: tabs.length,
+            defaultValue_one: '{{count}} autre patient ouvert',
+            defaultValue_other: '{{count}} autres patients ouverts',
+          })}
+        >
+          {tabs.some(hasDrafts) && <DraftDot />}+{tabs.length}
+        </UnstyledButton>
+      </Menu.Target>
+      <Menu.Dropdown>
+        {tabs.map((tab) => (
+          <Menu.Item key={tab.patientId} onClick={() => switchTo(tab)}>
+            {hasDrafts(tab) && <DraftDot />}
+            <TabName patientId={tab.patientId} />
+          </Menu.Item>
+        ))}
+      </Menu.Dropdown>
+    </Menu>
+  );
+}
+
+function TabName({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const { data: patient } = usePatient(patientId);
+  if (patient === undefined) return '…';
+  return patient ? fullName(patient) : t('patientTabs.deleted', 'Fiche supprimée');
+}
+
+function DraftDot() {
+  const { t } = useTranslation();
+  return (
+    <span className={classes.draft} role="img" aria-label={t('patientTabs.hasDraft', 'Saisie en cours')} />
   );
 }
 
@@ -84,11 +177,14 @@ interface TabProps {
   isActive: boolean;
   /** The window shows this patient's page, not the agenda or a setting. */
   isOnScreen: boolean;
+  /** Another open patient has the same surname. */
+  isNamesake: boolean;
   switchTo(tab: PatientTab): void | Promise<void>;
 }
 
 /** Memoised, because every key that is typed for a patient changes the list of tabs. */
-const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switchTo }: TabProps) {
+const Tab = memo(function Tab(props: TabProps) {
+  const { patientId, hasDraft, isActive, isOnScreen, isNamesake, switchTo } = props;
   const { t } = useTranslation();
   const patients = useOpenPatients();
   const navigate = useNavigate();
@@ -100,10 +196,6 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
     : patient === null
       ? t('patientTabs.deleted', 'Fiche supprimée')
       : '…';
-  const element = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ inline: 'nearest' });
-  }, [isActive]);
 
   const open = () => {
     if (isOnScreen) return;
@@ -147,7 +239,7 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
   };
 
   return (
-    <div ref={element} className={classes.tab} data-on-screen={isOnScreen} data-inline={!showMatricule}>
+    <div className={classes.tab} data-on-screen={isOnScreen} data-inline={!showMatricule}>
       <UnstyledButton
         aria-pressed={isActive}
         title={name}
@@ -156,15 +248,9 @@ const Tab = memo(function Tab({ patientId, hasDraft, isActive, isOnScreen, switc
         onClick={open}
         onAuxClick={({ button }) => button === 1 && close()}
       >
-        <span className={classes.name}>
+        <span className={classes.name} data-namesake={isNamesake}>
           <Slots point={patientTabMarks} props={{ patientId }} />
-          {hasDraft && (
-            <span
-              className={classes.draft}
-              role="img"
-              aria-label={t('patientTabs.hasDraft', 'Saisie en cours')}
-            />
-          )}
+          {hasDraft && <DraftDot />}
           {patient ? (
             <PatientName surname={patient.surname} fullName={name} firstName={patient.name} />
           ) : (
