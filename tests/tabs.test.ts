@@ -179,6 +179,11 @@ test('seven open patients can be told apart, and the ones without room are liste
     names.filter((name) => name.scrollWidth > name.clientWidth + 1).map((name) => name.textContent),
   );
   expect(cut).toEqual([]);
+  // The active one is in sight.
+  await page.waitForFunction(() => {
+    const tab = document.querySelector('nav [aria-pressed=true]')!.parentElement!;
+    return tab.getBoundingClientRect().right <= tab.parentElement!.getBoundingClientRect().right + 1;
+  });
   await page.locator(more).click();
   await page.locator('[role=menuitem] ::-p-text(Gonçalves Sandra)').click();
   await page.waitForSelector('[data-patient-header="4"]');

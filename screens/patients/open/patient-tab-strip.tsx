@@ -63,12 +63,12 @@ export function PatientTabStrip() {
 
   const bar = useRef<HTMLDivElement>(null);
   const hidden = useHiddenTabs(bar, tabs);
-  const isNamesake = useSharedSurnames(tabs);
-  const isCrowded = hidden.length > 0;
-  useEffect(() => {
-    const index = tabs.findIndex(({ patientId }) => patientId === activeId);
-    bar.current?.children[index]?.scrollIntoView({ inline: 'nearest' });
-  }, [activeId, isCrowded]);
+  const surnames = useSurnames(tabs);
+  useActiveInSight(
+    bar,
+    tabs.findIndex(({ patientId }) => patientId === activeId),
+    tabs.length,
+  );
 
   // Even with tabs switched off, a patient with a draft must stay within reach.
   if (!showTabs && tabs.length < 2 && !tabs.some(hasDrafts)) return null;
@@ -82,14 +82,26 @@ export function PatientTabStrip() {
             hasDraft={hasDrafts(tab)}
             isActive={tab.patientId === activeId}
             isOnScreen={isOnScreen(tab)}
-            isNamesake={isNamesake[index]!}
+            // They may be twins.
+            isNamesake={surnames.indexOf(surnames[index]!) !== surnames.lastIndexOf(surnames[index]!)}
             switchTo={switchTo}
           />
         ))}
       </div>
-      {isCrowded && <HiddenTabs tabs={hidden} switchTo={switchTo} />}
+      {hidden.length > 0 && <HiddenTabs tabs={hidden} switchTo={switchTo} />}
     </nav>
   );
+}
+
+/** Scrolls to the active tab, again whenever a tab gets its name or a dot, or the strip gets narrower. */
+function useActiveInSight(bar: RefObject<HTMLDivElement | null>, index: number, count: number): void {
+  useEffect(() => {
+    const active = bar.current?.children[index];
+    if (!bar.current || !active) return;
+    const observer = new ResizeObserver(() => active.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    for (const element of [bar.current, ...bar.current.children]) observer.observe(element);
+    return () => observer.disconnect();
+  }, [bar, index, count]);
 }
 
 /** The tabs for which the window has no room, since nothing else tells that the strip scrolls. */
@@ -118,15 +130,13 @@ function useHiddenTabs(bar: RefObject<HTMLDivElement | null>, tabs: readonly Pat
 
 const MOSTLY_SHOWN = 0.9;
 
-/** Whether another open patient has the same surname: they may be twins. */
-function useSharedSurnames(tabs: readonly PatientTab[]): boolean[] {
+function useSurnames(tabs: readonly PatientTab[]): string[] {
   const doctor = use(WindowDoctor);
   const cards = useAnswers(
     'get-patient',
     tabs.map(({ patientId: id }) => ({ input: { id }, doctor })),
   );
-  const surnames = cards.map(({ data }) => fold(data?.surname ?? ''));
-  return surnames.map((surname, index) => surnames.some((other, at) => at !== index && other === surname));
+  return cards.map(({ data }) => fold(data?.surname ?? ''));
 }
 
 function HiddenTabs({ tabs, switchTo }: { tabs: readonly PatientTab[]; switchTo: TabProps['switchTo'] }) {
