@@ -81,9 +81,11 @@ export function addPatient(
       : (resolvePseudoMatricule(here, person) ?? refuse('birth_date_missing'));
     const known = matricule ? holdersOf(here, { ...card, matricule }) : namesakesBornSameDay(db, person);
     const others = known.filter(({ mayBeSame }) => !(confirmSameNumberOwner && mayBeSame));
-    const holders = others.length ? others : ownHolders(db, { ...person, ...number });
+    const own = ownHolders(db, { ...person, ...number });
+    const isHere = own.length > 0 || known.some(({ doctorCode }) => !doctorCode);
     // Beside a new card, nobody would find the record of the deleted one.
-    const removed = holders.length ? undefined : findRemovedCard(here, { ...person, ...number });
+    const removed = isHere ? undefined : findRemovedCard(here, { ...person, ...number });
+    const holders = others.length ? others : own;
     const conflicts = removed ? [{ ...asHolder(removed, true), deleted: true as const }] : holders;
     if (conflicts.length) return { error: 'exists' as const, conflicts };
     const id = writeCard(db, null, { ...card, ...number }, { also: { edited_at: utcMoment() } });

@@ -246,7 +246,6 @@ test('a deleted patient comes back with his record, whichever way he is entered 
   expect(await ask('bring-patient', { fromDoctor: colleague.doctor, patientId: theirs })).toEqual({
     patientId: id,
   });
-  colleague.db.run`DELETE FROM patients`;
   await remove();
   const added = await ask<{ conflicts: object[] }>('create-patient', jean);
   expect(added.conflicts).toMatchObject([{ patientId: id, deleted: true, isSame: true }]);
@@ -263,7 +262,8 @@ test('a deleted patient comes back with his record, whichever way he is entered 
   // The merged card has no record, and its number isn't the person's.
   await remove();
   here.db.run`UPDATE patient_memos SET deleted_at = datetime('now')`;
-  expect(await ask('create-patient', jean)).toEqual(expect.any(Number));
+  const confirmed = { ...jean, confirmSameNumberOwner: true };
+  expect(await ask('create-patient', confirmed)).toEqual(expect.any(Number));
 });
 
 test('in the demo, whoever is chosen at another doctor keeps all that his cards held', async () => {
