@@ -910,7 +910,8 @@ CREATE TABLE deleted_patients (
   additional_insurance TEXT,
   house_number TEXT DEFAULT NULL,
   backend_patient_id_changed_at TEXT DEFAULT NULL,
-  edited_at TEXT DEFAULT NULL
+  edited_at TEXT DEFAULT NULL,
+  merged_into BLOB
 );
 
 CREATE TABLE demandes_adapto (
@@ -1197,6 +1198,14 @@ CREATE TABLE esante_uploads (
   document_unique_id TEXT NOT NULL
 );
 CREATE INDEX esante_uploads_subject ON esante_uploads (subject);
+
+CREATE TABLE exchange_authors (
+  table_name TEXT NOT NULL,
+  local_id INTEGER NOT NULL,
+  doctor_code TEXT NOT NULL,
+  doctor_name TEXT,
+  PRIMARY KEY (table_name, local_id)
+)WITHOUT ROWID;
 
 CREATE TABLE exchange_former_installs (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
