@@ -5,6 +5,7 @@ import { closeAllDatabases, ensureDoctorDatabase } from '#backend/db/doctor-data
 import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
+import { loseAnswerTo } from './lose-answer.ts';
 
 let application: Application;
 beforeAll(async () => {
@@ -136,6 +137,22 @@ test('two windows change one note: both changes stay, and where they differ the 
   await other.locator('[role=dialog] ::-p-text(Garder ma version)').click();
   await other.locator('[role=dialog] form button[type=submit] ::-p-text(Enregistrer)').click();
   await expect.poll(() => noteOf(one)).toBe('Allergie au latex\nAppeler son fils');
+
+  // The chosen version stays when the save is repeated after a lost answer.
+  await type(other, 'Allergie au soja');
+  await one.bringToFront();
+  await type(one, 'Allergie au lait');
+  await save(one);
+  await isSaved(one);
+  await other.bringToFront();
+  await save(other);
+  await other.locator('[role=dialog] ::-p-text(Garder l’autre version)').click();
+  await loseAnswerTo(other, 'update-memo');
+  await other.locator('[role=dialog] form button[type=submit] ::-p-text(Enregistrer)').click();
+  await other.waitForSelector('[role=alert] ::-p-text(ne répond pas)');
+  await save(other);
+  await isSaved(other);
+  expect(await noteOf(one)).toBe('Allergie au lait');
 
   // What is typed in a note that somebody deletes stays, and can be stored as a new one.
   await type(other, 'Rappeler mardi');

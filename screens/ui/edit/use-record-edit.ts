@@ -38,6 +38,14 @@ export interface RecordEdit<Of extends EditName, Stored extends object, Values e
   doctor?: string;
 }
 
+/** What became of an edited record so far. */
+interface Progress<Stored, Values> {
+  /** What was sent. Found in the stored record, it is no colleague's change. */
+  sent: Values[];
+  /** The versions that the user chose. If the save failed after that, the form still holds what was typed. */
+  chosen?: { typed: Values; values: Values; base: Stored };
+}
+
 /** After so many refusals in a row, somebody saves as often as we do, or the record is never read as it was sent. */
 const MOST_TRIES = 3;
 
@@ -57,16 +65,20 @@ export function useRecordEdit<Of extends EditName, Stored extends object, Values
 /** The same for a page that edits several records of a kind: `save({ record, … }, values)` for each. */
 export function useRecordEdits<Of extends EditName>(name: Of) {
   const ownDoctor = use(WindowDoctor);
-  /** What was sent of each edited record. Found in the stored one, it is no colleague's change. */
-  const [attempts] = useState(() => new WeakMap<object, object[]>());
+  const [edits] = useState(() => new WeakMap<object, Progress<object, object>>());
   const send = makeRequest as (name: Of, input: object, doctor?: string) => Promise<AnswerOf<Of>>;
   return async <Stored extends object, Values extends object>(
     { record, read, write, describe, together, onMerged, doctor = ownDoctor }: RecordEdit<Of, Stored, Values>,
     typed: Values,
   ): Promise<AnswerOf<Of>> => {
-    const sent = ((record && attempts.get(record)) ?? []) as Values[];
-    if (record) attempts.set(record, sent);
+    const progress = ((record && edits.get(record)) ?? { sent: [] }) as Progress<Stored, Values>;
+    if (record) edits.set(record, progress);
+    const { sent, chosen: earlier } = progress;
     let [base, values] = [record, typed];
+    if (earlier) {
+      const versions = { start: earlier.typed, theirs: earlier.values, mine: typed };
+      [base, values] = [earlier.base, mergeVersions(versions, { together }).merged];
+    }
     for (let tries = 1; ; tries++) {
       try {
         const answer = await send(name, { ...write(values, base && read(base)), base }, doctor);
@@ -82,6 +94,7 @@ export function useRecordEdits<Of extends EditName>(name: Of) {
         if (!chosen) throw error;
         values = withChosen(merged, conflicts, chosen, together);
         base = present;
+        if (conflicts.length) progress.chosen = { typed, values, base };
         if (!onMerged || isSame(values, typed)) continue;
         onMerged(values, present);
         throw new ExplainedError(mergedNotice());
