@@ -18,7 +18,7 @@ export type Ear = (
   sampleRate: number,
 ) => { speaker: string; word: string } | undefined;
 
-interface Options {
+export interface SpeechOptions {
   key?: string;
   newEar: () => Ear;
   delay?: number;
@@ -39,7 +39,7 @@ export class SpeechService {
   readonly #delay: number;
   readonly #models: readonly string[];
 
-  constructor({ key, newEar, delay = 0.5, models = ['oak-1', 'enhanced'] }: Options) {
+  constructor({ key, newEar, delay = 0.5, models = ['oak-1', 'enhanced'] }: SpeechOptions) {
     this.#key = key;
     this.#newEar = newEar;
     this.#delay = delay;

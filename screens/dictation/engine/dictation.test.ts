@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startStandIn } from '#stand-ins/harness.ts';
-import { type Ear, SpeechService } from '#stand-ins/speech/speech-service.ts';
+import { type Ear, type SpeechOptions, SpeechService } from '#stand-ins/speech/speech-service.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { Dictation, type DictationChoice, type DictationServices } from './dictation.ts';
 import { MicError, type MicrophoneListener } from './microphone.ts';
@@ -24,8 +24,11 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-async function open(changes: Partial<DictationServices> = {}, models?: string[]) {
-  const speech = new SpeechService({ newEar: numbersEar, delay: 1, models });
+async function open(
+  changes: Partial<DictationServices> = {},
+  { delay = 1, models }: Partial<SpeechOptions> = {},
+) {
+  const speech = new SpeechService({ newEar: numbersEar, delay, models });
   const standIn = await startStandIn(speech.handler);
   onTestFinished(() => standIn.close());
   const logged: { end: string; transcript: string }[] = [];
@@ -115,6 +118,22 @@ test('no word is heard twice after more was said without a connection than is ke
   expect(words.at(-1)).toBe('690');
 });
 
+test('no word is lost or heard twice if the service takes longer for final words than sound is kept', async () => {
+  const { dictation, start, speech, say, heard, status } = await open({}, { delay: 80 });
+  await start(1);
+  for (let said = 50; said <= 750; said += 50) {
+    say(50);
+    const provisional = () => transcriptText(dictation.conversationOf(1)!.partial);
+    await vi.waitFor(() => expect(provisional()).toContain(said));
+  }
+  speech.cut();
+  await vi.waitFor(() => expect(status()).toBe('connecting'));
+  say(50);
+  await vi.waitFor(() => expect(status()).toBe('recording'), 5000);
+  await dictation.finish(dictation.live!.id);
+  expect(heard(1)).toBe(numbers(800));
+});
+
 test('whoever finishes without a connection hears that the last words are missing', async () => {
   const { dictation, services, start, speech, say, heard, status } = await open();
   await start(1);
@@ -133,7 +152,7 @@ test.each([
   ['auto', ['enhanced'], ['de']],
   ['en', ['enhanced'], ['en']],
 ])('"oak-1" hears %s where the service has %s', async (language, models, sessions) => {
-  const { dictation, speech, start, say, heard } = await open({}, models);
+  const { dictation, speech, start, say, heard } = await open({}, { models });
   await start(1, { model: 'oak-1', language, languageEnhanced: 'de' });
   say(5);
   await vi.waitFor(() => expect(speech.sessions).toHaveLength(1));
