@@ -26,7 +26,7 @@ export const statusLooks: Record<AppointmentStatus, { label: Text; colour: strin
   finished: { label: text('calendar.status.finished', 'Terminé'), colour: 'green', icon: IconCheck },
   no_show: { label: text('calendar.status.noShow', 'Pas venu'), colour: 'red', icon: IconUserX },
   cancelled: { label: text('calendar.status.cancelled', 'Annulé'), colour: 'gray' },
-  rejected: { label: text('calendar.status.rejected', 'Annulé par le cabinet'), colour: 'gray' },
+  rejected: { label: text('calendar.status.rejected', 'Annulé'), colour: 'gray' },
   busy: { label: text('calendar.status.busy', 'Occupé'), colour: 'gray' },
 };
 

@@ -53,6 +53,7 @@ export const DayColumn = memo(function DayColumn({ person, personDay, isToday, m
       {offHours.map((off) => (
         <div key={off.startMinutes} className={classes.off} style={heightOf(off)} />
       ))}
+      {isToday && <NowLine day={day} />}
       {placements.current.map(({ entry, lane, lanes, ...interval }) => (
         <Entry
           key={keyOf(entry.id)}
@@ -65,7 +66,6 @@ export const DayColumn = memo(function DayColumn({ person, personDay, isToday, m
           width={`calc(${percent(1 / lanes)} - 2px)`}
         />
       ))}
-      {isToday && <NowLine day={day} />}
       <PreviewBox personId={person.id} day={day} minutesPerRow={minutesPerRow} />
     </div>
   );
@@ -99,6 +99,7 @@ function PreviewBox({ personId, day, minutesPerRow }: Place & { minutesPerRow: n
   );
 }
 
+/** Lies behind the entries, whose names it would strike out. Only its dot stays in front. */
 function NowLine({ day }: { day: string }) {
   const [now, setNow] = useState(() => new Date());
   useEffect(() => {

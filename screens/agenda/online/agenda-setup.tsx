@@ -111,7 +111,7 @@ function AgendaModeChoice({ onChooseOnline }: { onChooseOnline(): void }) {
                     loading={enable.isPending}
                     onClick={() => enable.mutate({ value: true })}
                   >
-                    {t('systemPage.enableServer', 'Activer le serveur')}
+                    {t('systemPage.keepAgendaHere', 'Tenir l’agenda sur cet ordinateur')}
                   </Button>
                 ) : (
                   <Button variant="default" loading={choose.isPending} onClick={() => choose.mutate({})}>

@@ -97,7 +97,7 @@ function OfflineAgendaServerOffNotice() {
       loading={enable.isPending}
       onClick={() => enable.mutate({ value: true })}
     >
-      {t('systemPage.enableServer', 'Activer le serveur')}
+      {t('systemPage.keepAgendaHere', 'Tenir l’agenda sur cet ordinateur')}
     </Button>
   );
   return (
