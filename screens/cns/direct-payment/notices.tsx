@@ -101,6 +101,14 @@ export function SimulationFailure({ error, retry }: { error: Error; retry(): voi
           {t('invoicePIDStep2.installKey', 'Installer le certificat')}
         </Button>
       )}
+      {code === 'cns_key_missing' && (
+        <Text w="100%">
+          {t(
+            'invoicePIDStep2.otherKind',
+            'Pour ne plus préparer de paiement direct, choisissez une autre facture : dans le dossier, à côté des actes ; dans la file d’attente, sous « Réglages du paiement ».',
+          )}
+        </Text>
+      )}
     </NotPaid>
   );
 }

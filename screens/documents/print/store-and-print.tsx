@@ -43,11 +43,17 @@ export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
       setStoredId(id);
       return id;
     });
-  function finish() {
-    if (save && isStored.current) notifySuccess(savedText);
+  /** After the system's dialog, nobody knows whether it was printed. */
+  function finish(outcome?: 'printed' | 'perhaps') {
+    if (save && isStored.current) {
+      const isPrinted = outcome === 'printed';
+      notifySuccess(
+        isPrinted ? t('recordForms.printed', 'Imprimé, et enregistré dans le dossier.') : savedText,
+      );
+    }
     onDone();
   }
-  const saving = useMutation({ mutationFn: async () => store?.(), onSuccess: finish });
+  const saving = useMutation({ mutationFn: async () => store?.(), onSuccess: () => finish() });
 
   const controls: ReactNode = save && (
     <>
@@ -70,7 +76,7 @@ export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
   );
   return {
     storedId,
-    finish,
+    finish: () => finish(),
     /** The user has the document as a PDF, so closing the step ends its form. After a failed print it leads back there. */
     isSaved,
     controls,
