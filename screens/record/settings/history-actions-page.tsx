@@ -64,6 +64,7 @@ function Editor({ stored }: { stored: HistoryActionsConfig }) {
         </Button>
       </MainAction>
       {autosave.failure && <Failed {...autosave.failure} />}
+      {tabs.length > 0 && <ComposerTabs actions={tabs} config={config} onChange={onChange} />}
       <Group justify="space-between" wrap="nowrap">
         <Text c="dimmed">
           {t(
@@ -80,7 +81,6 @@ function Editor({ stored }: { stored: HistoryActionsConfig }) {
         config={config}
         onChange={onChange}
       />
-      {tabs.length > 0 && <ComposerTabs actions={tabs} config={config} onChange={onChange} />}
     </Stack>
   );
 }
