@@ -13,6 +13,7 @@ import { euros } from '#shared/money.ts';
 import { linesOfFastText } from '../../billing/entry/acts/act-lines.ts';
 import { usePricing, useShortcuts } from '../../billing/entry/acts/reference-data.ts';
 import { TemplatesMenu } from '../../billing/entry/acts/templates-menu.tsx';
+import { fastInvoiceTypeOf, fastInvoiceTypes } from '../../billing/entry/payment/fast-invoice-types.ts';
 import { invoiceFromEstimate } from '../../billing/estimates/estimate-invoice.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
@@ -91,6 +92,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   const isOfVisit = (moment: string) => dayOfMoment(moment) >= visitDay;
   const isPrepared = prefactures.data!.some(({ created_at }) => isOfVisit(created_at));
   const mayBill = !(invoiced || isPrepared) || wantsMore;
+  const kind = fastInvoiceTypes[fastInvoiceTypeOf(billing.type)].short;
   const offersActs = billing.buttonsType === 'topCnsCodes';
   /** The prefacture of this visit is what the desk bills, in place of the acts. Its doctor only prepares it. */
   const takesPlaceOfActs = (moment: string) => isOfVisit(moment) && billing.type !== 'Prefacture';
@@ -148,6 +150,11 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
           {offersActs &&
             frequent.map((acts) => button(acts, templateName(acts) ?? acts, () => billText(acts)))}
           {offersActs && <TemplatesMenu templates={templates} onChoose={billText} />}
+          {offersActs && (
+            <Text size="sm" c="dimmed">
+              {t(kind.key, kind.french)}
+            </Text>
+          )}
           <Button variant="subtle" size="compact-sm" onClick={() => bill([])}>
             {t('calendar.queue.enterActs', 'Saisir les actes')}
           </Button>
