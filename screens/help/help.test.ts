@@ -38,6 +38,14 @@ test('a text that is found opens at its step', () => {
   );
 });
 
+test.each([
+  ['annuler', 'calendar/book'],
+  ['imprimante', 'settings/find'],
+  ['mot de passe', 'settings/find'],
+])('the everyday words "%s" lead to %s', (words, article) => {
+  expect(search(words).map((found) => found.article)).toContain(article);
+});
+
 test('a typo still finds the article, but three letters are no typo', () => {
   for (const typo of ['ordonance', 'ordonnnace', 'ordonan'])
     expect(search(typo)[0]).toMatchObject({ article: 'patient/prescribe' });
@@ -46,8 +54,9 @@ test('a typo still finds the article, but three letters are no typo', () => {
 
 test('an article for workstations is hidden elsewhere, and shown while the role isn’t known', () => {
   const modes = ['client', 'server', undefined] as const;
+  const none = { key: '', french: '' };
   const shown = (isClient: boolean | null) =>
-    modes.filter((mode) => fitsMode({ slug: '', title: { key: '', french: '' }, steps: [], mode }, isClient));
+    modes.filter((mode) => fitsMode({ slug: '', title: none, words: none, steps: [], mode }, isClient));
   expect([true, false, null].map(shown)).toEqual([['client', undefined], ['server', undefined], modes]);
   // What serves every page is listed with a page's own.
   expect(visibleHelpSections('alerts', false).map(({ slug }) => slug)).toEqual(['alerts', 'everywhere']);

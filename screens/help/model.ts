@@ -14,6 +14,8 @@ export interface HelpSection {
 export interface HelpSubsection {
   slug: string;
   title: Text;
+  /** Everyday words by which people look for it. They are searched, but never shown. */
+  words: Text;
   /** A text may link to other articles: "[add a patient](patient-search/add-new)". */
   lead?: Text;
   /** The article under which it is listed. */

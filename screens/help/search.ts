@@ -84,6 +84,7 @@ function buildIndex(translate: (text: Text) => string): Entry[] {
           ...searched('title', 1000, subsection.title, { startBonus: 600 }),
           ...searched('title', 400, section.title),
           ...searched('lead', 200, subsection.lead, { positionCap: 100 }),
+          ...searched('lead', 150, subsection.words, { positionCap: 100 }),
           ...subsection.steps.flatMap(({ arrows }, stepIndex) =>
             arrows.flatMap(({ label }) => searched('body', 50, label, { positionCap: 100, stepIndex })),
           ),

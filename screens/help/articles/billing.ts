@@ -11,6 +11,10 @@ export const billingSections: readonly HelpSection[] = [
       {
         slug: 'new-invoice',
         title: text('help.docs.invoice.new-invoice', 'Facturer une visite'),
+        words: text(
+          'help.docs.invoice.new-invoice.words',
+          'tarif code acte payer paiement direct CNS mémoire honoraires argent',
+        ),
         steps: [
           {
             page: '/invoices/invoice-step-1',
@@ -53,6 +57,10 @@ export const billingSections: readonly HelpSection[] = [
       {
         slug: 'find',
         title: text('help.docs.invoice-history.find', 'Retrouver une facture'),
+        words: text(
+          'help.docs.invoice-history.find.words',
+          'annuler supprimer corriger rappel impayé réimprimer copie duplicata',
+        ),
         lead: text(
           'help.docs.invoice-history.find.lead',
           'Un clic sur une facture montre son détail et ce qu’on peut en faire.',
@@ -91,6 +99,10 @@ export const billingSections: readonly HelpSection[] = [
       {
         slug: 'read',
         title: text('help.docs.dashboard.read', 'Suivre les paiements'),
+        words: text(
+          'help.docs.dashboard.read.words',
+          'caisse espèces statistiques revenu comptabilité bilan',
+        ),
         steps: [
           {
             page: '/invoices/dashboard',
@@ -122,6 +134,7 @@ export const billingSections: readonly HelpSection[] = [
       {
         slug: 'follow',
         title: text('help.docs.healthnet.follow', 'Suivre les prises en charge'),
+        words: text('help.docs.healthnet.follow.words', 'kiné infirmier séance accord CNS'),
         steps: [
           {
             page: '/healthnet',

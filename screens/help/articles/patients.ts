@@ -17,6 +17,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'find',
         title: text('help.docs.patient-search.find', 'Trouver un patient'),
+        words: text(
+          'help.docs.patient-search.find.words',
+          'nom numéro téléphone ouvrir fiche dossier recherche client',
+        ),
         lead: text(
           'help.docs.patient-search.find.lead',
           'S’il n’est pas encore connu, [ajoutez-le](patient-search/add-new).',
@@ -54,6 +58,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'add-new',
         title: text('help.docs.patient-search.add-new', 'Ajouter un patient'),
+        words: text(
+          'help.docs.patient-search.add-new.words',
+          'créer inscrire nouveau enfant famille adresse',
+        ),
         lead: text(
           'help.docs.patient-search.add-new.lead',
           'La recherche vérifie d’abord que sa fiche n’existe pas encore.',
@@ -117,6 +125,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'consultation',
         title: text('help.docs.patient.consultation', 'Noter une consultation'),
+        words: text(
+          'help.docs.patient.consultation.words',
+          'diagnostic examen tension poids allergie sauvegarder enregistrer texte',
+        ),
         lead: text(
           'help.docs.patient.consultation.lead',
           'Ce que vous tapez est gardé, même si vous ouvrez un autre patient.',
@@ -151,6 +163,7 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'history',
         title: text('help.docs.patient.history', 'Retrouver une visite passée'),
+        words: text('help.docs.patient.history.words', 'ancien historique antécédents date'),
         steps: [
           {
             page: '/patients/patient-search',
@@ -171,6 +184,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'prescribe',
         title: text('help.docs.patient.prescribe', 'Écrire une ordonnance'),
+        words: text(
+          'help.docs.patient.prescribe.words',
+          'médicament traitement imprimer analyse prise de sang laboratoire certificat maladie',
+        ),
         steps: [
           {
             page: '/patients/patient-search',
@@ -208,6 +225,10 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'sort',
         title: text('help.docs.incoming.sort', 'Classer un document reçu'),
+        words: text(
+          'help.docs.incoming.sort.words',
+          'lettre courrier scanner fichier pdf résultat laboratoire radio',
+        ),
         steps: [
           {
             page: '/notifications',

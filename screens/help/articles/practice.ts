@@ -11,6 +11,10 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'book',
         title: text('help.docs.calendar.book', 'Donner un rendez-vous'),
+        words: text(
+          'help.docs.calendar.book.words',
+          'annuler déplacer reporter rendez-vous congé vacances absence horaire',
+        ),
         steps: [
           {
             page: '/calendar',
@@ -45,6 +49,10 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'board',
         title: text('help.docs.tasks.board', 'Se répartir le travail'),
+        words: text(
+          'help.docs.tasks.board.words',
+          'à faire rappeler collègue secrétaire déléguer pense-bête',
+        ),
         lead: text(
           'help.docs.tasks.board.lead',
           'Chaque carte est une chose à faire, pour un patient ou pour le cabinet.',
@@ -83,6 +91,7 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'mail',
         title: text('help.docs.correspondence.mail', 'Lire et écrire des e-mails'),
+        words: text('help.docs.correspondence.mail.words', 'courriel message envoyer pièce jointe adresse'),
         lead: text('help.docs.correspondence.mail.lead', 'Un e-mail d’un patient porte le nom de sa fiche.'),
         steps: [
           {
@@ -111,6 +120,7 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'ask',
         title: text('help.docs.assistance.ask', 'Demander de l’aide'),
+        words: text('help.docs.assistance.ask.words', 'problème erreur question panne contact'),
         lead: text(
           'help.docs.assistance.ask.lead',
           'La messagerie des médecins relie aussi le cabinet à l’assistance.',
@@ -141,6 +151,7 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'settle',
         title: text('help.docs.alerts.settle', 'Régler une alerte'),
+        words: text('help.docs.alerts.settle.words', 'notification avertissement message cloche'),
         steps: [
           {
             page: '/alerts',
