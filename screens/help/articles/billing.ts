@@ -13,7 +13,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice.new-invoice', 'Facturer une visite'),
         words: text(
           'help.docs.invoice.new-invoice.words',
-          'tarif code acte payer paiement direct CNS mémoire honoraires argent',
+          'tarif, code, acte, payer, paiement direct, CNS, mémoire honoraires, argent',
         ),
         steps: [
           {
@@ -59,7 +59,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice-history.find', 'Retrouver une facture'),
         words: text(
           'help.docs.invoice-history.find.words',
-          'annuler supprimer corriger rappel impayé réimprimer copie duplicata',
+          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata',
         ),
         lead: text(
           'help.docs.invoice-history.find.lead',
@@ -101,7 +101,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.dashboard.read', 'Suivre les paiements'),
         words: text(
           'help.docs.dashboard.read.words',
-          'caisse espèces statistiques revenu comptabilité bilan',
+          'caisse, espèces, statistiques, revenu, comptabilité, bilan',
         ),
         steps: [
           {
@@ -134,7 +134,7 @@ export const billingSections: readonly HelpSection[] = [
       {
         slug: 'follow',
         title: text('help.docs.healthnet.follow', 'Suivre les prises en charge'),
-        words: text('help.docs.healthnet.follow.words', 'kiné infirmier séance accord CNS'),
+        words: text('help.docs.healthnet.follow.words', 'kiné, infirmier, séance, accord, CNS'),
         steps: [
           {
             page: '/healthnet',

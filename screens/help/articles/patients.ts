@@ -19,7 +19,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.find', 'Trouver un patient'),
         words: text(
           'help.docs.patient-search.find.words',
-          'nom numéro téléphone ouvrir fiche dossier recherche client',
+          'nom, numéro, téléphone, ouvrir, fiche, dossier, recherche, client',
         ),
         lead: text(
           'help.docs.patient-search.find.lead',
@@ -60,7 +60,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.add-new', 'Ajouter un patient'),
         words: text(
           'help.docs.patient-search.add-new.words',
-          'créer inscrire nouveau enfant famille adresse',
+          'créer, inscrire, nouveau, enfant, famille, adresse',
         ),
         lead: text(
           'help.docs.patient-search.add-new.lead',
@@ -127,7 +127,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.consultation', 'Noter une consultation'),
         words: text(
           'help.docs.patient.consultation.words',
-          'diagnostic examen tension poids allergie sauvegarder enregistrer texte',
+          'diagnostic, examen, tension, poids, allergie, sauvegarder, enregistrer, texte',
         ),
         lead: text(
           'help.docs.patient.consultation.lead',
@@ -163,7 +163,7 @@ export const patientsSections: readonly HelpSection[] = [
       {
         slug: 'history',
         title: text('help.docs.patient.history', 'Retrouver une visite passée'),
-        words: text('help.docs.patient.history.words', 'ancien historique antécédents date'),
+        words: text('help.docs.patient.history.words', 'ancien, historique, antécédents, date'),
         steps: [
           {
             page: '/patients/patient-search',
@@ -186,7 +186,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.prescribe', 'Écrire une ordonnance'),
         words: text(
           'help.docs.patient.prescribe.words',
-          'médicament traitement imprimer analyse prise de sang laboratoire certificat maladie',
+          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie',
         ),
         steps: [
           {
@@ -227,7 +227,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.incoming.sort', 'Classer un document reçu'),
         words: text(
           'help.docs.incoming.sort.words',
-          'lettre courrier scanner fichier pdf résultat laboratoire radio',
+          'lettre, courrier, scanner, fichier, pdf, résultat, laboratoire, radio',
         ),
         steps: [
           {

@@ -13,7 +13,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.calendar.book', 'Donner un rendez-vous'),
         words: text(
           'help.docs.calendar.book.words',
-          'annuler déplacer reporter rendez-vous congé vacances absence horaire',
+          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire',
         ),
         steps: [
           {
@@ -51,7 +51,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.tasks.board', 'Se répartir le travail'),
         words: text(
           'help.docs.tasks.board.words',
-          'à faire rappeler collègue secrétaire déléguer pense-bête',
+          'à faire, rappeler, collègue, secrétaire, déléguer, pense-bête',
         ),
         lead: text(
           'help.docs.tasks.board.lead',
@@ -91,7 +91,10 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'mail',
         title: text('help.docs.correspondence.mail', 'Lire et écrire des e-mails'),
-        words: text('help.docs.correspondence.mail.words', 'courriel message envoyer pièce jointe adresse'),
+        words: text(
+          'help.docs.correspondence.mail.words',
+          'courriel, message, envoyer, pièce jointe, adresse',
+        ),
         lead: text('help.docs.correspondence.mail.lead', 'Un e-mail d’un patient porte le nom de sa fiche.'),
         steps: [
           {
@@ -120,7 +123,7 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'ask',
         title: text('help.docs.assistance.ask', 'Demander de l’aide'),
-        words: text('help.docs.assistance.ask.words', 'problème erreur question panne contact'),
+        words: text('help.docs.assistance.ask.words', 'problème, erreur, question, panne, contact'),
         lead: text(
           'help.docs.assistance.ask.lead',
           'La messagerie des médecins relie aussi le cabinet à l’assistance.',
@@ -151,7 +154,7 @@ export const practiceSections: readonly HelpSection[] = [
       {
         slug: 'settle',
         title: text('help.docs.alerts.settle', 'Régler une alerte'),
-        words: text('help.docs.alerts.settle.words', 'notification avertissement message cloche'),
+        words: text('help.docs.alerts.settle.words', 'notification, avertissement, message, cloche'),
         steps: [
           {
             page: '/alerts',

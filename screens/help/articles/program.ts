@@ -19,7 +19,7 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.find', 'Trouver un réglage'),
         words: text(
           'help.docs.settings.find.words',
-          'imprimante mot de passe utilisateur langue sauvegarde signature logo en-tête',
+          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête',
         ),
         lead: text('help.docs.settings.find.lead', 'Chaque choix est enregistré tout de suite.'),
         steps: [
@@ -42,7 +42,7 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'spelling',
         title: text('help.docs.settings.spelling', 'Corriger l’orthographe'),
-        words: text('help.docs.settings.spelling.words', 'faute dictionnaire correcteur souligné'),
+        words: text('help.docs.settings.spelling.words', 'faute, dictionnaire, correcteur, souligné'),
         lead: text(
           'help.docs.settings.spelling.lead',
           'Vuzo connaît aussi les médicaments et les mots que vous lui apprenez.',
@@ -105,7 +105,7 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.workstations', 'Connecter un autre poste'),
         words: text(
           'help.docs.settings.workstations.words',
-          'ordinateur réseau serveur installer secrétariat',
+          'ordinateur, réseau, serveur, installer, secrétariat',
         ),
         lead: text(
           'help.docs.settings.workstations.lead',
@@ -131,7 +131,7 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'lost-server',
         title: text('help.docs.settings.lost-server', 'Quand le serveur ne répond plus'),
-        words: text('help.docs.settings.lost-server.words', 'panne connexion réseau internet bloqué'),
+        words: text('help.docs.settings.lost-server.words', 'panne, connexion, réseau, internet, bloqué'),
         lead: text(
           'help.docs.settings.lost-server.lead',
           'Ce poste travaille avec les données d’un autre ordinateur du cabinet. Vérifiez qu’il est allumé, et que le réseau fonctionne. Ce que vous avez tapé reste ici.',
@@ -163,7 +163,7 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'allow',
         title: text('help.docs.remote-support.allow', 'Montrer votre écran'),
-        words: text('help.docs.remote-support.allow.words', 'partager dépannage distance technicien'),
+        words: text('help.docs.remote-support.allow.words', 'partager, dépannage, distance, technicien'),
         lead: text(
           'help.docs.remote-support.allow.lead',
           'Au téléphone, l’assistance voit votre écran et peut prendre la souris. Vous l’arrêtez quand vous voulez.',
@@ -205,7 +205,7 @@ export const programSections: readonly HelpSection[] = [
       {
         slug: 'start',
         title: text('help.docs.everywhere.start', 'S’y retrouver'),
-        words: text('help.docs.everywhere.start.words', 'raccourci clavier touche souris menu retour'),
+        words: text('help.docs.everywhere.start.words', 'raccourci, clavier, touche, souris, menu, retour'),
         steps: [
           {
             page: '/patients/patient-search',
