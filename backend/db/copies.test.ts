@@ -61,7 +61,7 @@ test('a database that was restored on a drive can be restored on another compute
   copyFileSync(file, join(drive, 'db.db'));
   setIsMulti(false);
   setDbPath(drive);
-  writeJson(marksFile(doctor), marksOfCopy(join(drive, 'restore.kept', 'db.db')));
+  writeJson(marksFile(doctor), marksOfCopy(doctor, join(drive, 'restore.kept', 'db.db')));
   const last = lastNumber(databaseOf(doctor), 'invoices');
   expect(last).toBeGreaterThan(0);
   setMark(databaseOf(doctor), 'of the other computer');

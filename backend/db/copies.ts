@@ -7,7 +7,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { readJsonIfWhole, writeJson } from '../core/files.ts';
 import { userDataFile } from '../core/installation.ts';
 import { isInDataFolder, markAsCopy, renewInstallId } from './install-id.ts';
-import { takeOver } from './take-over.ts';
+import { readSequences, takeOver } from './take-over.ts';
 
 /*
  * An older copy that somebody puts into the place of a database looks like the original. So the database and a file of the
@@ -19,12 +19,18 @@ const marksSchema = z.object({
   marks: z.array(z.string().nullable()),
   /** The database that a restored copy has replaced. */
   replaced: z.string().optional(),
+  /** The last numbers that were given by then: the same copy may come back a second time. */
+  lastKnown: z.array(z.object({ name: z.string(), seq: z.number() })).optional(),
 });
 type Marks = z.infer<typeof marksSchema>;
 
 export const marksFile = (doctor: DoctorCode): string => userDataFile('doctors', doctor, 'marks.json');
 /** The content of that file for a copy that replaces this database. */
-export const marksOfCopy = (replaced: string): Marks => ({ marks: [], replaced });
+export const marksOfCopy = (doctor: DoctorCode, replaced: string): Marks => ({
+  marks: [],
+  replaced,
+  lastKnown: readMarks(doctor)?.lastKnown,
+});
 
 /** Whether the doctor's database is a restored copy that could not be opened yet. */
 export const isUnopenedCopy = (doctor: DoctorCode): boolean => readMarks(doctor)?.marks.length === 0;
@@ -49,12 +55,12 @@ export function beginUse(doctor: DoctorCode, db: Database): void {
     const mark = newMark();
     writeJson(marksFile(doctor), { ...known, marks: [mark] });
     db.transaction(() => {
-      takeOver(db, known.replaced ?? null);
+      takeOver(db, known.replaced ?? null, known.lastKnown);
       markAsCopy(db);
       setMark(db, mark);
     });
     // A drive that people carry may come back with the mark of a restore on another computer.
-    writeJson(marksFile(doctor), { marks: [mark] });
+    writeJson(marksFile(doctor), { marks: [mark], lastKnown: readSequences(db) });
   }
   renewInstallId(db);
   renewMark(doctor, db);
@@ -67,9 +73,10 @@ export function renewMark(doctor: DoctorCode, db: Database): void {
   const mark = newMark();
   try {
     // Both until the database has the new one: a crash in between must not make it a copy.
-    writeJson(marksFile(doctor), { marks: [markOf(db), mark] });
+    const lastKnown = readSequences(db);
+    writeJson(marksFile(doctor), { marks: [markOf(db), mark], lastKnown });
     setMark(db, mark);
-    writeJson(marksFile(doctor), { marks: [mark] });
+    writeJson(marksFile(doctor), { marks: [mark], lastKnown });
   } catch (error) {
     console.warn(`[db] the mark of doctor ${doctor} stays for now: ${(error as Error).message}`);
   }

@@ -12,12 +12,16 @@ export const UNKNOWN_SINCE = 'data-unknown-since';
  * Lets a copy go on where the replaced database was: no number is given again, and who signs in are today's people with
  * today's passwords and rights. Call it once the copy is migrated, before anybody works in it.
  */
-export function takeOver(db: Database, replacedFile: string | null): void {
+export function takeOver(
+  db: Database,
+  replacedFile: string | null,
+  lastKnown: readonly Sequence[] = [],
+): void {
   const replaced = replacedFile === null ? null : readReplaced(db, replacedFile);
   db.transaction(() => {
     db.run`DELETE FROM settings WHERE key = ${UNKNOWN_SINCE}`;
-    if (replaced) for (const { name, seq } of replaced.sequences) raiseLastNumber(db, name, seq);
-    else skipUnknownNumbers(db);
+    for (const { name, seq } of replaced?.sequences ?? lastKnown) raiseLastNumber(db, name, seq);
+    if (!replaced) skipUnknownNumbers(db);
     raiseLastNumber(db, NUMBERS_ELSEWHERE, lastNumber(db, 'invoices'));
     if (!replaced) return;
     const columns = listTableColumns(db, 'users');
@@ -31,7 +35,7 @@ export function takeOver(db: Database, replacedFile: string | null): void {
   });
 }
 
-interface Sequence {
+export interface Sequence {
   name: string;
   seq: number;
 }
@@ -62,11 +66,13 @@ function readReplaced(copy: Database, file: string): { sequences: Sequence[]; us
   }
 }
 
-const readSequences = (db: Database) => db.all<Sequence>`SELECT name, seq FROM sqlite_sequence`;
+export const readSequences = (db: Database): Sequence[] =>
+  db.all<Sequence>`SELECT name, seq FROM sqlite_sequence`;
 
 /** More than a practice writes on a day. */
 const INVOICES_A_DAY = 200;
 const INVOICES_OF_UNKNOWN_DAYS = 10_000;
+const printedIds = ['invoices', 'dent_estimations'];
 /** The other numbers are printed nowhere, and may have larger gaps. */
 const ROWS = 1_000_000;
 
@@ -82,7 +88,7 @@ function skipUnknownNumbers(db: Database): void {
     raiseLastNumber(
       db,
       name,
-      lastNumber(db, name) + (name === 'invoices' || !tables.includes(name) ? invoices : ROWS),
+      lastNumber(db, name) + (printedIds.includes(name) || !tables.includes(name) ? invoices : ROWS),
     );
   storeSetting(db, UNKNOWN_SINCE, since ?? '');
 }

@@ -18,7 +18,7 @@ function restart() {
   applyStagedRestores();
 }
 
-const waysBack: Record<string, (copy: Copy) => unknown> = {
+const waysBack: Record<string, (copy: Copy, write: () => Promise<unknown>) => unknown> = {
   'to a copy': async (copy) => {
     await stageCheckedCopy(copy);
     restart();
@@ -36,6 +36,13 @@ const waysBack: Record<string, (copy: Copy) => unknown> = {
     restart();
   },
   'by hand': ({ doctor, file }) => {
+    restart();
+    copyFileSync(file, databaseFile(doctor));
+  },
+  'by hand, twice on one day': async ({ doctor, file }, write) => {
+    restart();
+    copyFileSync(file, databaseFile(doctor));
+    await write();
     restart();
     copyFileSync(file, databaseFile(doctor));
   },
@@ -67,7 +74,7 @@ test.each(
   const given = [await write()];
   const copy = await makeCheckedCopy(doctor, 'import');
   given.push(await write(), await write());
-  await goBack(copy);
+  await goBack(copy, async () => given.push(await write()));
   expect(databaseOf(doctor).value`SELECT count(*) FROM invoices`).toBe(1);
   given.push(await write(), await write());
   restart();

@@ -261,7 +261,7 @@ function apply(place: Place, ticketId: string | undefined): void {
   if (!ticketId || found.id !== ticketId) throw new Error('Restore already attempted');
   const marker: Marker = { ...found, isSecond: isUnopenedCopy(place.doctor) };
   writeJson(stageOf(place, 'ready'), marker);
-  writeJson(stageOf(place, 'marks.json'), marksOfCopy(keptOf(place, 'db.db')));
+  writeJson(stageOf(place, 'marks.json'), marksOfCopy(place.doctor, keptOf(place, 'db.db')));
   const swaps = swapsOf(place, marker);
   for (const { staged } of swaps)
     if (staged && !existsSync(staged)) throw new Error(`Missing restore file: ${staged}`);
