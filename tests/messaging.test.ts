@@ -79,13 +79,15 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await page.waitForSelector('[role=dialog] iframe');
   await addColleague('Exemple');
   await addColleague('Beispill');
+  // One colleague isn't reached: the dialog stays open, and nothing is printed until she is.
+  standIns[1]!.next('refuse', 'POST /api/chats/private');
+  await page.locator('[role=dialog] button ::-p-text(Envoyer)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(n’a pas pu être envoyée via Tessaly à)');
+  expect(messaging.sent.size).toBe(1);
   // A printer without paper: the letter is tried again, and goes out once.
   printer.fails('no paper');
-  standIns[1]!.next('refuse', 'POST /api/chats/private');
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('::-p-text(Rien n’a été imprimé)');
-  await page.waitForSelector('::-p-text(n’a pas pu être envoyée via Tessaly à)');
-  expect(messaging.sent.size).toBe(1);
   printer.works();
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
@@ -94,6 +96,15 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   expect(sent.map(({ chat }) => chat).sort()).toEqual([1007, 1008]);
   expect(sent.every(({ file, text }) => /^%PDF/.test(String(file)) && text.startsWith('Chère'))).toBe(true);
   expect(await printer.sheets()).toEqual([expect.stringMatching(/Chère Consœur.*INVITE8.*Liebe Kollegin/)]);
+
+  // The history says who has it, and a later print from there doesn't send it again.
+  await page.waitForSelector('ol[aria-label=Historique] ::-p-text(via Tessaly\u00a0: Dr Exemple Livia)');
+  await page.locator('ol[aria-label=Historique] li button[aria-haspopup]').click();
+  await page.locator('[role=menuitem] ::-p-text(Imprimer)').click();
+  await page.waitForSelector('[role=dialog] iframe');
+  await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  expect(messaging.sent.size).toBe(2);
 });
 
 test('the service’s website opens only from the program’s own window, and the page says so', async () => {

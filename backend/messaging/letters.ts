@@ -5,6 +5,7 @@ import { desktop } from '../core/desktop.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { callService } from '../network/services.ts';
+import { authorOf } from '../record/record.ts';
 import { callMessaging } from './service.ts';
 import { readMessagingSettings } from './sessions.ts';
 
@@ -24,6 +25,17 @@ export interface SentLetter {
   /** The colleague hasn't registered yet, and needs this code. */
   inviteCode: string | null;
 }
+
+/** For each of a patient's letters, the colleagues who get it through the service, and since when they have it. */
+export const listDeliveries = (db: Database, patientId: number) =>
+  db.all<{ id: number; patient_id: number; colleagueId: number; sentAt: string | null }>`
+    SELECT texts.id, patient_id, colleague.value AS colleagueId, messaging_letters.sent_at AS sentAt
+    FROM texts, json_each(iif(json_valid(texts.meta), texts.meta, '{}'), '$.letter_delivery.colleagues') AS colleague
+    LEFT JOIN messaging_letters ON colleague_id = colleague.value
+      AND letter_key = texts.meta ->> '$.letter_delivery.key'
+    WHERE patient_id = ${patientId} AND is_letter = 1 AND deleted_at IS NULL`.filter(
+    (letter) => !authorOf(db, 'texts', letter),
+  );
 
 const sending = new SerialQueue();
 const UPLOAD_SECONDS = 30;

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import type { TextEntry } from '#shared/prescriptions/prescription.ts';
+import { readMeta, type TextEntry } from '#shared/prescriptions/prescription.ts';
+import { parseLetterDelivery } from '#shared/records/letter-recipients.ts';
 import { logActivity } from '../core/activity-log.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import * as field from '../core/fields.ts';
@@ -20,6 +22,7 @@ const body = {
   is_analys: field.flag.nullish(),
   /** Stored as given; its readers normalise it. */
   letter_recipients: z.custom<object>((value) => typeof value === 'object').nullish(),
+  letter_delivery: z.object({ key: z.uuid(), colleagues: z.array(field.rowId).max(100) }).nullish(),
 };
 type TextBody = z.output<z.ZodObject<typeof body>> & Origin;
 
@@ -37,7 +40,11 @@ export const getTexts = (db: Database, patientIds: readonly number[]): Record<st
 export const insertText = (here: DoctorData, patientId: number, text: TextBody, meta: object = {}): number =>
   texts.insert(here, patientId, text, {
     columns: { ...columnsOf(text), inserted_at: NOW, batch_id: text.batchId ?? null },
-    meta: { ...meta, letter_recipients: text.letter_recipients ?? undefined },
+    meta: {
+      ...meta,
+      letter_recipients: text.letter_recipients ?? undefined,
+      letter_delivery: text.letter_delivery ?? undefined,
+    },
   });
 
 const columnsOf = ({ text, is_letter, is_analys }: TextBody) => ({
@@ -45,6 +52,13 @@ const columnsOf = ({ text, is_letter, is_analys }: TextBody) => ({
   is_letter: is_letter ? 1 : null,
   is_analys: is_analys ? 1 : null,
 });
+
+/** A letter that says something else is another one, which nobody has yet. */
+function renewedDelivery(before: ReturnType<typeof texts.get>, { text, created_at }: TextBody) {
+  const delivery = parseLetterDelivery(readMeta(before?.meta).letter_delivery);
+  const isChanged = before?.text !== text || (created_at && created_at !== before?.created_at);
+  return delivery && isChanged ? { ...delivery, key: randomUUID() } : undefined;
+}
 
 const needs = 'patients.profile';
 
@@ -81,7 +95,13 @@ export const textOperations = {
       return text && getTexts(db, [text.patient_id])[id];
     },
     run({ id, ...text }, call) {
-      const meta = { letter_recipients: text.letter_recipients };
+      const meta = {
+        letter_recipients: text.letter_recipients,
+        letter_delivery:
+          text.letter_delivery === undefined
+            ? renewedDelivery(texts.get(call.db, id), text)
+            : text.letter_delivery,
+      };
       const before = texts.update(call, id, text, { columns: columnsOf(text), meta });
       if (before.text !== text.text) {
         const details = {

@@ -9,7 +9,10 @@ export interface LetterDelivery {
   name: string;
   /** A hook: the doctor can use it. */
   useIsReady(): boolean;
-  /** A hook: sends letters, tells who didn't get his, and returns pages that must reach a colleague on paper. */
+  /**
+   * A hook: sends letters, and returns pages that must reach a colleague on paper. Rejects with the names of those who
+   * didn't get theirs; the next attempt sends only these.
+   */
   useSend(): (letter: SentLetter) => Promise<EnclosedPage[]>;
 }
 

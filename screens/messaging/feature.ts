@@ -1,6 +1,7 @@
 import { IconMessages } from '@tabler/icons-react';
 import { text } from '../data/text.ts';
 import { letterDeliveries } from '../letters/extension-points.ts';
+import { documentNotes } from '../record/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { useIsRegistered, useSendLetters } from './letters.ts';
 import { useMessagingBadge } from './unread.ts';
@@ -31,5 +32,6 @@ export const messaging = defineFeature({
   },
   extensions: [
     letterDeliveries.add({ name: 'Tessaly', useIsReady: useIsRegistered, useSend: useSendLetters }),
+    documentNotes.add({ load: async () => (await import('./letter-notes.tsx')).LetterNotes }),
   ],
 });

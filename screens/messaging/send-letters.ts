@@ -5,14 +5,14 @@ import { invitationLetter } from '#shared/letters/invitation-letter.ts';
 import { recipientLines } from '#shared/letters/letter.ts';
 import { notifyWarning } from '../data/notifications.ts';
 import type { useRequest } from '../data/operations.ts';
-import { errorText } from '../data/refusals.ts';
+import { ExplainedError, errorText } from '../data/refusals.ts';
 import type { EnclosedPage, SentLetter } from '../letters/extension-points.ts';
 
 const LONGEST_NAME = 100;
 /** What no file name may hold on one of the systems. */
 const notInFileNames = /[/\\?%*:|"<> ]/g;
 
-/** Sends a letter, and returns the invitations of those who haven't registered. */
+/** Sends a letter, and returns the invitations of those who haven't registered. Rejects if somebody didn't get it. */
 export async function sendLetters(
   { key, context, text, letters }: SentLetter,
   { t, request, website }: { t: TFunction; request: ReturnType<typeof useRequest>; website: string },
@@ -29,10 +29,10 @@ export async function sendLetters(
   });
   const names = colleagues.flatMap(({ isSent, name }) => (isSent ? [] : name));
   if (names.length)
-    notifyWarning(
+    throw new ExplainedError(
       t(
         'printOrdonnanceModal.tessalyNotSent',
-        'La lettre n’a pas pu être envoyée via Tessaly à : {{names}}.',
+        'La lettre n’a pas pu être envoyée via Tessaly à : {{names}}. Réessayez, ou choisissez « Papier ».',
         { names: names.join(', ') },
       ),
     );

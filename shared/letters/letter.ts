@@ -14,8 +14,10 @@ import {
 import { recordKinds } from '../records/kinds.ts';
 import {
   hasManualAddress,
+  type LetterDelivery,
   type LetterDoctorRecipient,
   type LetterRecipients,
+  parseLetterDelivery,
   parseLetterRecipients,
 } from '../records/letter-recipients.ts';
 
@@ -23,6 +25,9 @@ export const patientAlone: LetterRecipients = { patient_copies: 1, doctors: [] }
 
 export const recipientsOf = ({ meta }: Pick<TextEntry, 'meta'>): LetterRecipients =>
   parseLetterRecipients(readMeta(meta).letter_recipients) ?? patientAlone;
+
+export const deliveryOf = ({ meta }: Pick<TextEntry, 'meta'>): LetterDelivery | undefined =>
+  parseLetterDelivery(readMeta(meta).letter_delivery);
 
 /** A colleague's name and address, as they stand in the envelope's window. */
 export function recipientLines(doctor: LetterDoctorRecipient): string[] {

@@ -1,4 +1,4 @@
-import { isObject } from '../json.ts';
+import { asObject, isObject } from '../json.ts';
 
 /** To whom a letter goes besides the patient. */
 export interface LetterRecipients {
@@ -83,3 +83,14 @@ export function manualAddressState(value: unknown): {
 }
 
 export const hasManualAddress = ({ lines }: LetterDoctorRecipient): boolean => Boolean(lines?.length);
+
+/** Which colleagues get a letter by another way than paper, and the key under which it is sent to each of them once. */
+export interface LetterDelivery {
+  key: string;
+  colleagues: number[];
+}
+
+export function parseLetterDelivery(value: unknown): LetterDelivery | undefined {
+  const { key, colleagues } = asObject(value);
+  return typeof key === 'string' && Array.isArray(colleagues) ? { key, colleagues } : undefined;
+}

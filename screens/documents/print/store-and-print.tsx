@@ -10,6 +10,8 @@ import type { Paper } from '../../ui/print/replacement-paper.ts';
 interface Options {
   /** For a new document: stores it and returns its id. From the second time on it gets that id, to update the row. */
   save?(storedId: number | null): Promise<number>;
+  /** Also sends it when it is stored without printing, which the button then says. */
+  send?(): Promise<unknown>;
   /** Returns the pages of the document, under the id that it got if it was stored here. */
   paper(storedId: number | null): Paper | Promise<Paper>;
   /** Nothing can be stored now. */
@@ -22,7 +24,7 @@ interface Options {
  * The print step of a document that may not be stored yet: pass `panel` to its `PrintPanel`, with `controls` in it. It is
  * stored before it leaves, on paper or as a PDF.
  */
-export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
+export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Options) {
   const { t } = useTranslation();
   const [storedId, setStoredId] = useState<number | null>(null);
   const [isPrinting, setPrinting] = useState(false);
@@ -53,7 +55,13 @@ export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
     }
     onDone();
   }
-  const saving = useMutation({ mutationFn: async () => store?.(), onSuccess: () => finish() });
+  const saving = useMutation({
+    mutationFn: async () => {
+      await store?.();
+      await send?.();
+    },
+    onSuccess: () => finish(),
+  });
 
   const controls: ReactNode = save && (
     <>
@@ -64,7 +72,9 @@ export function useStoreAndPrint({ save, paper, isDisabled, onDone }: Options) {
         loading={saving.isPending}
         onClick={() => saving.mutate()}
       >
-        {t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
+        {send
+          ? t('printOrdonnanceModal.send', 'Envoyer')
+          : t('printOrdonnanceModal.save', 'Enregistrer sans imprimer')}
       </Button>
       {storedId && !isPrinting && <Alert role="status">{savedText}</Alert>}
       {saving.error && (

@@ -1,10 +1,10 @@
 import { Switch, Text } from '@mantine/core';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
-import { letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
+import { deliveryOf, letterJobs, patientAlone, recipientsOf, renderLetter } from '#shared/letters/letter.ts';
 import { prescriptionEntries } from '#shared/prescriptions/pages.ts';
 import {
   headOf,
@@ -12,12 +12,18 @@ import {
   type TextEntry,
   trimLines,
 } from '#shared/prescriptions/prescription.ts';
-import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
+import {
+  type LetterDelivery,
+  type LetterRecipients,
+  manualAddressState,
+} from '#shared/records/letter-recipients.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { useIsOwn } from '../../documents/print/signature-choice.tsx';
 import { usePatient } from '../../patients/current-patient.ts';
 import type { LetterDialogProps } from '../../prescriptions/extension-points.ts';
 import { NewPrescriptionDialog, PrescriptionPrintDialog } from '../../prescriptions/print/print-dialog.tsx';
 import { useExtensions } from '../../shell/extensions.tsx';
+import { useFastPrint } from '../../ui/print/fast-print.ts';
 import { letterDeliveries } from '../extension-points.ts';
 import { LetterRecipientsPanel } from './recipients-panel.tsx';
 
@@ -27,9 +33,16 @@ export function NewLetterDialog({ patientId, content, store, onClose }: LetterDi
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
   const text = trimLines(prescriptionEntries(content).join('\n')).trimEnd();
-  const { recipients, ...letter } = useLetter(text, patientAlone, patient ? fullName(patient) : '');
+  const { recipients, deliveryFor, ...letter } = useLetter(
+    text,
+    patientAlone,
+    patient ? fullName(patient) : '',
+  );
   function save(head: PrescriptionHead, storedId: number | null) {
-    const body = { ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients };
+    const body = {
+      ...{ ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients },
+      letter_delivery: deliveryFor(head),
+    };
     return store(storedId, 'add-text', { patientId, ...body }, (id) =>
       request('update-text', { id, ...body, base: null }),
     );
@@ -53,10 +66,17 @@ export function StoredLetterDialog({
   context: PageContext;
   onClose(): void;
 }) {
-  const { recipients: _, ...letter } = useLetter(
+  const isOwn = useIsOwn(context.doctor);
+  const {
+    recipients: _,
+    deliveryFor: _delivery,
+    send: _send,
+    ...letter
+  } = useLetter(
     entry.list.join('\n'),
     recipientsOf(entry),
     fullName(context.patient),
+    isOwn ? deliveryOf(entry) : undefined,
   );
   return (
     <PrescriptionPrintDialog
@@ -73,7 +93,7 @@ const never = () => false;
 const sendNothing = () => async () => [];
 
 /** What a letter adds to the prescriptions' print dialog. */
-function useLetter(text: string, initial: LetterRecipients, patientName: string) {
+function useLetter(text: string, initial: LetterRecipients, patientName: string, stored?: LetterDelivery) {
   const { t } = useTranslation();
   const [recipients, setRecipients] = useState(initial);
   const [address, setAddress] = useState<string | null>(null);
@@ -84,21 +104,37 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string)
   const { name, useIsReady = never, useSend = sendNothing } = useExtensions(letterDeliveries)[0] ?? {};
   const delivery = useIsReady() ? name : undefined;
   const send = useSend();
-  const [key] = useState(() => crypto.randomUUID());
-  const [sentTo, setSentTo] = useState<ReadonlySet<number>>(new Set());
-  const onPaper = doctors.filter(({ id }) => !sentTo.has(id));
+  const sent = useRef({ key: stored?.key ?? crypto.randomUUID(), content: '' });
+  /** What says something else is another letter, even if it is the same one in the record. */
+  const keyOf = ({ created_at }: PrescriptionHead) => {
+    const content = JSON.stringify([text, created_at]);
+    if (sent.current.content && sent.current.content !== content) sent.current.key = crypto.randomUUID();
+    sent.current.content = content;
+    return sent.current.key;
+  };
+  const [sentTo, setSentTo] = useState<ReadonlySet<number>>(new Set(stored?.colleagues));
+  const isSentTo = ({ id }: { id: number }) => !!delivery && sentTo.has(id);
+  const colleagues = doctors.filter(isSentTo);
+  const onPaper = doctors.filter((doctor) => !isSentTo(doctor));
   const deliver = async (head: PrescriptionHead, context: PageContext) => {
-    const colleagues = doctors.filter(({ id }) => sentTo.has(id));
     const letters = colleagues.map((colleague) => ({
       colleague,
       html: printable(renderLetter(text, head, context, [colleague])),
     }));
-    return letters.length ? send({ key, context, text, letters }) : [];
+    return letters.length ? send({ key: keyOf(head), context, text, letters }) : [];
+  };
+  const { printHtml } = useFastPrint();
+  const sendAlone = async (head: PrescriptionHead, context: PageContext) => {
+    for (const { html, onPrintFailed } of await deliver(head, context))
+      await printHtml(html, { copies: 1 }).catch(onPrintFailed);
   };
   const isPending = manualAddressState(address).pending;
   const isForNobody = !copies && !doctors.length;
   return {
     recipients,
+    deliveryFor: (head: PrescriptionHead): LetterDelivery | null =>
+      colleagues.length ? { key: keyOf(head), colleagues: colleagues.map(({ id }) => id) } : null,
+    send: colleagues.length ? sendAlone : undefined,
     title: t('printOrdonnanceModal.letter', 'Lettre'),
     isLetter: true,
     isIncomplete: isPending,

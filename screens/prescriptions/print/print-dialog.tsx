@@ -31,6 +31,8 @@ interface Props {
   jobsOf?(head: PrescriptionHead, context: PageContext): Promise<PrintJob[]>;
   /** Runs before a new document is saved as a PDF, and returns the pages that belong to it. */
   enclose?(head: PrescriptionHead, context: PageContext): Promise<string[]>;
+  /** Sends a new document that is stored without printing. */
+  send?(head: PrescriptionHead, context: PageContext): Promise<unknown>;
   /** Something in `children` is half typed, so the document can be neither stored nor printed. */
   isIncomplete?: boolean;
   isPrintDisabled?: boolean;
@@ -42,12 +44,13 @@ interface Props {
 /** The print step of all prescriptions. Enter stores a new one, then prints it under the id that it got. */
 export function PrescriptionPrintDialog(props: Props) {
   const { title, render, save, hasParticulars, onClose, children } = props;
-  const { isLetter, jobsOf, enclose, isIncomplete, isPrintDisabled } = props;
+  const { isLetter, jobsOf, enclose, send, isIncomplete, isPrintDisabled } = props;
   const { signature, control: signatureChoice } = useSignatureChoice(props.context.doctor);
   const context = { ...props.context, signature };
   const [head, setHead] = useState(props.head);
   const { storedId, isBusy, finish, panel, controls } = useStoreAndPrint({
     save: save && ((storedId) => save(head, storedId)),
+    send: send && (() => send(head, context)),
     paper: paperOf,
     isDisabled: isIncomplete,
     onDone: onClose,
@@ -64,8 +67,8 @@ export function PrescriptionPrintDialog(props: Props) {
     return { html: printable(document), fileName };
   }
   async function pdf() {
+    const own = await panel.paper();
     const enclosed = await enclose?.(head, context);
-    const own = paperOf(storedId);
     return { ...own, html: joinPages([own.html, ...(enclosed ?? [])]) };
   }
   function preview() {
