@@ -77,6 +77,7 @@ test('a fee is added to an overdue invoice, and the first reminders are printed 
   await see('En marquer 3 comme envoyées');
   await click('Imprimer', '[role=dialog]');
   await see('Aucune facture ne correspond');
+  expect(await page.$('::-p-text(3 sélectionnées)')).toBeNull();
   const sheets = await printer.sheets();
   expect(sheets).toHaveLength(3);
   expect(sheets.join()).toMatch(/THILL Jos .* Consultation en cabinet .* Erinnerung/);

@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { localDay } from '#shared/dates.ts';
+import { blankCodeLine } from '#shared/billing/act-line.ts';
+import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { addDays, localDay } from '#shared/dates.ts';
 import { fileHost } from '#stand-ins/maker.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { resourcesFolder } from '../../core/resources.ts';
@@ -115,4 +117,19 @@ test('the history is searched beside the back end', async () => {
   expect(await ask('get-invoices-count', {})).toEqual([{ invoice_status: 'Prefacture', status_count: 1 }]);
   await ask('delete-invoice-preview', { ids: [preview!.invoice_preview_id!] });
   expect(await ask('get-invoices-years', {})).toEqual([]);
+});
+
+test('today’s invoices don’t change the order of the frequent acts, unless there are no others', async () => {
+  const { ask, db } = billingPractice();
+  const bill = (day: string, ...codes: string[]) => {
+    for (const code of codes) {
+      const data = writeClassicData([{ ...blankCodeLine('1'), code }]);
+      db.run`INSERT INTO invoices (doctor_id, patient_id, data, created_at, patient_amount, cns_amount, total_amount)
+        VALUES (1, 1, ${data}, ${`${day} 12:00:00`}, 100, 0, 100)`;
+    }
+  };
+  bill(localDay(), 'V1', 'V1', 'V1');
+  expect(await ask('get-top-codes', {})).toEqual(['V1']);
+  bill(addDays(localDay(), -2), 'C1', 'C1', 'C2');
+  expect(await ask('get-top-codes', {})).toEqual(['C1', 'C2']);
 });
