@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from '#backend/core/database.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import type { Application } from './application.ts';
@@ -187,4 +188,31 @@ test('seven open patients can be told apart, and the ones without room are liste
   await page.locator(more).click();
   await page.locator('[role=menuitem] ::-p-text(Gonçalves Sandra)').click();
   await page.waitForSelector('[data-patient-header="4"]');
+});
+
+test('who has a merged card open is led to the other one, and the invoice that he was writing goes along', async () => {
+  const db = new Database(join(server.data, 'multi-corvan-tide', served.code, 'db.db'));
+  db.run`INSERT INTO patients (id, uuid, title, surname, name, matricule, address)
+    SELECT 99, randomblob(16), title, surname, name, '1980010112345', '' FROM patients WHERE id = 4`;
+  db.run`UPDATE patients SET no_matricule = 1 WHERE id = 4`;
+  db.close();
+  await page.goto(new URL('/patients/patient', page.url()).href, { waitUntil: 'networkidle0' });
+  await page.waitForSelector('[data-patient-header="4"]');
+  // As another workstation does.
+  await page.evaluate(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (text) {
+      WebSocket.prototype.send = send;
+      const frame = { ...JSON.parse(String(text)), id: -1 };
+      send.call(this, text);
+      send.call(this, JSON.stringify({ ...frame, call: 'merge-patients', input: { id: 4, otherId: 99 } }));
+    };
+  });
+  await page.keyboard.type('a');
+  await page.waitForSelector('::-p-text(La fiche de Gonçalves Sandra a été réunie avec une autre.)');
+  await page.locator('button ::-p-text(Ouvrir la fiche commune)').click();
+  await page.waitForSelector('[data-patient-header="99"]');
+  await page.keyboard.press('F2');
+  expect(await actsOf(99)).toEqual(['C1']);
+  expect(await page.$('nav ::-p-text(Fiche supprimée)')).toBeNull();
 });
