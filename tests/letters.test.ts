@@ -108,7 +108,7 @@ async function addAnalysis(typed: string, found: string) {
 test('a lab request is kept as a template, printed from it, and edited in the history', async () => {
   await press('F8');
   await page.waitForSelector(`${newAnalysis}:focus`);
-  await addAnalysis('feritine', 'Ferritine');
+  await addAnalysis('ferri', 'Ferritine');
   await addAnalysis('tsh', 'TSH');
   await fromActions('Garder comme modèle');
   await page.waitForSelector('[role=dialog] input:focus');
