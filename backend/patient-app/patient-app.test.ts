@@ -163,7 +163,8 @@ test('a final lab result replaces the partial one in the app, and an imported on
     await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
     return pdf;
   }
-  const contents = () => backend.documents.map(({ content }) => String(content));
+  // The two files arrive in any order.
+  const contents = () => backend.documents.map(({ content }) => String(content)).sort();
   await deliver({ status: 'Partiel', value: 11 });
   expect(contents()).toHaveLength(2);
   const final = await deliver({ value: 14 });

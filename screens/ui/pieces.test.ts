@@ -147,9 +147,11 @@ test('a dialog asks about a text that stands in no form while its field holds it
   await open();
   await typeInto('Adresse');
   await press('Escape');
-  await page.waitForSelector('::-p-text(Abandonner ce que vous avez saisi)');
+  const question = '::-p-text(Abandonner ce que vous avez saisi)';
+  await page.waitForSelector(question);
   await press('Enter');
   await page.waitForFunction(() => document.activeElement?.getAttribute('aria-label') === 'Adresse');
+  await page.waitForSelector(question, { hidden: true });
   await page.click('::-p-aria(Ajouter)');
   await press('Escape');
   await isBack();
