@@ -165,7 +165,7 @@ test('each file is shown or explained, and none of them runs', async () => {
 
   await drop('empty.pdf', '');
   await shows('Ce fichier est vide', '[role=alert]');
-  expect(db.value`SELECT count(*) FROM files`).toBe(10);
+  expect(db.value`SELECT count(*) FROM files`).toBe(11);
 });
 
 test('an incoming document is filed by keyboard, and a lab result makes its patient', async () => {
