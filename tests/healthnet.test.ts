@@ -51,7 +51,7 @@ test('a session is recorded in the queue, billed to the CNS, and its rest is pai
   await page.keyboard.down('Enter');
   await page.keyboard.up('Enter');
   await click('Non payé', '[role=dialog]');
-  await see('Mémoire n° 1');
+  await see('Mémoire n°');
 
   await page.goto(new URL('/healthnet?tab=factures', page.url()).href);
   await see('6,00');

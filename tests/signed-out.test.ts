@@ -88,8 +88,11 @@ test('a file that was removed from a task is gone, however soon its user signs o
 });
 
 test('the password that opened the practice’s agenda also opens an account, with the focus in its dialog', async () => {
+  await signOut();
   await goTo('/calendar');
   await signIn();
+  // The agenda's page doesn't ask for it again.
+  await page.waitForSelector('main button ::-p-text(S’identifier)', { hidden: true });
   await signOut();
   await goTo('/');
   await page.locator('main button ::-p-text(Dr Anna Weber)').click();
