@@ -82,7 +82,13 @@ async function otherComputer(at: number, served: number) {
     proxy.close();
     proxy.closeAllConnections();
   });
-  return serving;
+  return {
+    /** The proof holds for a connection, so the open ones end. */
+    becomes(computer: string) {
+      serving.computer = computer;
+      proxy.closeAllConnections();
+    },
+  };
 }
 
 test('a workstation goes on at another computer only once somebody says so', async () => {
@@ -97,7 +103,7 @@ test('a workstation goes on at another computer only once somebody says so', asy
   await page.locator('button ::-p-text(Continuer avec ce serveur)').click();
   await page.waitForSelector('[role=alert]', { hidden: true });
 
-  copy.computer = 'a third one';
+  copy.becomes('a third one');
   const second = await workstation.open();
   await second.locator('main button ::-p-text(Weber)').click();
   await second.waitForSelector('[role=dialog] ::-p-text(un autre ordinateur)');
