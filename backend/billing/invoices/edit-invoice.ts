@@ -22,6 +22,9 @@ type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
  * from, so that somebody else's correction isn't overwritten.
  */
 export function updateInvoiceCodes(call: Here, id: number, lines: CnsCodeLine[], before?: string): void {
+  const stored = call.db.value<string | null>`SELECT data FROM invoices WHERE id = ${id}` ?? null;
+  // The first answer was lost, and the editor saves once more.
+  if (before && before !== stored && stored === withLines(stored, billable(lines))) return;
   refuseInvoice(call.db, id, {
     invoice_is_pid: sql`is_pid = 1`,
     invoice_at_cns: sql`econnector_response IS NOT NULL`,
@@ -40,7 +43,7 @@ function replaceLines(call: Here, id: number, edited: CnsCodeLine[]) {
     if (invoice.econnector_response !== null) refuse('invoice_at_cns', { invoiceId: id });
     runHooks('invoices-changing', db, { invoiceIds: [id] });
     const { patientAmount, cnsAmount, totalAmount } = sharesAfter(db, invoice, totalOf(lines));
-    const data = writeClassicData(lines, readInvoiceData(invoice.data)?.accident);
+    const data = withLines(invoice.data, lines);
     const before = linesOf(invoice.data);
     const after = linesOf(data);
     const [oldCodes, newCodes] = [before, after].map((each) => each.map(summary));
@@ -70,6 +73,9 @@ function billable(typed: CnsCodeLine[]): CnsCodeLine[] {
   if (!(total >= 0 && total <= LARGEST_AMOUNT)) refuse('invalid_input', { field: 'tarif' });
   return lines;
 }
+
+const withLines = (data: string | null, lines: CnsCodeLine[]) =>
+  writeClassicData(lines, readInvoiceData(data)?.accident);
 
 const linesOf = (data: string | null) => readInvoiceData(data)?.lines ?? [];
 

@@ -201,6 +201,8 @@ test('corrected acts leave payments, payer and accident as they are', async () =
   const correct = (tarif: string) =>
     ask('update-invoice-codes', { invoiceId: atWork.invoiceId, codes: [line(tarif)], before });
   await correct('15,00');
+  // The answer was lost, and the same person saves again.
+  await correct('15,00');
   await expect(correct('16,00')).rejects.toThrow('invoice_changed');
   await ask('mark-invoices-as-mail-sent', { ids: [atWork.invoiceId] });
   await expect(edit(atWork.invoiceId, '1,00')).rejects.toThrow('invoice_sent');
