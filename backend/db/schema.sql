@@ -47,6 +47,7 @@ CREATE TABLE auto_savings (
   fixed_data_type_id INTEGER,
   prescription_type_id INTEGER,
   text TEXT,
+  begun_at TEXT,
   UNIQUE (patient_id, consultation_data_type_id),
   UNIQUE (patient_id, fixed_data_type_id),
   UNIQUE (patient_id, prescription_type_id)

@@ -84,6 +84,30 @@ test('what is being written on two cards stands on the surviving one after a mer
   expect(await ask('get-deleted-patient', { id: third })).toBeNull();
 });
 
+test('a draft knows when it was begun, also once it was typed on or joined with another', async () => {
+  const { ask, patientId, db } = withPatient();
+  const twice = addCard({ db }, { matricule: '1893120100000', no_matricule: 1 });
+  const write = (id: number, typeId: number, text: string) =>
+    ask('update-auto-saving', { patientId: id, consultation_data_type_id: typeId, text });
+  const begun = async () =>
+    (await ask('get-auto-savings-by-patient-id', { patientId })).map(({ begun_at }) => begun_at);
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-12T09:00:00') });
+  onTestFinished(() => void vi.useRealTimers());
+  await write(twice, 2, 'Toux');
+  vi.setSystemTime(new Date('2026-03-13T10:00:00'));
+  await write(patientId, 2, 'Fièvre');
+  await write(patientId, 4, 'Gorge rouge');
+  await ask('merge-patients', { id: patientId, otherId: twice });
+  vi.setSystemTime(new Date('2026-03-14T11:00:00'));
+  await write(patientId, 2, 'Fièvre\nToux sèche');
+  expect(await begun()).toEqual(['2026-03-12 09:00:00', '2026-03-13 10:00:00']);
+
+  // What a colleague has typed since the visit was read belongs to the next one.
+  const drafts = { 2: 'Fièvre', 4: 'Gorge rouge' };
+  await ask('insert-consultation-data', { patientId, data: drafts, drafts });
+  expect(await begun()).toEqual(['2026-03-14 11:00:00']);
+});
+
 test('two people who save one draft at once store it once, and a late repetition doesn’t bring it back', async () => {
   const { ask, patientId, doctor, db } = withPatient();
   const draft = { patientId, consultation_data_type_id: 2, text: 'Toux\nFièvre', base: '', attempt: 'one' };

@@ -45,6 +45,8 @@ export interface Draft {
   fixed_data_type_id: number | null;
   prescription_type_id: number | null;
   text: string | null;
+  /** Local time. Null if nobody knows it. */
+  begun_at: string | null;
 }
 
 /** The `prescription_type_id` of each composer's draft. */

@@ -1,3 +1,4 @@
+import { localMoment } from '#shared/dates.ts';
 import {
   type Draft,
   normalizeConsultationData,
@@ -32,7 +33,7 @@ type Content = string | readonly unknown[] | null | undefined;
 export const draftText = (content: Content): string =>
   Array.isArray(content) ? JSON.stringify(content) : String(content ?? '');
 
-/** Stores a draft, or deletes it if it is empty. */
+/** Stores a draft, or deletes it if it is empty. What is written on keeps the time at which it was begun. */
 export function writeDraft(
   db: Database,
   patientId: number,
@@ -49,7 +50,8 @@ export function writeDraft(
     return;
   }
   requirePatient(db, patientId);
-  db.run`INSERT INTO auto_savings (patient_id, ${column}, text) VALUES (${patientId}, ${typeId}, ${text})
+  db.run`INSERT INTO auto_savings (patient_id, ${column}, text, begun_at)
+    VALUES (${patientId}, ${typeId}, ${text}, ${localMoment()})
     ON CONFLICT (patient_id, ${column}) DO UPDATE SET text = excluded.text`;
 }
 
@@ -114,13 +116,15 @@ export function joinDrafts(db: Database, survivorId: number, goneId: number): vo
   for (const draft of listDrafts(db, [goneId])) {
     const key = draftKeys.find((each) => draft[each] !== null)!;
     const typeId = draft[key]!;
-    const own = kept.find((each) => each[key] === typeId)?.text;
+    const own = kept.find((each) => each[key] === typeId);
     // Without one of its own, the surviving card takes the draft over with the rest of the record.
-    if (!own) continue;
+    if (!own?.text) continue;
     // One word tells the kind of a text. Two can't be joined.
     const isKind = key === 'prescription_type_id' && typeId === prescriptionDraftTypes.textKind;
     if (!isKind)
-      writeDraft(db, survivorId, key, typeId, mergeDraft('', own, draft.text ?? '', getBmiFormula(db)));
+      writeDraft(db, survivorId, key, typeId, mergeDraft('', own.text, draft.text ?? '', getBmiFormula(db)));
+    // Null if either time is unknown: min() of a null is one.
+    db.run`UPDATE auto_savings SET begun_at = min(begun_at, ${draft.begun_at}) WHERE id = ${own.id}`;
     writeDraft(db, goneId, key, typeId, '');
   }
 }
@@ -136,12 +140,14 @@ export function takeVisitDrafts(
   known: Readonly<Record<string, string>>,
 ): void {
   const texts = normalizeConsultationData(data);
-  for (const { consultation_data_type_id: typeId, text } of listDrafts(db, [patientId])) {
+  for (const { id, consultation_data_type_id: typeId, text } of listDrafts(db, [patientId])) {
     if (!typeId) continue;
     const rest = mergeDraft(known[typeId] ?? '', text ?? '', '');
     const saved = linesIn(texts[typeId] ?? '');
     const isSaved = linesIn(rest).every((line) => saved.includes(line));
     writeDraft(db, patientId, 'consultation_data_type_id', typeId, isSaved ? '' : rest);
+    // What was typed on since belongs to the next visit.
+    if (rest !== text) db.run`UPDATE auto_savings SET begun_at = ${localMoment()} WHERE id = ${id}`;
   }
   for (const [typeId, text] of Object.entries(known))
     noteFiled(db, patientId, 'consultation_data_type_id', Number(typeId), text);
