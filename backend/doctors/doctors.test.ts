@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
 import { openInstallation } from '../app/testing.ts';
+import { insert, sql } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
@@ -50,6 +51,21 @@ test('a doctor is added once, with his own chat token, and his name follows what
   expect(getDoctorRow(db)).toMatchObject({ name: 'Anna', health_id: '1234567' });
 });
 
+test('a corrected eHealth ID leaves the letters of printed invoices as they are', () => {
+  createDoctor(doctor, { ...anna, healthId: '1234567' });
+  const db = databaseOf(doctor);
+  updateDoctorDetails({ doctor, db }, { healthId: '7654321' });
+  expect(getDoctorRow(db)?.letters_key).toBe('7654321');
+  insert(db, 'invoices', {
+    ...{ doctor_id: 1, patient_id: 1, created_at: '2026-03-05 10:00:00', data: '[]' },
+    ...{ patient_amount: 0, cns_amount: 0, total_amount: 0, invoice_number_format: 'encrypted-number' },
+  });
+  for (const healthId of ['7654322', '7654323']) {
+    updateDoctorDetails({ doctor, db }, { healthId });
+    expect(getDoctorRow(db)).toMatchObject({ health_id: healthId, letters_key: '7654321' });
+  }
+});
+
 test.each([
   [{ specialty: 21 }, '3.12,3.06a,3.06b,CP8'],
   [{ specialty_text: 'Diététique' }, null],
@@ -59,15 +75,18 @@ test.each([
 });
 
 test('a removed doctor leaves the list without his keys, and finds his data when he is added again', () => {
-  createDoctor(doctor, anna, { keys: { privateKey: 'key', cert: 'cert' } });
+  createDoctor(doctor, { ...anna, healthId: '1234567' }, { keys: { privateKey: 'key', cert: 'cert' } });
   const db = databaseOf(doctor);
+  const own = { details: 'Cabinet Weber', bank_accounts: '[{"id":1,"iban":"LU12"}]', bank_details: 'LU12' };
+  db.run`UPDATE doctors SET ${sql.set(own)}`;
   db.run`INSERT INTO settings (key, value) VALUES ('main-page', 'invoice')`;
   deleteDoctor({ doctor, db });
   expect(knownDoctors()).toEqual([]);
   expect(getDoctorRow(db)).toBe(null);
 
-  createDoctor(doctor, anna);
+  createDoctor(doctor, { ...anna, surname: 'Weber-Klein', healthId: '' });
   expect(getDoctorKeysAndCert(db)).toBe(null);
+  expect(getDoctorRow(db)).toMatchObject({ ...own, surname: 'Weber-Klein', health_id: '1234567' });
   expect(readSetting(databaseOf(doctor), 'main-page')).toBe('invoice');
 });
 

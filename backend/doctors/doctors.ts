@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Database, type DoctorData, sql } from '../core/database.ts';
+import { type Database, type DoctorData, insert, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { writeFileAtomic } from '../core/files.ts';
@@ -44,6 +44,8 @@ export interface DoctorRow {
   title_name_surname: string;
   /** The id on the eHealth platform; empty while unknown. */
   health_id: string;
+  /** What the letters of invoice numbers are made from. */
+  letters_key: string;
   /** The speciality's index in the list, and its printed name. */
   specialty_v2: number | null;
   specialty_v2_text: string | null;
@@ -89,7 +91,7 @@ const current = sql`(SELECT max(id) FROM doctors WHERE deleted_at IS NULL)`;
 export function getDoctorRow(db: Database): DoctorRow | null {
   const row = db.get<DoctorRow>`
     SELECT id, code_prestataire, title, name, surname, trim(title || ' ' || name || ' ' || surname) AS title_name_surname,
-      health_id, specialty_v2, specialty_v2_text, numeroRue, rue, codePays, codePostal, localite, telephone, fax, email,
+      health_id, coalesce(letters_key, health_id) AS letters_key, specialty_v2, specialty_v2_text, numeroRue, rue, codePays, codePostal, localite, telephone, fax, email,
       address, details, bank_details, bank_accounts, archived
     FROM doctors WHERE id = ${current}`;
   return row ?? null;
@@ -103,6 +105,9 @@ export const newBankAccounts = JSON.stringify(
   [1, 2, 3, 101, 102, 103, 104, 105].map((id) => (id === 1 ? { id, is_cns: 1 } : { id })),
 );
 
+/** What a doctor who was removed finds again, so that he bills as before. His keys are gone. */
+const formerColumns = sql`health_id, letters_key, chat_token, bank_accounts, bank_details, details, address`;
+
 /** Adds a doctor with a new database, or with the one that remained from an earlier removal. */
 export function createDoctor(
   doctor: DoctorCode,
@@ -112,10 +117,16 @@ export function createDoctor(
   const db = prepareDatabase(doctor);
   db.transaction(() => {
     if (getDoctorRow(db)) refuse('doctor_exists');
-    db.run`
-      INSERT INTO doctors (title, name, surname, health_id, code_prestataire, chat_token, bank_accounts, archived)
-      VALUES ('', '', '', '', ${doctor}, ${randomBytes(32).toString('hex')}, ${newBankAccounts}, ${archived})`;
-    writeCard(db, card);
+    const former = db.get<
+      Record<string, string | null>
+    >`SELECT ${formerColumns} FROM doctors ORDER BY id DESC`;
+    insert(db, 'doctors', {
+      ...{ title: '', name: '', surname: '', health_id: '', code_prestataire: doctor, archived },
+      ...former,
+      chat_token: former?.chat_token || randomBytes(32).toString('hex'),
+      bank_accounts: former?.bank_accounts || newBankAccounts,
+    });
+    writeCard(db, Object.fromEntries(Object.entries(card).filter(([, value]) => value !== '')));
     if (keys) saveMachineKeys(db, keys);
     runHooks('doctor-created', db, { doctor });
   });
@@ -186,8 +197,20 @@ function writeCard(db: Database, card: DoctorCard): number {
       }),
     ),
   );
-  return changes.text ? db.run`UPDATE doctors SET ${changes} WHERE id = ${current}`.changes : 0;
+  if (!changes.text) return 0;
+  const healthId = card.healthId?.toString().trim();
+  // Patients hold invoices whose numbers were made from the present ID.
+  if (healthId !== undefined)
+    db.run`
+      UPDATE doctors SET letters_key = health_id
+      WHERE id = ${current} AND letters_key IS NULL AND health_id <> ${healthId} AND ${hasNumbersInLetters}`;
+  return db.run`UPDATE doctors SET ${changes} WHERE id = ${current}`.changes;
 }
+
+/** Old invoices don't say how they are numbered, and follow the setting. */
+const hasNumbersInLetters = sql`EXISTS (
+  SELECT 1 FROM invoices WHERE 'encrypted-number' = coalesce(nullif(invoice_number_format, ''),
+    (SELECT value FROM settings WHERE key = 'settings/invoice-number-format')))`;
 
 /** Updates the name in the installation's list of doctors. */
 function updateListedName({ doctor, db }: DoctorData): void {

@@ -11,7 +11,7 @@ export function readNumbering(db: Database): NonNullable<ExchangeManifest['numbe
   const last = db.all<{ name: string; seq: number }>`SELECT name, seq FROM sqlite_sequence WHERE seq > 0`;
   return {
     format: billingSettings(db).invoiceNumberFormat,
-    healthId: getDoctorRow(db)?.health_id ?? null,
+    healthId: getDoctorRow(db)?.letters_key ?? null,
     last: Object.fromEntries(last.flatMap(({ name, seq }) => (isOnPapers(name) ? [[name, seq]] : []))),
   };
 }

@@ -49,8 +49,8 @@ export function buildInvoiceDocument(
     patient,
     receiver: payer.length > 2 ? payer.split(/\r\n?|\n/) : addressOf(invoiceAddressee(row) ?? patient),
     payment: paymentOf(invoice),
-    number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor.health_id),
-    transferReference: transferReference(numbered, settings.invoiceNumberFormat, doctor.health_id),
+    number: invoiceNumber(numbered, settings.invoiceNumberFormat, doctor),
+    transferReference: transferReference(numbered, settings.invoiceNumberFormat, doctor),
     settings,
     choice,
   };

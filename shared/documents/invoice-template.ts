@@ -108,7 +108,7 @@ function amounts(print: InvoicePrint) {
     reportAmount: '',
     sousTotalAmount: '',
     rappelInvoice: child && [
-      html`<tr><td>${invoiceNumber(child, settings.invoiceNumberFormat, doctor.health_id)}</td>
+      html`<tr><td>${invoiceNumber(child, settings.invoiceNumberFormat, doctor)}</td>
 <td>${readInvoiceData(child.invoice_data)?.lines[0]?.desc}</td><td>${dotted(child.invoice_created_at)}</td>
 ${[child.invoice_total_amount, child.invoice_total_amount - stillDue(child), stillDue(child)].map((amount) => html`<td class="amount">${euros(amount)}</td>`)}</tr>`,
       choice.paper?.startsWith('rappel') &&

@@ -10,7 +10,7 @@ export interface PrintedDoctor {
   specialty_v2?: Text | number;
   specialty_v2_text?: Text;
   code_prestataire?: Text;
-  health_id?: Text;
+  letters_key?: Text;
   numeroRue?: Text;
   rue?: Text;
   codePays?: Text;

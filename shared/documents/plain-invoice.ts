@@ -133,7 +133,7 @@ function childLine(row: PrintedInvoice, { doctor, settings }: InvoicePrint): Cns
   const child = invoiceOf(row);
   return {
     ...blankCodeLine('1'),
-    code: `N° ${invoiceNumber(row, settings.invoiceNumberFormat, doctor.health_id)}`,
+    code: `N° ${invoiceNumber(row, settings.invoiceNumberFormat, doctor)}`,
     desc: readInvoiceData(child.data)?.lines[0]?.desc ?? '',
     dateOfService: child.created_at,
     tarif: euros(child.total_amount),

@@ -23,9 +23,9 @@ export function newInvoiceNumber(db: Database, chosen: string | null = null) {
 /** Returns how this doctor's invoices are numbered, as they are printed. */
 export function invoiceNumbers(db: Database) {
   const { invoiceNumberFormat } = billingSettings(db);
-  const healthId = getDoctorRow(db)?.health_id;
+  const doctor = getDoctorRow(db);
   return (invoice: Parameters<typeof printedNumber>[0]) =>
-    printedNumber(invoice, invoiceNumberFormat, healthId);
+    printedNumber(invoice, invoiceNumberFormat, doctor);
 }
 
 /** Returns what the next new invoice will be called, without giving the number. */

@@ -82,7 +82,7 @@ function documentOf(
       child,
       template: templateOf(db, invoice, choice.paper),
     }),
-    number: printedNumber(invoice, settings.invoiceNumberFormat, doctor.health_id),
+    number: printedNumber(invoice, settings.invoiceNumberFormat, doctor),
   };
 }
 

@@ -30,7 +30,7 @@ export function readMemoire(db: Database, invoiceId: number) {
   const values = { matricule: patient.matricule, date: printedDay(invoice.created_at) };
   const bankDetails = plainLines(fill(richText(doctor.bank_details), values));
   const request = plainLines(richText(bankDetailsAlert)) || usualTransferRequest;
-  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null, doctor.health_id)}`;
+  const reference = `Prière de rappeler la référence ci-après sur l'ordre de virement : ${transferReference(numbered, null, doctor)}`;
   return {
     invoice,
     doctor,
@@ -40,7 +40,7 @@ export function readMemoire(db: Database, invoiceId: number) {
     lines: data.lines,
     recipient: invoiceAddressee(row) ?? patient,
     matricule: patient.insurance === 'CNS' && !patient.no_matricule ? String(patient.matricule ?? '') : '',
-    number: invoiceNumber(numbered, null, doctor.health_id),
+    number: invoiceNumber(numbered, null, doctor),
     details: medicalDetails(invoice.details),
     transferText: payment.acquitted ? '' : joined('\n', bankDetails && request, bankDetails, reference),
   };

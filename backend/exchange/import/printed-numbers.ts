@@ -57,7 +57,7 @@ export class PrintedNumbers {
       invoice_created_at: String(values.created_at),
       invoice_v2: values.v2 as number | null,
     };
-    const onPaper = printedNumber(invoice, null, numbering.healthId);
+    const onPaper = printedNumber(invoice, null, { letters_key: numbering.healthId });
     const here = this.#numberHere({ ...invoice, invoice_id: id, invoice_custom_number: null });
     return { ...values, invoice_number_format, custom_invoice_number: onPaper === here ? null : onPaper };
   }
@@ -65,7 +65,7 @@ export class PrintedNumbers {
   /** Whether an invoice here bears this number already. */
   isTaken(number: string): boolean {
     const { db } = this.run;
-    const id = decodeNumber(number, getDoctorRow(db)?.health_id) ?? Number(number);
+    const id = decodeNumber(number, getDoctorRow(db)) ?? Number(number);
     const invoices = db.all<PrintedInvoice>`
       SELECT id AS invoice_id, custom_invoice_number AS invoice_custom_number, invoice_number_format,
         created_at AS invoice_created_at, v2 AS invoice_v2

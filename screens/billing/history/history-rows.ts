@@ -34,7 +34,7 @@ export function useHistoryRow(keys: readonly HistoryKey[], index: number) {
 /** Formats invoice numbers in the doctor's format. Other kinds of row have none. */
 export function useInvoiceNumber() {
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
-  const healthId = useAnswer('get-doctor', {}).data?.health_id;
+  const doctor = useAnswer('get-doctor', {}).data;
   return {
     /**
      * The number column's layout. A number made of matricule and day is redundant, so it is dropped in a narrow
@@ -44,9 +44,9 @@ export function useInvoiceNumber() {
       format === 'matricule-date' ? ({ width: '12.5rem', room: 'wide' } as const) : { width: '6.75rem' },
     numberOf(row: InvoiceHistoryRow) {
       if (!row.invoice_id || row.pid_history_id) return '';
-      return printedNumber({ ...row, invoice_id: row.invoice_id }, format, healthId);
+      return printedNumber({ ...row, invoice_id: row.invoice_id }, format, doctor);
     },
     /** Decodes a number in letters to the invoice's id, also after the practice has changed its numbers. */
-    idOf: (typed: string) => (healthId ? decodeNumber(typed, healthId) : undefined),
+    idOf: (typed: string) => decodeNumber(typed, doctor),
   };
 }

@@ -11,20 +11,20 @@ import { Form } from '../../ui/form.tsx';
 export function NumberDecoder() {
   const { t } = useTranslation();
   const format = useAnswer('get-billing-settings', {}).data?.invoiceNumberFormat;
-  const healthId = useAnswer('get-doctor', {}).data?.health_id;
+  const owner = useAnswer('get-doctor', {}).data;
   const [isOpen, setOpen] = useState(false);
   const [typed, setTyped] = useState('');
   const [decoded, setDecoded] = useState<{ id?: number }>();
   const doctor = use(WindowDoctor);
   const decode = async () => {
-    const id = healthId ? decodeNumber(typed, healthId) : undefined;
+    const id = decodeNumber(typed, owner);
     if (!id) return setDecoded({});
     // An invoice from the doctor's other database has another id here.
     const filters = [{ id: 'invoice_id', value: typed.trim() }];
     const { keys } = await makeRequest('get-invoices', { filters }, doctor);
     setDecoded({ id: keys.find((key) => typeof key === 'number') ?? id });
   };
-  if (format !== 'encrypted-number' && !healthId) return null;
+  if (format !== 'encrypted-number' && !owner?.letters_key) return null;
   const title = t('invoiceCodeModal.title', 'Décoder un numéro de facture');
   return (
     <>
@@ -46,7 +46,7 @@ export function NumberDecoder() {
           {decoded?.id && <Alert title={decoded.id} />}
           {decoded && !decoded.id && (
             <Alert color="red">
-              {healthId
+              {owner?.letters_key
                 ? t('invoiceCodeModal.decodeError', 'Ce n’est pas un numéro de ce médecin.')
                 : t(
                     'invoiceCodeModal.noHealthId',

@@ -16,10 +16,10 @@ export interface NumberedInvoice {
 }
 
 /** Returns an invoice's number in the doctor's format. The one that was stored with the invoice beats the setting. */
-export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
+export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, doctor: LettersKey): string {
   const format = formatOf(invoice, setting);
   if (invoice.invoice_custom_number) return invoice.invoice_custom_number;
-  if (format === 'encrypted-number') return encodeNumber(invoice.invoice_id, healthId);
+  if (format === 'encrypted-number') return encodeNumber(invoice.invoice_id, doctor);
   if (format === 'matricule-date') return matriculeAndDay(invoice);
   return String(invoice.invoice_id);
 }
@@ -28,11 +28,11 @@ export function invoiceNumber(invoice: NumberedInvoice, setting: Setting, health
  * The reference that a patient quotes on the transfer, used to match the bank statement. A number in letters is stored
  * as the custom one where the invoice came from another database.
  */
-export function transferReference(invoice: NumberedInvoice, setting: Setting, healthId: HealthId): string {
+export function transferReference(invoice: NumberedInvoice, setting: Setting, doctor: LettersKey): string {
   const custom = invoice.invoice_custom_number;
-  return formatOf(invoice, setting) === 'encrypted-number' && (!custom || decodeNumber(custom, healthId))
+  return formatOf(invoice, setting) === 'encrypted-number' && (!custom || decodeNumber(custom, doctor))
     ? matriculeAndDay(invoice)
-    : invoiceNumber(invoice, setting, healthId);
+    : invoiceNumber(invoice, setting, doctor);
 }
 
 /** The invoice as the CNS's forms number it: by its id in place of matricule and day, which two invoices can share. */
@@ -45,27 +45,30 @@ export function numberedForCns(invoice: NumberedInvoice, setting: Setting): Numb
 export const printedNumber = (
   invoice: NumberedInvoice & { invoice_v2: number | null },
   setting: Setting,
-  healthId: HealthId,
-): string =>
-  invoiceNumber(invoice.invoice_v2 ? numberedForCns(invoice, setting) : invoice, setting, healthId);
+  doctor: LettersKey,
+): string => invoiceNumber(invoice.invoice_v2 ? numberedForCns(invoice, setting) : invoice, setting, doctor);
 
 type Setting = InvoiceNumberFormat | null | undefined;
 
 const formatOf = (invoice: NumberedInvoice, setting: Setting) => invoice.invoice_number_format || setting;
 
-type HealthId = string | null | undefined;
+/**
+ * The doctor whose invoices are numbered. Letters are made from the eHealth ID that he had when the first were printed:
+ * a corrected one must not change the numbers that patients hold.
+ */
+export type LettersKey = { letters_key?: string | null } | null | undefined;
 
 /** Obfuscates an invoice's id, so that the number doesn't reveal how many there are. */
-export const encodeNumber = (id: number, healthId: HealthId): string => lettersOf(healthId).encode(id);
+export const encodeNumber = (id: number, doctor: LettersKey): string => lettersOf(doctor).encode(id);
 
 /** Decodes such a number. Returns undefined for any other text. */
-export function decodeNumber(letters: string, healthId: HealthId): number | undefined {
+export function decodeNumber(letters: string, doctor: LettersKey): number | undefined {
   const typed = letters.trim().toUpperCase();
-  return /^[A-Z]{6,}$/.test(typed) ? Number(lettersOf(healthId).decode(typed)[0]) || undefined : undefined;
+  return /^[A-Z]{6,}$/.test(typed) ? Number(lettersOf(doctor).decode(typed)[0]) || undefined : undefined;
 }
 
-const lettersOf = (healthId: HealthId) =>
-  new Hashids(String(healthId ?? ''), 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ');
+const lettersOf = (doctor: LettersKey) =>
+  new Hashids(doctor?.letters_key ?? '', 6, 'ABCDEFGHIJKLMNOPQRSTUVWXYZ');
 
 function matriculeAndDay({ patient_matricule, invoice_created_at }: NumberedInvoice): string {
   const [day, month, year] = printedDay(invoice_created_at).split('/');
