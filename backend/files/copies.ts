@@ -1,19 +1,34 @@
 import { execFile } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { createReadStream, createWriteStream } from 'node:fs';
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { parse } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
-import { fileNameFor, NEUTRAL_EXTENSION, safePatientFileExtension } from '#shared/files/file-types.ts';
+import { localMoment } from '#shared/dates.ts';
+import {
+  extensionOfName,
+  fileNameFor,
+  isKnownExtension,
+  NEUTRAL_EXTENSION,
+  safePatientFileExtension,
+} from '#shared/files/file-types.ts';
 import { sourceRules } from '#shared/files/sources.ts';
 import type { Language } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { rowId, shortText } from '../core/fields.ts';
-import { userDataFile } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { sessionOf } from '../sessions/sessions.ts';
+import {
+  addCopy,
+  detachCopy,
+  listEditedCopies,
+  type OpenedCopy,
+  settleEditedCopy,
+  withSnapshot,
+} from './opened-copies.ts';
 import { documentUpload, fileOperations } from './operations.ts';
 
 /** A document on its way out of the application. */
@@ -24,6 +39,7 @@ interface Copy {
 }
 
 const needs = 'patients.profile';
+const editedCopy = { copyId: shortText, name: shortText };
 const heldBytes = { name: shortText.optional(), type: shortText };
 
 /** Copies for other programs are made on the user's own computer, wherever the document is stored. */
@@ -31,7 +47,8 @@ export const copyOperations = {
   'open-file-with-system': operation('desktop', {
     needs: 'delegated',
     input: { fileId: rowId },
-    run: async ({ fileId }, call) => openWithSystem(await copyOfStored(call, fileId)),
+    run: async ({ fileId }, call) =>
+      openWithSystem(call, await copyOfStored(call, fileId), { doctor: call.doctor, fileId }),
   }),
 
   'download-file': operation('desktop', {
@@ -45,11 +62,11 @@ export const copyOperations = {
     needs,
     upload: documentUpload,
     input: heldBytes,
-    run: ({ name, type }, { upload }) =>
-      openWithSystem({
+    run: ({ name, type }, call) =>
+      openWithSystem(call, {
         name: fileNameFor(name, safePatientFileExtension(type)),
         isUntrusted: true,
-        open: () => upload,
+        open: () => call.upload,
       }),
   }),
 
@@ -60,7 +77,73 @@ export const copyOperations = {
     run: ({ name, type }, { upload, language }) =>
       saveAs({ name: fileNameFor(name, type), isUntrusted: true, open: () => upload }, language),
   }),
+
+  /** What was saved in another program and isn't in a record yet. */
+  'list-edited-copies': operation('desktop', {
+    needs,
+    reads: 'edited-copies',
+    run: (_, { doctor }) =>
+      listEditedCopies(doctor).map(({ copyId, name, isNew, document }) => ({
+        ...{ copyId, name, isNew },
+        /** A colleague's document and a mail's attachment are saved elsewhere. */
+        canBeAdded: document?.doctor === doctor,
+      })),
+  }),
+
+  'add-edited-copy': operation('desktop', {
+    needs,
+    input: editedCopy,
+    async run(input, call) {
+      const file = findEdited(input, call.doctor);
+      const { document, name, isNew } = file;
+      if (document?.doctor !== call.doctor) refuse('not_found');
+      await withSnapshot(file, async ({ path, savedAt, signature }) => {
+        const added = {
+          fileId: document.fileId,
+          fileName: name,
+          title: isNew ? parse(name).name : undefined,
+          createdAt: localMoment(savedAt),
+        };
+        const bytes = { upload: createReadStream(path) };
+        await call
+          .ask(fileOperations['add-edited-file'], added, call.doctor, undefined, bytes)
+          .catch((error) => {
+            const isGone = ['File not found', 'patient_missing'].includes(Object(error).code);
+            if (isGone) detachCopy(file.copyId);
+            throw error;
+          });
+        settleEditedCopy(file, signature);
+      });
+    },
+  }),
+
+  'save-edited-copy': operation('desktop', {
+    needs,
+    input: editedCopy,
+    async run(input, { doctor, language }) {
+      const file = findEdited(input, doctor);
+      const { name, isUntrusted } = file;
+      return withSnapshot(file, async ({ path, signature }) => {
+        const saved = await saveAs({ name, isUntrusted, open: () => createReadStream(path) }, language);
+        if (saved.success) settleEditedCopy(file, signature);
+        return saved;
+      });
+    },
+  }),
+
+  'ignore-edited-copy': operation('desktop', {
+    needs,
+    input: editedCopy,
+    run(input, { doctor }) {
+      const file = findEdited(input, doctor);
+      settleEditedCopy(file, file.signature);
+    },
+  }),
 };
+
+const findEdited = ({ copyId, name }: { copyId: string; name: string }, doctor: DoctorCode) =>
+  listEditedCopies(doctor).find((file) => file.copyId === copyId && file.name === name) ??
+  refuse('not_found');
 
 async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
   const { title, name, source } = await call.ask(fileOperations['get-file'], { fileId });
@@ -72,17 +155,18 @@ async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
   };
 }
 
-const temporaryFolder = () => userDataFile('opened-documents');
-
-/** Another program may still hold a copy open. It is then removed at a later start. */
-export const removeTemporaryCopies = (): Promise<void> =>
-  rm(temporaryFolder(), { recursive: true, force: true }).catch(() => {});
-
-async function openWithSystem(copy: Copy): Promise<void> {
-  if (copy.isUntrusted && copy.name.endsWith(`.${NEUTRAL_EXTENSION}`)) refuse('patient_file_blocked');
-  const path = join(temporaryFolder(), randomUUID(), copy.name);
-  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-  await writeCopy(copy, path);
+async function openWithSystem(
+  { doctor, window }: Call,
+  copy: Copy,
+  document: OpenedCopy['document'] = null,
+): Promise<void> {
+  const type = extensionOfName(copy.name);
+  if (copy.isUntrusted && type === NEUTRAL_EXTENSION) refuse('patient_file_blocked');
+  // Anybody who can send a result or a file could start a program here.
+  if (!isKnownExtension(type)) refuse('file_type_not_opened', { type });
+  const { isUntrusted } = copy;
+  const opened = { doctor: (window && sessionOf(window).doctor) || doctor, document, isUntrusted };
+  const path = await addCopy(opened, copy.name, (path) => writeCopy(copy, path));
   await desktop()
     .shell.openPath(path)
     .catch((error: Error) => {
@@ -101,7 +185,8 @@ const saveTitles: Record<Language, string> = {
 export async function saveAs(copy: Copy, language: Language) {
   const filePath = await desktop().dialogs.save({ title: saveTitles[language], name: copy.name });
   if (!filePath) return { success: false as const };
-  await writeCopy(copy, filePath);
+  const isUntrusted = copy.isUntrusted || !isKnownExtension(extensionOfName(copy.name));
+  await writeCopy({ ...copy, isUntrusted }, filePath);
   return { success: true as const, filePath };
 }
 

@@ -5,12 +5,13 @@ import { defineFeature } from '../core/feature.ts';
 import { heldDoctors } from '../core/installation.ts';
 import { exchangeTables } from '../db/exchange-tables.ts';
 import { patientDocuments } from '../record/record.ts';
-import { copyOperations, removeTemporaryCopies } from './copies.ts';
+import { copyOperations } from './copies.ts';
 import { seedDemo } from './demo/demo.ts';
 import type { FileRow } from './file-rows.ts';
 import { incomingOperations } from './incoming/operations.ts';
 import { copySettingsToNewDoctor, labelOperations } from './labels.ts';
 import { mobileCategoryOperations } from './mobile-categories.ts';
+import { findEditedCopies, takeOverCopies } from './opened-copies.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
 import { storedFiles } from './patient-documents.ts';
 import { removeKilledUploads } from './stored-bytes.ts';
@@ -24,7 +25,7 @@ export const files = defineFeature({
     ...labelOperations,
     ...mobileCategoryOperations,
   },
-  changes: ['files', 'notices', 'file-labels'],
+  changes: ['files', 'notices', 'file-labels', 'edited-copies'],
   hooks: [copySettingsToNewDoctor],
   extensions: [
     patientDocuments.add(storedFiles),
@@ -56,7 +57,8 @@ export const files = defineFeature({
     }),
   ],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
-  prepare: removeTemporaryCopies,
+  prepare: takeOverCopies,
+  jobs: [{ name: 'edited copies', when: '*/4 * * * * *', run: findEditedCopies }],
   // Not before a staged restore has put its database into place.
   start: async () => void (await Promise.allSettled(heldDoctors().map(removeKilledUploads))),
 });
@@ -68,6 +70,8 @@ declare module '../core/events.ts' {
     /** A notice of an incoming document was made or marked. */
     notices: undefined;
     'file-labels': undefined;
+    /** Another program has saved an opened copy, or somebody has answered what becomes of it. */
+    'edited-copies': undefined;
   }
 }
 
@@ -100,9 +104,11 @@ declare module '../core/refusal.ts' {
       | 'Stored file is not available'
       | 'cnsOriginals.deleteRefused'
       | 'documents_disk_fixed'
+      | 'edited_copy_busy'
       | 'fileType'
       | 'file_empty'
       | 'file_not_opened'
+      | 'file_type_not_opened'
       | 'patient_file_blocked'
       | 'write_failed';
   }

@@ -115,15 +115,37 @@ export const fileOperations = {
     },
   }),
 
+  /** What another program has made of a document. It stands beside that one, which stays as it is. */
+  'add-edited-file': operation('POST files/:fileId/edited', {
+    needs,
+    once: true,
+    upload: documentUpload,
+    input: { ...byFile, fileName: shortText.min(1), title: shortText.optional(), createdAt: localTime },
+    async run({ fileId, fileName, title, createdAt }, call) {
+      const row = requireFile(call.db, fileId);
+      const { patient_id: patient, ...root } = requireFile(call.db, row.parent_id ?? fileId);
+      return storeDocument(call, {
+        source: 'upload',
+        parts: [{ name: fileName, bytes: call.upload }],
+        patient,
+        details: { title: title ?? root.title, contentType: root.content_type, createdAt },
+        // Without a notice, a document that has no patient could be found nowhere.
+        notify: patient === null ? 'read' : undefined,
+        place: (_, insert) => call.once(() => answerStored(call, insert())),
+      });
+    },
+  }),
+
   'upload-standalone-scan': operation('POST files/scanned/standalone', {
     needs,
     once: true,
     upload: documentUpload,
-    input: newDocument,
-    async run({ createNotification, markAsRead, ...details }, call) {
+    input: { ...newDocument, patientId: rowId.optional() },
+    async run({ createNotification, markAsRead, patientId, ...details }, call) {
       return storeDocument(call, {
         source: 'scan',
         parts: [{ name: `scan-${Date.now()}.pdf`, bytes: call.upload }],
+        patient: patientId,
         details,
         // Without a notice, a document that has no patient could be found nowhere.
         notify: noticeOf(createNotification, markAsRead) ?? 'read',

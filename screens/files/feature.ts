@@ -4,7 +4,7 @@ import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { historyKinds, historyTools, recordOverlays } from '../record/extension-points.ts';
 import { usePermission } from '../shell/context.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { accountOverlays, demoSteps } from '../shell/extension-points.ts';
 import { useExtensions } from '../shell/extensions.tsx';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
@@ -77,6 +77,7 @@ export const files = defineFeature({
     }),
     historyTools.add({ load: async () => (await import('./record/record-drop.tsx')).UploadButton }),
     recordOverlays.add({ load: async () => (await import('./record/record-drop.tsx')).RecordDrop }),
+    accountOverlays.add({ load: async () => (await import('./stored/edited-copies.tsx')).EditedCopies }),
   ],
 });
 

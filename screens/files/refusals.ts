@@ -24,6 +24,14 @@ export const fileRefusals = {
   ),
   file_empty: text('files.refusal.empty', 'Ce fichier est vide. Il n’a pas été enregistré.'),
   file_not_opened: text('chat.fileDownloadError', 'Impossible d’ouvrir le fichier.'),
+  file_type_not_opened: text(
+    'files.refusal.typeNotOpened',
+    'Par sécurité, Vuzo n’ouvre pas les fichiers « .{{type}} ». Téléchargez-le si vous savez d’où il vient.',
+  ),
+  edited_copy_busy: text(
+    'files.refusal.editedCopyBusy',
+    'L’autre programme utilise encore ce fichier. Fermez-le, puis recommencez.',
+  ),
   patient_file_blocked: text(
     'historyColumn.patientFileBlocked',
     'Par sécurité, les fichiers de ce type envoyés par un patient ne sont pas ouverts. Demandez-lui plutôt un PDF ou une image.',

@@ -43,7 +43,18 @@ export function normalizeExtension(type: string | null | undefined): string {
 export const isKnownExtension = (extension: string): boolean =>
   Object.hasOwn(mediaTypes, extension) || otherTypes.has(extension);
 
-const otherTypes = new Set('avif log md json hl7 zip xls xlsx ppt pptx odt ods odp eml msg'.split(' '));
+/** Documents, none of which is a program: only known types are opened outside the application. */
+const otherTypes = new Set(
+  [
+    'avif log md json hl7 zip xls xlsx ppt pptx odt ods odp odg eml msg ics vcf',
+    // Models from a dentist's scanner.
+    'stl ply obj 3mf',
+    'wav m4a aac flac ogg opus wma amr',
+    'avi mkv webm m4v mpg mpeg wmv 3gp',
+  ]
+    .join(' ')
+    .split(' '),
+);
 
 /** What the first kilobyte of a scan, picture or report begins with, as text of one character per byte. */
 const signatures: readonly [extension: string, start: RegExp][] = [
