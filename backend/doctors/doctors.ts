@@ -1,9 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { extensionPoint } from '#shared/extension-point.ts';
 import { type Database, type DoctorData, insert, sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
+import { extensionsOf } from '../core/feature.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { runHooks } from '../core/hooks.ts';
 import {
@@ -16,6 +18,7 @@ import {
 import { refuse } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
 import { version } from '../core/version.ts';
+import { type Pieces, work } from '../core/work.ts';
 import { askWorker } from '../core/worker.ts';
 import { markAsActive } from '../db/data-folder.ts';
 import { setUpDatabase } from '../db/doctor-databases.ts';
@@ -159,6 +162,16 @@ export function setDoctorArchived({ doctor, db }: DoctorData, archived: boolean)
   announce('doctors', doctor);
   return { archived };
 }
+
+/** For what his colleagues still need of a doctor's data. If a step fails, he isn't removed. */
+export const beforeDoctorRemoval = extensionPoint<(here: DoctorData) => Pieces>();
+
+/** Removes the doctor once his colleagues have what they need of his data, while others work. */
+export const removeDoctor = (here: DoctorData): Promise<void> =>
+  work('remove-doctor', here.doctor, async function* () {
+    for (const step of extensionsOf(beforeDoctorRemoval)) yield* step(here);
+    deleteDoctor(here);
+  });
 
 /** Removes the doctor from this installation. The database stays on disk and is reused if he is added again. */
 export function deleteDoctor({ doctor, db }: DoctorData): void {

@@ -20,9 +20,9 @@ import type { activationTasks } from './activation.worker.ts';
 import { getDoctorDirectory, searchDoctorDirectory } from './directory.ts';
 import {
   createDoctor,
-  deleteDoctor,
   forgetConfiguredDoctor,
   getDoctorRow,
+  removeDoctor,
   setDoctorArchived,
   updateDoctorDetails,
 } from './doctors.ts';
@@ -106,7 +106,8 @@ export const doctorOperations = {
   }),
   'delete-doctor': operation('DELETE doctor', {
     needs: 'settings.access',
-    run: (_, call) => deleteDoctor(call),
+    seconds: 600,
+    run: (_, { db, doctor }) => removeDoctor({ db, doctor }),
   }),
   'get-cns-activation': operation('GET doctors/cns-activation', {
     needs: 'user',

@@ -63,8 +63,16 @@ declare module '../core/hooks.ts' {
     'patients-merging': { doctor: DoctorCode; survivorId: number; goneId: number };
     /** Cards are about to lose their account in the patient app, to none or to another one. */
     'app-account-left': { doctor: DoctorCode; account: number };
-    /** Collects what depends on a card. A handler adds the colleagues who see its fixed data. */
-    'patient-usage': { doctor: DoctorCode; patientId: number; fixedDataSeenBy: DoctorCode[] };
+    /**
+     * Collects what depends on a card. A handler adds the colleagues who see its fixed data, and those who would keep
+     * them if it were deleted: the first one gets them.
+     */
+    'patient-usage': {
+      doctor: DoctorCode;
+      patientId: number;
+      fixedDataSeenBy: DoctorCode[];
+      fixedDataKeepers: DoctorCode[];
+    };
   }
 }
 

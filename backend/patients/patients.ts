@@ -34,6 +34,7 @@ export { type PatientTable, patientTables, type UsageItem } from './cards/patien
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
 export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
 export {
+  beforeCardDeletion,
   cardRestorers,
   discardNewPatient,
   listDeletedPatients,
@@ -41,7 +42,7 @@ export {
   type RestoreAnswer,
   restorePatientFromDeleted,
 } from './cards/removal.ts';
-export { restoreRemovedCard } from './cards/removed-card.ts';
+export { findRemovedCard, restoreRemovedCard } from './cards/removed-card.ts';
 export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
 export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
 export {

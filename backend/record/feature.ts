@@ -2,7 +2,8 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
 import { onHook } from '../core/hooks.ts';
-import { patientTables } from '../patients/patients.ts';
+import { beforeDoctorRemoval } from '../doctors/doctors.ts';
+import { beforeCardDeletion, patientTables } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
 import { joinDrafts } from './consultations/drafts.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -10,7 +11,8 @@ import { exchangedRecord } from './exchange-tables.ts';
 import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
 import { joinFixedData } from './fixed-data/fixed-data.ts';
 import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
-import { fixedDataSeenBy } from './fixed-data/home.ts';
+import { findKeepers, fixedDataSeenBy } from './fixed-data/home.ts';
+import { fetchTexts, passAllTextsOn, passTextsOn } from './fixed-data/keepers.ts';
 import { aggregateOperations } from './history/aggregate-operations.ts';
 import { memoOperations } from './memos.ts';
 import { recordTables } from './patient-tables.ts';
@@ -26,7 +28,12 @@ export const record = defineFeature({
     ...recordSettingsOperations,
   },
   changes: ['record', 'fixedData', 'recordTypes', 'consultationTemplates'],
-  extensions: [...recordTables.map(patientTables.add), ...exchangedRecord],
+  extensions: [
+    ...recordTables.map(patientTables.add),
+    ...exchangedRecord,
+    beforeCardDeletion.add(passTextsOn),
+    beforeDoctorRemoval.add(passAllTextsOn),
+  ],
   demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
@@ -35,7 +42,12 @@ export const record = defineFeature({
       for (const kind of ['record', 'fixedData'] as const) announce(kind, doctor, { patientId: survivorId });
     }),
     onHook('patient-usage', (db, usage) => {
-      usage.fixedDataSeenBy.push(...fixedDataSeenBy({ db, doctor: usage.doctor }, usage.patientId));
+      const here = { db, doctor: usage.doctor };
+      usage.fixedDataSeenBy.push(...fixedDataSeenBy(here, usage.patientId));
+      usage.fixedDataKeepers.push(...findKeepers(here, usage.patientId).map(({ doctor }) => doctor));
+    }),
+    onHook('patient-changed', (db, { doctor, patientId, isDeletedOrRestored }) => {
+      if (isDeletedOrRestored) fetchTexts({ db, doctor }, patientId);
     }),
   ],
 });

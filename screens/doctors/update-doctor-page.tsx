@@ -3,7 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
-import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
+import { notifyError } from '../data/notifications.ts';
+import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
+import { useDoctorName, useInstallation } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 import { Form } from '../ui/form.tsx';
 import { FormRow } from '../ui/form-row.tsx';
@@ -168,6 +170,9 @@ function Certificate() {
 function AccountEnd({ doctor }: { doctor: Doctor }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const request = useRequest();
+  const nameOf = useDoctorName();
+  const hasColleagues = useInstallation().doctors.length > 1;
   const isArchived = doctor.archived === 1;
   const name = doctor.title_name_surname;
   const archive = useAction('archive-doctor', {
@@ -193,11 +198,35 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
     if (isArchived || (await confirm(question))) archive.mutate({ archived: !isArchived });
   };
   const removeDoctor = async () => {
+    const keepers = await request('get-fixed-data-keepers', {});
     const question = {
       title: t('updateDoctorPage.areYouSure', 'Retirer {{name}} du cabinet ?', { name }),
-      message: t(
-        'updateDoctorPage.confirmDelete',
-        'Son compte ne s’ouvrira plus, et son certificat sera effacé. Ses données restent sur le disque : vous les retrouverez si vous ajoutez à nouveau ce médecin avec le même code prestataire.',
+      message: (
+        <Stack>
+          <Text>
+            {t(
+              'updateDoctorPage.confirmDelete',
+              'Son compte ne s’ouvrira plus, et son certificat sera effacé. Ses données restent sur le disque : vous les retrouverez si vous ajoutez à nouveau ce médecin avec le même code prestataire.',
+            )}
+          </Text>
+          {hasColleagues && (
+            <Text>
+              {t(
+                'updateDoctorPage.recordsGone',
+                'Ses collègues ne verront plus ses visites ni ses documents. « Archiver » les garde lisibles.',
+              )}
+            </Text>
+          )}
+          {keepers.length > 0 && (
+            <Text>
+              {t(
+                'updateDoctorPage.fixedDataMove',
+                'Les données fixes et les traitements chroniques des patients communs passent à {{doctors}}.',
+                { doctors: keepers.map(nameOf).join(', ') },
+              )}
+            </Text>
+          )}
+        </Stack>
       ),
       yes: t('updateDoctorPage.delete', 'Retirer'),
     };
@@ -215,7 +244,12 @@ function AccountEnd({ doctor }: { doctor: Doctor }) {
           ? t('updateDoctorPage.unarchive', 'Sortir des archives')
           : t('updateDoctorPage.archive', 'Archiver')}
       </Button>
-      <Button variant="light" color="red" loading={remove.isPending} onClick={removeDoctor}>
+      <Button
+        variant="light"
+        color="red"
+        loading={remove.isPending}
+        onClick={() => removeDoctor().catch(notifyError)}
+      >
         {t('updateDoctorPage.remove', 'Retirer du cabinet')}
       </Button>
     </Group>

@@ -3,14 +3,16 @@ import { modals } from '@mantine/modals';
 import { useTranslation } from 'react-i18next';
 import { notifyError, notifySuccess } from '../data/notifications.ts';
 import { useRequest } from '../data/operations.ts';
+import { useDoctorName } from '../shell/context.ts';
 import { confirm } from '../ui/confirm.tsx';
 
 /** Deletes a card after asking. A card with invoices stays. Returns whether it was deleted. */
 export function useRemovePatient(): (patient: { id: number; name: string }) => Promise<boolean> {
   const { t } = useTranslation();
   const request = useRequest();
+  const nameOf = useDoctorName();
   const remove = async ({ id, name }: { id: number; name: string }): Promise<boolean> => {
-    const { invoices, fixedDataSeenBy } = await request('get-patient-usage', { id });
+    const { invoices, fixedDataKeepers } = await request('get-patient-usage', { id });
     if (invoices > 0) {
       modals.openConfirmModal({
         title: t('patientsPage.hasInvoicesTitle', 'Cette fiche ne peut pas être supprimée'),
@@ -33,11 +35,12 @@ export function useRemovePatient(): (patient: { id: number; name: string }) => P
               'Elle reste parmi les fiches supprimées et peut être restaurée.',
             )}
           </Text>
-          {fixedDataSeenBy.length > 0 && (
-            <Text c="orange">
+          {fixedDataKeepers[0] && (
+            <Text>
               {t(
-                'patientsPage.deleteFixedDataSeenByColleagues',
-                'Des collègues voient les données fixes de cette fiche.',
+                'patientsPage.fixedDataMove',
+                'Ses données fixes et ses traitements chroniques passent sur la fiche de {{doctor}}.',
+                { doctor: nameOf(fixedDataKeepers[0]) },
               )}
             </Text>
           )}

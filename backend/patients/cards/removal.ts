@@ -3,6 +3,7 @@ import { personOf } from '#shared/patients/same-person.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, listTableColumns, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { extensionsOf } from '../../core/feature.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import {
@@ -20,6 +21,12 @@ export function countPatientInvoices(db: Database, patientId: number): number {
 }
 
 /**
+ * For what others still need of a card. Called while the card is there; the function that it returns runs once nothing has
+ * refused the deletion, and can still make it fail. Not for a card that is merged: its record stays.
+ */
+export const beforeCardDeletion = extensionPoint<(here: DoctorData, patientId: number) => () => void>();
+
+/**
  * Moves a card to the deleted patients, from where it can be restored with its record. A card with invoices needs
  * `force`.
  */
@@ -31,7 +38,10 @@ export function deletePatient(
   const outcome = db.transaction(() => {
     const invoices = countPatientInvoices(db, id);
     if (invoices && !force) return { deleted: false, invoices };
+    const steps = extensionsOf(beforeCardDeletion).map((prepare) => prepare({ db, doctor }, id));
+    // Its hooks can refuse, so the steps that write at colleagues follow.
     const { deleted } = movePatientToDeleted({ db, doctor }, id);
+    if (deleted) for (const step of steps) step();
     return { deleted, invoices };
   });
   if (outcome.deleted) announce('patients', doctor);

@@ -17,9 +17,9 @@ export function getPatientUsage({ db, doctor }: DoctorData, id: number) {
   ) as Record<UsageCategory, number> & Record<`${(typeof datedCategories)[number]}LastAt`, string | null>;
   const invoiceIds = db.all<{ id: number }>`SELECT id FROM invoices
     WHERE patient_id = ${id} AND fully_deleted_at IS NULL ORDER BY id`.map((invoice) => invoice.id);
-  const fixedDataSeenBy: DoctorCode[] = [];
-  runHooks('patient-usage', db, { doctor, patientId: id, fixedDataSeenBy });
-  return { ...counts, invoiceIds, fixedDataSeenBy };
+  const readers = { fixedDataSeenBy: [] as DoctorCode[], fixedDataKeepers: [] as DoctorCode[] };
+  runHooks('patient-usage', db, { doctor, patientId: id, ...readers });
+  return { ...counts, invoiceIds, ...readers };
 }
 
 const datedCategories = ['invoices', 'prescriptions', 'consultations', 'files'] as const;

@@ -52,6 +52,7 @@ test('what hangs on a card is counted, and told in words', () => {
     filesLastAt: null,
     fixedData: 1,
     fixedDataSeenBy: [],
+    fixedDataKeepers: [],
     chronicTreatmentLists: 1,
     autoSavings: 0,
     documents: 1,

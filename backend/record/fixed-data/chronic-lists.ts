@@ -51,8 +51,9 @@ export function createChronicTreatmentList(
   });
 }
 
-interface DatedLines extends Pick<ChronicListBody, 'blocks' | 'texts'> {
-  /** Since when the list reads so, as YYYY-MM-DD. */
+/** A former state of a list. Without a name, it had the present one. */
+export interface DatedLines extends Pick<ChronicListBody, 'name' | 'blocks' | 'texts'> {
+  /** Since when the list reads so: a day as YYYY-MM-DD, or a moment in UTC. */
   date: string;
 }
 
@@ -67,8 +68,13 @@ export function importChronicTreatmentList(
     const listId = createChronicTreatmentList(here, patientId, { name, ...first });
     const recorded = later.filter(
       ({ date, ...lines }) =>
-        saveChronicTreatmentList(here, listId, { blocks: [], ...lines }, undefined, `${date} 00:00:00`)
-          .historyRecorded,
+        saveChronicTreatmentList(
+          here,
+          listId,
+          { blocks: [], ...lines },
+          undefined,
+          date.length > 10 ? date : `${date} 00:00:00`,
+        ).historyRecorded,
     );
     return { listId, historyCount: recorded.length };
   });

@@ -15,6 +15,7 @@ import {
 } from './fixed-data.ts';
 import { type FixedDataHome, findFixedDataHome } from './home.ts';
 import { findFixedDataIncidents } from './incidents.ts';
+import { listKeepers } from './keepers.ts';
 import { listSharedFixedData, listSharedHistory, saveKeptHere, typesKeptHere } from './own-types.ts';
 
 const needs = 'patients.profile';
@@ -153,6 +154,14 @@ export const fixedDataOperations = {
     },
   }),
   'restore-fixed-data': restore,
+
+  /** Who gets the doctor's fixed texts and chronic lists if he is removed. */
+  'get-fixed-data-keepers': operation('GET fixed-data/keepers', {
+    needs: 'settings.access',
+    reads: ['fixedData', 'patients'],
+    others: true,
+    run: (_, call) => listKeepers(call),
+  }),
 
   'get-fixed-data-incident-report': operation('GET fixed-data/incident-report', {
     needs,

@@ -89,6 +89,29 @@ export function joinFixedData(here: DoctorData, keptId: number, goneId: number):
   }
 }
 
+/** Adds what the field held earlier in another database. An entry that it has isn't added again. */
+export function addFieldHistory(
+  { db, doctor }: DoctorData,
+  patientId: number,
+  typeId: number,
+  history: readonly Pick<FixedDataHistoryEntry, 'text' | 'changed_at'>[],
+): void {
+  const fieldId = readField(db, patientId, typeId)!.id;
+  for (const { text, changed_at } of history) {
+    db.run`INSERT INTO fixed_data_history (fixed_data_id, text, changed_at) SELECT ${fieldId}, ${text}, ${changed_at}
+      WHERE NOT EXISTS (SELECT 1 FROM fixed_data_history
+        WHERE fixed_data_id = ${fieldId} AND text IS ${text} AND changed_at IS ${changed_at})`;
+  }
+  if (history.length) announce('fixedData', doctor, { patientId });
+}
+
+/** Only for a text that stands in another database by now. */
+export function removeField({ db, doctor }: DoctorData, fieldId: number): void {
+  db.run`DELETE FROM fixed_data_history WHERE fixed_data_id = ${fieldId}`;
+  const patientId = db.value<number>`DELETE FROM fixed_data WHERE id = ${fieldId} RETURNING patient_id`;
+  if (patientId !== undefined) announce('fixedData', doctor, { patientId });
+}
+
 const readField = (db: Database, patientId: number, typeId: number) =>
   db.get<{ id: number; text: string | null }>`SELECT id, text FROM fixed_data
     WHERE patient_id = ${patientId} AND fixed_data_type_id = ${typeId}`;

@@ -34,15 +34,38 @@ export function findFixedDataHome(
 }
 
 /** Returns the colleagues whose fixed data for this patient are this card's. */
-export function fixedDataSeenBy({ doctor, db }: DoctorData, patientId: number): DoctorCode[] {
-  const identity = hasFields({ db, patientId }) ? identityOf(db, patientId) : null;
+export const fixedDataSeenBy = (here: DoctorData, patientId: number): DoctorCode[] =>
+  hasFields({ ...here, patientId })
+    ? colleaguesCards(here, patientId)
+        .filter((card) => isHomeOf({ ...here, patientId }, card))
+        .map(({ doctor }) => doctor)
+    : [];
+
+/**
+ * Returns the colleagues' cards that can take over the texts and chronic lists of this one: first those on which they are
+ * read as that doctor's own, then those that show them beside others.
+ */
+export function findKeepers(here: DoctorData, patientId: number): FixedDataHome[] {
+  const card = { ...here, patientId };
+  if (!hasFields(card) && !hasLists(card)) return [];
+  return colleaguesCards(here, patientId)
+    .map((keeper) => ({ keeper, isReader: isHomeOf(card, keeper) }))
+    .sort((one, other) => Number(other.isReader) - Number(one.isReader))
+    .map(({ keeper }) => keeper);
+}
+
+/** The patient's live cards at the other doctors of this computer. */
+function colleaguesCards({ doctor, db }: DoctorData, patientId: number): FixedDataHome[] {
+  const identity = identityOf(db, patientId);
   if (!identity) return [];
   return otherDoctors(doctor).flatMap((colleague) =>
-    patientIdsOf(colleague.db, identity)
-      .map((id) => findFixedDataHome(colleague, id))
-      .filter((home) => home.doctor === doctor && home.patientId === patientId)
-      .map(() => colleague.doctor),
+    patientIdsOf(colleague.db, identity).map((id) => ({ ...colleague, patientId: id })),
   );
+}
+
+function isHomeOf(home: FixedDataHome, card: FixedDataHome): boolean {
+  const { doctor, patientId } = findFixedDataHome(card, card.patientId);
+  return doctor === home.doctor && patientId === home.patientId;
 }
 
 type Card = Pick<FixedDataHome, 'db' | 'patientId'>;
@@ -50,5 +73,9 @@ type Card = Pick<FixedDataHome, 'db' | 'patientId'>;
 const typesOf = ({ db, patientId }: Card) =>
   db.all<{ id: number }>`SELECT fixed_data_type_id AS id FROM fixed_data WHERE patient_id = ${patientId}`;
 
-const hasFields = (card: Card): boolean => typesOf(card).length > 0;
+export const hasFields = (card: Card): boolean => typesOf(card).length > 0;
 const hasStandardFields = (card: Card): boolean => typesOf(card).some(({ id }) => isStandardType(id));
+
+const hasLists = ({ db, patientId }: Card): boolean =>
+  db.value`SELECT 1 FROM chronic_treatment_lists WHERE patient_id = ${patientId} AND deleted_at IS NULL` ===
+  1;

@@ -33,8 +33,9 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
   const [isDeleting, setDeleting] = useState(false);
   const invoices = cards.reduce((sum, { usage }) => sum + (usage?.invoices ?? 0), 0);
   const doctors = cards.map(({ doctorCode }) => doctorCode);
-  const readers = cards.filter(({ usage }) =>
-    usage?.fixedDataSeenBy.some((reader) => !doctors.includes(reader)),
+  // A colleague whose card is deleted too passes the texts on.
+  const keepers = new Set(
+    cards.flatMap(({ usage }) => usage?.fixedDataKeepers.find((each) => !doctors.includes(each)) ?? []),
   );
   const isKnown = cards.every(({ usage }) => usage);
 
@@ -62,12 +63,12 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
     <form onSubmit={submit}>
       <Stack>
         <Text>{doctors.map(nameOf).join(', ')}</Text>
-        {readers.length > 0 && (
-          <Text c="orange">
+        {keepers.size > 0 && (
+          <Text>
             {t(
-              'practicePatients.delete.fixedDataSeenByColleagues',
-              'Des collègues voient les données fixes de la fiche chez {{doctors}}.',
-              { doctors: readers.map(({ doctorCode }) => nameOf(doctorCode)).join(', ') },
+              'practicePatients.delete.fixedDataMove',
+              'Les données fixes et les traitements chroniques passent sur la fiche de {{doctors}}.',
+              { doctors: [...keepers].map(nameOf).join(', ') },
             )}
           </Text>
         )}

@@ -1,0 +1,72 @@
+import { personOf } from '#shared/patients/same-person.ts';
+import { afterCommit } from '../../core/after-commit.ts';
+import type { DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { Pieces } from '../../core/work.ts';
+import { otherDoctors } from '../../db/doctor-databases.ts';
+import { findRemovedCard, readCard } from '../../patients/patients.ts';
+import { identityOf, patientIdsOf } from '../patient-store.ts';
+import { findFixedDataHome, findKeepers, hasFields } from './home.ts';
+import { dropTexts, giveTexts } from './move-texts.ts';
+
+/*
+ * A patient's fixed texts live with the doctor who wrote them first, and his colleagues read and add to them there. When his
+ * card or he himself goes, a colleague keeps them. They move: if a copy stayed, some colleagues would read the old texts
+ * once it is back, and miss what was added since.
+ */
+
+/** Finds out who keeps a card's texts. The function that it returns moves them there, also once the card is deleted. */
+export function passTextsOn(here: DoctorData, patientId: number): () => void {
+  const [keeper] = findKeepers(here, patientId);
+  const card = { ...here, patientId };
+  return () => {
+    // Written there first: if the rest fails, they stand twice, and the next attempt adds nothing.
+    if (keeper) dropTexts(card, giveTexts(card, keeper));
+  };
+}
+
+/** Before a doctor is removed. */
+export function* passAllTextsOn(here: DoctorData): Pieces {
+  const patients = otherDoctors(here.doctor).length ? listPatientsWithTexts(here) : [];
+  for (const [index, { id }] of patients.entries()) {
+    passTextsOn(here, id)();
+    yield index / patients.length;
+  }
+}
+
+/** Returns the colleagues who have patients in common with this doctor, about whom he has texts. */
+export function listKeepers(here: DoctorData): DoctorCode[] {
+  const patients = listPatientsWithTexts(here);
+  return otherDoctors(here.doctor)
+    .filter(({ db }) => {
+      const numbers = new Set(
+        db.all<{ matricule: string }>`SELECT CAST(matricule AS TEXT) AS matricule FROM patients`.map(
+          ({ matricule }) => matricule,
+        ),
+      );
+      return patients.some(({ id, matricule }) => {
+        const identity = numbers.has(matricule) ? identityOf(here.db, id) : null;
+        return identity && patientIdsOf(db, identity).length > 0;
+      });
+    })
+    .map(({ doctor }) => doctor);
+}
+
+const listPatientsWithTexts = ({ db }: DoctorData) =>
+  db.all<{ id: number; matricule: string }>`SELECT id, CAST(matricule AS TEXT) AS matricule FROM patients
+    WHERE id IN (SELECT patient_id FROM fixed_data
+      UNION ALL SELECT patient_id FROM chronic_treatment_lists WHERE deleted_at IS NULL)`;
+
+/** A card is back. If the colleague who kept its texts has deleted his own card meanwhile, they come here. */
+export function fetchTexts(here: DoctorData, patientId: number): void {
+  const { db, doctor } = here;
+  const card = readCard(db, patientId);
+  if (!card || !identityOf(db, patientId) || hasFields(findFixedDataHome(here, patientId))) return;
+  for (const colleague of otherDoctors(doctor)) {
+    const removed = findRemovedCard(colleague, personOf(card));
+    if (!removed) continue;
+    const theirs = { ...colleague, patientId: removed.id };
+    const given = giveTexts(theirs, { ...here, patientId });
+    afterCommit(() => dropTexts(theirs, given));
+  }
+}

@@ -1,0 +1,115 @@
+import { utcMoment } from '#shared/dates.ts';
+import { blockOf } from '#shared/prescriptions/prescription.ts';
+import { type ChronicListState, chronicLineTexts } from '#shared/records/chronic-lists.ts';
+import {
+  type FixedDataHistoryEntry,
+  type FixedDataRow,
+  type FixedDataType,
+  isSameFixedDataType,
+} from '#shared/records/fixed-data.ts';
+import { mergeImportedText } from '#shared/records/merge-texts.ts';
+import type { Database } from '../../core/database.ts';
+import {
+  type DatedLines,
+  deleteChronicTreatmentList,
+  importChronicTreatmentList,
+  listChronicTreatmentListHistory,
+  listChronicTreatmentLists,
+} from './chronic-lists.ts';
+import {
+  addFieldHistory,
+  getFixedDataTypes,
+  listFixedDataHistory,
+  removeField,
+  saveFixedDataWithConflicts,
+  updateFixedDataTypes,
+} from './fixed-data.ts';
+import type { FixedDataHome } from './home.ts';
+import { addImportedText } from './imported-texts.ts';
+
+/** A fixed text with the texts that it has replaced, the oldest first. */
+export interface TextWithHistory extends Pick<FixedDataRow, 'text'> {
+  id: number;
+  typeId: number;
+  /** Undefined for a text that an earlier version stored for a colleague who has the type. */
+  type: FixedDataType | undefined;
+  history: FixedDataHistoryEntry[];
+}
+
+export function readTexts(db: Database, patientId: number): TextWithHistory[] {
+  const types = getFixedDataTypes(db);
+  const history = listFixedDataHistory(db, patientId).reverse();
+  return db.all<{ id: number; typeId: number; text: string | null }>`
+    SELECT id, fixed_data_type_id AS typeId, text FROM fixed_data WHERE patient_id = ${patientId} ORDER BY id`.map(
+    (field) => ({
+      ...field,
+      type: types.find(({ id }) => id === field.typeId),
+      history: history.filter((entry) => entry.fixed_data_id === field.id),
+    }),
+  );
+}
+
+/** Takes a card's texts and lists away, once they stand on another doctor's card. */
+export function dropTexts(from: FixedDataHome, given: readonly TextWithHistory[]): void {
+  from.db.transaction(() => {
+    for (const { id } of given) removeField(from, id);
+    for (const { id } of listChronicTreatmentLists(from.db, [from.patientId]))
+      deleteChronicTreatmentList(from, id);
+  });
+}
+
+/**
+ * Adds a card's fixed texts, with their history, and its chronic lists to another doctor's card of the same person. What is
+ * there already isn't added again. Returns the texts that now stand there.
+ */
+export function giveTexts(
+  from: Pick<FixedDataHome, 'db' | 'patientId'>,
+  to: FixedDataHome,
+): TextWithHistory[] {
+  return to.db.transaction(() => {
+    const given = readTexts(from.db, from.patientId).filter((field) => giveText(field, to));
+    giveLists(from, to);
+    return given;
+  });
+}
+
+/** Returns false for a type whose id means something else there: that doctor never saw this text. */
+function giveText({ typeId, type, text, history }: TextWithHistory, to: FixedDataHome): boolean {
+  const there = getFixedDataTypes(to.db).find(({ id }) => id === typeId);
+  if (type && there && !isSameFixedDataType(type, there)) return false;
+  if (type && !there) updateFixedDataTypes(to, [{ ...type, is_active: type.is_active !== 0 }]);
+  const field = readTexts(to.db, to.patientId).find((each) => each.typeId === typeId);
+  if (!field) saveFixedDataWithConflicts(to, to.patientId, [{ fixed_data_type_id: typeId, text }]);
+  addFieldHistory(to, to.patientId, typeId, history);
+  const wasThere = field?.history.some((entry) => mergeImportedText(entry.text, text ?? '') === null);
+  if (field && !wasThere) addImportedText(to, typeId, text ?? '');
+  return true;
+}
+
+/** Adds the lists that the other card neither has nor had. */
+function giveLists(from: Pick<FixedDataHome, 'db' | 'patientId'>, to: FixedDataHome): void {
+  const known = new Set(
+    [
+      ...listChronicTreatmentLists(to.db, [to.patientId]),
+      ...listChronicTreatmentListHistory(to.db, to.patientId).map(({ before }) => before),
+    ].map(contentOf),
+  );
+  const versions = listChronicTreatmentListHistory(from.db, from.patientId).reverse();
+  for (const list of listChronicTreatmentLists(from.db, [from.patientId])) {
+    if (known.has(contentOf(list))) continue;
+    const earlier = versions.filter(({ list_id }) => list_id === list.id);
+    const since = [list.created_at ?? utcMoment(), ...earlier.map(({ changed_at }) => changed_at)];
+    const [first, ...later] = [...earlier.map(({ before }) => before), list].map(
+      ({ name, lines }, index): DatedLines => ({
+        date: since[index]!,
+        name,
+        blocks: lines.filter(({ kind }) => kind === 'med').map((line) => blockOf(line, true)),
+        texts: lines.flatMap(({ text }) => text ?? []),
+      }),
+    );
+    importChronicTreatmentList(to, to.patientId, { name: list.name, versions: [first!, ...later] });
+  }
+}
+
+const contentOf = ({ name, lines }: ChronicListState): string =>
+  JSON.stringify([name, chronicLineTexts(lines)]);
