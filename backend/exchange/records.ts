@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { asObject, isObject, parseJson } from '#shared/json.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
+import { medicineName, registryJoins } from '../reference/reference.ts';
 import { type Author, findAuthors } from './authors.ts';
 import type { ExchangeCatalog, ExchangeTableSpec } from './catalogue.ts';
 import { stampOf } from './catalogue.ts';
@@ -24,6 +25,8 @@ export interface ExchangeRecord {
   /** The identities of the rows that the columns name. */
   refs?: Record<string, string | null>;
   instruction?: MedicationInstruction | null;
+  /** What the product of the instruction is called there. Another list may not have it. */
+  product?: string;
   /** JSON values with identities in place of ids. */
   jsonRefs?: Record<string, unknown>;
 }
@@ -128,10 +131,15 @@ function rowSerializer(
   const plain = plainColumns(spec);
   const { refs, instructionColumn, jsonRefKeys, jsonRefList, jsonRefFields = [] } = spec;
   const specOf = (table: string) => catalog.find(({ name }) => name === table)!;
-  const instructions = new Map<unknown, MedicationInstruction | null>();
-  const instructionOf = (id: unknown) => {
-    if (!instructions.has(id)) instructions.set(id, readMedicationInstruction(db, id));
-    return instructions.get(id)!;
+  const medicines = new Map<unknown, Pick<ExchangeRecord, 'instruction' | 'product'>>();
+  const medicineOf = (id: unknown) => {
+    const known = medicines.get(id);
+    if (known) return known;
+    const instruction = readMedicationInstruction(db, id);
+    const product = instruction && !instruction.extra_name ? readProductName(db, instruction) : undefined;
+    const medicine = { instruction, product: product ?? undefined };
+    medicines.set(id, medicine);
+    return medicine;
   };
 
   return (row, received, author) => {
@@ -157,7 +165,8 @@ function rowSerializer(
     const content: Omit<ExchangeRecord, 'rid' | 'stamp'> = { columns };
     if (refs.length)
       content.refs = Object.fromEntries(refs.map(({ column }) => [column, row[column] as string | null]));
-    if (instructionColumn) content.instruction = instructionOf(row[instructionColumn]);
+    const { instruction, product } = instructionColumn ? medicineOf(row[instructionColumn]) : {};
+    if (instructionColumn) content.instruction = instruction;
     if (Object.keys(jsonRefs).length) content.jsonRefs = jsonRefs;
     const said = JSON.stringify(content);
     const head: Omit<ExchangeRecord, 'columns'> = { rid: row.exchange_rid, stamp: row.exchange_stamp };
@@ -165,6 +174,8 @@ function rowSerializer(
     if (spec.standardIds !== undefined || spec.printedIds) head.number = row.exchange_id;
     if (received) head.received = received;
     if (author) head.author = author;
+    // A list that spells it otherwise makes no new version of the row.
+    if (product) head.product = product;
     return {
       id: row.exchange_id,
       rid: row.exchange_rid,
@@ -199,6 +210,15 @@ export const readMedicationInstruction = (db: Database, id: unknown): Medication
         LEFT JOIN medications AS medication ON medication.id = pair.medication_id
         LEFT JOIN medications_extra_registry AS extra ON extra.id = medication.extra_id
         WHERE pair.id = ${id}` ?? null);
+
+/** The name of a product and its package. Null if this database's list lacks one of them. */
+export const readProductName = (
+  db: Database,
+  { esante_id, cns_id }: Pick<MedicationInstruction, 'esante_id' | 'cns_id'>,
+): string | null =>
+  db.value<string | null>`
+    SELECT ${medicineName} FROM (SELECT ${esante_id} AS esante_id, ${cns_id} AS cns_id, NULL AS extra_id) AS medication
+    ${registryJoins} WHERE medication.cns_id IS NULL OR pack.id IS NOT NULL` ?? null;
 
 /** An import can only fill in a row of the same table that came before. */
 function inOrderOfSelfReferences(

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { sql } from '../../core/database.ts';
 import { type ExchangeTableSpec, isWholeLine } from '../catalogue.ts';
 import { decodeValue } from '../content.ts';
-import { type ExchangeRecord, readMedicationInstruction } from '../records.ts';
+import { type ExchangeRecord, readMedicationInstruction, readProductName } from '../records.ts';
 import { tableRecords } from './entry-lines.ts';
 import type { ImportRun } from './import-run.ts';
 import { isSameValue, type Values } from './local-rows.ts';
@@ -114,11 +114,23 @@ export class DocumentLines {
     const local = this.run.rows.read(spec.name, id, { ...values, ...(medicine && { [medicine]: null }) });
     return (
       Object.keys(values).every((column) => isSameValue(values[column], local[column])) &&
-      (!medicine ||
-        isDeepStrictEqual(
-          { ...readMedicationInstruction(this.run.db, local[medicine]) },
-          { ...record.instruction },
-        ))
+      (!medicine || this.#isSameMedicine(record, local[medicine]))
+    );
+  }
+
+  /** A product may be known by its number at one place, and by its name at the other. */
+  #isSameMedicine({ instruction, product }: Partial<ExchangeRecord>, localId: unknown): boolean {
+    const { db } = this.run;
+    const local = readMedicationInstruction(db, localId);
+    if (!local || !instruction) return !local && !instruction;
+    const named = (one: typeof local, name: string | null | undefined) => ({
+      ...{ ...one, esante_id: null, cns_id: null },
+      extra_name: one.extra_name ?? name,
+    });
+    const localName = readProductName(db, local);
+    return (
+      (isDeepStrictEqual({ ...local }, { ...instruction }) && (!product || localName !== null)) ||
+      isDeepStrictEqual(named(local, localName), named(instruction, product))
     );
   }
 }

@@ -310,6 +310,29 @@ test('a document keeps its author, whoever passes it on', async () => {
   expect(await printed(author)).toEqual(['10000001', undefined]);
 });
 
+test('a prescription names its product also where the list of medicines lacks it', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  const person = { matricule: 1985061512345, title: '', name: 'Anna', surname: 'Weber', address: '' };
+  const patientId = insert(home.db, 'patients', { ...person, uuid: randomBytes(16) });
+  home.db.run`INSERT INTO medications_esante_registry (id, name, vmp_id) VALUES (4711, 'Prednisolone 20 mg', 0)`;
+  const medicine = { line1: 'Prednisolone 20 mg', line2: '1-0-0', esanteId: 4711 };
+  insert(home.db, 'medications', { esante_id: 4711 });
+  await home.ask('add-medications-list', { patientId, medicationBlocks: [medicine] });
+  await exportTo(path, home);
+  const colleague = addDoctor();
+  await importFrom(path, colleague);
+  const prescribed = async ({ db, ask }: TestDoctor) => {
+    const patientId = db.value<number>`SELECT patient_id FROM medications_list`!;
+    const lines = await ask('get-medications-list-by-patient-id', { patientId });
+    return lines.map((line) => [line.full_name, line.instructions]);
+  };
+  expect(await prescribed(colleague)).toEqual([['Prednisolone 20 mg', '1-0-0']]);
+  expect(await importFrom(path, colleague)).toMatchObject(nothingNew);
+  await exportTo(path, colleague);
+  expect(await importFrom(path, home)).toMatchObject(nothingNew);
+});
+
 test('each invoice prints the number that the patient holds, at a new place and at one with invoices of its own', async () => {
   const path = packageFile();
   const home = testPractice();

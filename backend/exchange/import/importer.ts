@@ -290,9 +290,7 @@ class Importer {
     }
     for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
     if (spec.instructionColumn)
-      values[spec.instructionColumn] = record.instruction
-        ? this.#medicines.resolve(record.instruction)
-        : null;
+      values[spec.instructionColumn] = this.#medicines.resolve(record);
     return Object.assign(values, remapJson(this.run, spec, record));
   }
 

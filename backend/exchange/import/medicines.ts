@@ -1,5 +1,5 @@
 import { canonicalJson } from '#shared/json.ts';
-import type { MedicationInstruction } from '../records.ts';
+import { type ExchangeRecord, type MedicationInstruction, readProductName } from '../records.ts';
 import type { ImportRun } from './import-run.ts';
 import type { Values } from './local-rows.ts';
 
@@ -10,12 +10,25 @@ export class Medicines {
 
   constructor(readonly run: ImportRun) {}
 
-  /** Returns the id of a line of the list, which is added where it is missing. */
-  resolve(instruction: MedicationInstruction): number {
-    const name = canonicalJson(instruction);
-    const id = this.#known.get(name) ?? this.#findOrAdd(instruction);
+  /**
+   * Returns the id of a line of the list, which is added where it is missing. A product that isn't in the list of this
+   * practice keeps its name as text, or the prescription would show only how to take it.
+   */
+  resolve({ instruction, product }: Pick<ExchangeRecord, 'instruction' | 'product'>): number | null {
+    if (!instruction) return null;
+    const name = canonicalJson({ ...instruction, product });
+    const id = this.#known.get(name) ?? this.#findOrAdd(this.#named(instruction, product));
     this.#known.set(name, id);
     return id;
+  }
+
+  #named(instruction: MedicationInstruction, product: unknown): MedicationInstruction {
+    const { db, rows } = this.run;
+    if (typeof product !== 'string' || readProductName(db, instruction) !== null) return instruction;
+    // The search offers the products of this practice's own list.
+    if (!rows.findEqual('medications_extra_registry', { name: product }))
+      rows.insert('medications_extra_registry', { name: product, hidden_from_search: 1 });
+    return { ...instruction, extra_name: product };
   }
 
   #findOrAdd({ esante_id, cns_id, extra_name, instructions, num }: MedicationInstruction): number {
