@@ -3,14 +3,17 @@ import { access, constants, readFile, stat } from 'node:fs/promises';
 import { extensionOfName, normalizeExtension } from '#shared/files/file-types.ts';
 import { sourceRules } from '#shared/files/sources.ts';
 import { printableLabReport } from '#shared/labs/print.ts';
-import { readCnsOriginalsArchive } from '../cns/cns.ts';
+import { readCnsOriginalsArchive, revokedDocumentIds } from '../cns/cns.ts';
 import type { DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { type FileRow, resolveStoredFile } from '../files/files.ts';
 import { storedLabReport } from '../labs/labs.ts';
 
-type ListedFile = Pick<FileRow, 'id' | 'patient_id' | 'uuid' | 'name' | 'type' | 'source'>;
+type ListedFile = Pick<
+  FileRow,
+  'id' | 'patient_id' | 'uuid' | 'name' | 'type' | 'source' | 'cns_document_id'
+>;
 
 interface Entry {
   name: string;
@@ -27,9 +30,10 @@ const LARGEST_ARCHIVE = 4_200_000_000;
  * each file, and may throw to cancel.
  */
 export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId: number, onFile: () => void) {
-  const files = db.all<ListedFile>`SELECT id, patient_id, uuid, name, type, source
+  const files = db.all<ListedFile>`SELECT id, patient_id, uuid, name, type, source, cns_document_id
     FROM files INDEXED BY idx_files_patient_id WHERE patient_id = ${patientId} AND parent_id IS NULL ORDER BY id DESC`;
   const unique = uniqueNames(MISSING_LIST);
+  const revoked = revokedDocumentIds(db, patientId);
   const entries: Entry[] = [];
   const missing: { id: number; name: string }[] = [];
   let total = 0;
@@ -54,7 +58,7 @@ export async function planDossierFilesZip({ db, doctor }: DoctorData, patientId:
     const isIncluded = await include(file.id, file.name || `file-${file.id}`, async () => {
       const path = await resolveStoredFile(doctor, file);
       if (!path) throw new Error('not on disk');
-      return entriesOf(file, path, unique);
+      return entriesOf(file, path, unique, revoked.has(file.cns_document_id ?? ''));
     });
     if (isIncluded && file.type && normalizeExtension(file.type) === 'xml')
       await include(file.id, printedName(file), () => printedResult(doctor, file, unique));
@@ -76,11 +80,18 @@ const heldEntry = (name: string, data: Uint8Array): Entry => ({
   read: () => [data],
 });
 
-async function entriesOf(file: ListedFile, path: string, unique: (name: string) => string): Promise<Entry[]> {
+async function entriesOf(
+  file: ListedFile,
+  path: string,
+  unique: (name: string) => string,
+  isRevoked: boolean,
+): Promise<Entry[]> {
   if (file.source === 'cns-original') {
     const originals = await readCnsOriginalsArchive(await readFile(path));
     const folder = unique(sanitizeDossierFileName(file.name?.replace(/\.tar\.br$/i, '') || `cns-${file.id}`));
-    return originals.map(({ name, data }) => heldEntry(unique(`${folder}/${name}`), data));
+    // The CNS's pages never change, and would pass for a valid certificate.
+    const nameOf = (name: string) => (isRevoked ? name.replace(/(\.pdf)?$/i, ' (annulé)$&') : name);
+    return originals.map(({ name, data }) => heldEntry(unique(`${folder}/${nameOf(name)}`), data));
   }
   await access(path, constants.R_OK);
   const { size } = await stat(path);

@@ -8,6 +8,8 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { dossierSectionKeys } from '#shared/files/dossier.ts';
 import { parseXml } from '#shared/xml/read.ts';
 import { testPractice } from '../app/testing.ts';
+import { packCnsOriginalsArchive } from '../cns/documents/originals-archive.ts';
+import { insert } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { pdfFromTextPages, readDocument, storeDocument } from '../files/files.ts';
 import type { ExportRequest } from './export-dossier.ts';
@@ -118,4 +120,31 @@ test('no two entries of the archive share a name, and what is missing is listed'
   for (const id of [2, 3, 4, 5, 6, 7, 8, 9]) await lose(id);
   const second = await practice.run({});
   expect([existsSync(second.filePath), second.archive?.refusal]).toEqual([true, 'dossier_files_unreadable']);
+});
+
+test('the archive tells which of the CNS’s certificates were cancelled', async () => {
+  const practice = await practiceWithRecord();
+  const bytes = await packCnsOriginalsArchive(
+    [{ name: 'volet-1.pdf', data: Buffer.from('%PDF-') }],
+    new Date(),
+  );
+  for (const [id, revoked_at] of [
+    ['A1', null],
+    ['A2', '2025-03-06'],
+  ] as const) {
+    insert(practice.db, 'certificates_travail', {
+      patient_id: 1,
+      identifiant_externe_document: id,
+      revoked_at,
+    });
+    await storeDocument(practice, {
+      ...{ source: 'cns-original', patient: 1, details: { cnsDocumentId: id } },
+      parts: [{ name: `${id}.tar.br`, type: 'tar.br', bytes }],
+    });
+  }
+  const { archive } = await practice.run({});
+  expect(Object.keys(unzipSync(readFileSync(archive!.filePath!))).sort()).toEqual([
+    'A1/volet-1.pdf',
+    'A2/volet-1 (annulé).pdf',
+  ]);
 });

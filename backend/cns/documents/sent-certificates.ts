@@ -54,6 +54,17 @@ export function listSentCertificates(
   return db.all<SentCertificate>`${sql.join(selects, ' UNION ALL ')} ORDER BY created_at DESC`;
 }
 
+/** Under which the CNS holds the certificates of a patient that it has cancelled. */
+export const revokedDocumentIds = (db: Database, patientId: number): Set<string> =>
+  new Set(
+    kinds.flatMap((kind) =>
+      db.all<{
+        id: string;
+      }>`SELECT identifiant_externe_document AS id FROM ${sql.named(recordKinds[kind].table)}
+        WHERE patient_id = ${patientId} AND revoked_at IS NOT NULL`.map(({ id }) => id),
+    ),
+  );
+
 /** Older versions kept the CNS's PDFs inside the stored answers. Lists those, without reading them. */
 function legacyAnswers(db: Database) {
   return kinds.flatMap((kind) =>
