@@ -169,6 +169,8 @@ test('a sick leave whose window reloads during and after the send reaches the CN
   await writeSickLeave();
   // The gate's probe, then the certificate.
   await expect.poll(() => econnector.local.requests.length).toBe(sent + 2);
+  // It would store the certificate a second time.
+  await page.waitForSelector('button:disabled ::-p-text(Enregistrer en PDF)');
   await page.reload();
   await page.waitForSelector('[role=dialog] button[data-loading] ::-p-text(Envoyer à la CNS)');
   release();

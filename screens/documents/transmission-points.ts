@@ -15,6 +15,8 @@ export interface CertificateSendingProps {
   id?: number;
   /** What a form holds. It is stored by the send. */
   written?: Written;
+  /** The certificate is being stored. */
+  isDisabled: boolean;
   replacePaper(paper: Replacement | undefined): void;
   setLocked(isLocked: boolean): void;
   /** True while the CNS has the certificate, or may have it: it can't be stored again. */

@@ -315,7 +315,8 @@ test('a prescription names its product also where the list of medicines lacks it
   const home = testPractice();
   const person = { matricule: 1985061512345, title: '', name: 'Anna', surname: 'Weber', address: '' };
   const patientId = insert(home.db, 'patients', { ...person, uuid: randomBytes(16) });
-  home.db.run`INSERT INTO medications_esante_registry (id, name, vmp_id) VALUES (4711, 'Prednisolone 20 mg', 0)`;
+  home.db
+    .run`INSERT INTO medications_esante_registry (id, name, vmp_id) VALUES (4711, 'Prednisolone 20 mg', 0)`;
   const medicine = { line1: 'Prednisolone 20 mg', line2: '1-0-0', esanteId: 4711 };
   insert(home.db, 'medications', { esante_id: 4711 });
   await home.ask('add-medications-list', { patientId, medicationBlocks: [medicine] });

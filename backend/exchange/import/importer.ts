@@ -289,8 +289,7 @@ class Importer {
       values[column] = id ?? nothing;
     }
     for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
-    if (spec.instructionColumn)
-      values[spec.instructionColumn] = this.#medicines.resolve(record);
+    if (spec.instructionColumn) values[spec.instructionColumn] = this.#medicines.resolve(record);
     return Object.assign(values, remapJson(this.run, spec, record));
   }
 

@@ -128,6 +128,7 @@ export function CertificateSending(props: CertificateSendingProps) {
         variant="default"
         leftSection={<IconSend size={16} />}
         loading={isSending}
+        disabled={props.isDisabled}
         aria-busy={isPending}
         onClick={isOpen ? check : start}
       >

@@ -59,7 +59,7 @@ export function RecordPrintModal({ kind, context, id, isColleagues, onDone, onCl
     documentId: id,
     label: documentTitle(kind, row) + (signature ? ' signé' : ''),
   });
-  const { storedId, isBusy, isSaved, finish, panel, controls } = useStoreAndPrint({
+  const { storedId, isBusy, isStoring, isSaved, finish, panel, controls } = useStoreAndPrint({
     save: isFrozen ? undefined : props.save,
     async paper(storedId) {
       const replaced = await replacement;
@@ -95,6 +95,7 @@ export function RecordPrintModal({ kind, context, id, isColleagues, onDone, onCl
                     id: storedId ?? id,
                     written: props.written,
                     row: row as RowOf<CertificateKind>,
+                    isDisabled: isStoring,
                     setLocked: setSending,
                   }}
                 />

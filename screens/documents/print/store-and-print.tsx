@@ -28,6 +28,7 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
   const { t } = useTranslation();
   const [storedId, setStoredId] = useState<number | null>(null);
   const [isPrinting, setPrinting] = useState(false);
+  const [isStoring, setStoring] = useState(false);
   const [isSaved, setSaved] = useState(false);
   const isStored = useRef(false);
   const lastSave = useRef<Promise<number | null>>(Promise.resolve(null));
@@ -40,7 +41,8 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
       const before = lastSave.current;
       const saved = before.then(save);
       lastSave.current = saved.catch(() => before);
-      const id = await saved;
+      setStoring(true);
+      const id = await saved.finally(() => setStoring(false));
       isStored.current = true;
       setStoredId(id);
       return id;
@@ -92,6 +94,8 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
     controls,
     /** The dialog must stay open. */
     isBusy: isPrinting || saving.isPending,
+    /** Whoever else stores the document must wait, or it would be there twice. */
+    isStoring,
     panel: {
       async paper() {
         setSaved(false);

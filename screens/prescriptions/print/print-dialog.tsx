@@ -98,7 +98,7 @@ export function PrescriptionPrintDialog(props: Props) {
             {...panel}
             jobs={jobsOf && (() => jobsOf(head, context))}
             pdf={save && enclose && pdf}
-            isDisabled={panel.isDisabled || isPrintDisabled}
+            isPrintDisabled={isPrintDisabled}
           >
             {controls}
             {isLetter && children}

@@ -22,7 +22,10 @@ interface Props<Prepared> {
   pdf?(): Promise<Paper>;
   onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
   onPdfSaved?(): void;
+  /** Neither to print nor to save. */
   isDisabled?: boolean;
+  /** It would print nothing, but can be saved. */
+  isPrintDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
   setLocked?(isLocked: boolean): void;
   /** Shown under the button. */
@@ -31,7 +34,8 @@ interface Props<Prepared> {
 
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
-  const { paper, pdf = paper, prepare, jobs, onPrinted, onPdfSaved, isDisabled, setLocked, children } = props;
+  const { paper, pdf = paper, prepare, jobs, onPrinted, onPdfSaved } = props;
+  const { isDisabled, isPrintDisabled, setLocked, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -92,7 +96,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         data-demo="print"
         leftSection={<IconPrinter size={20} />}
         loading={isBusy}
-        disabled={isDisabled}
+        disabled={isDisabled || isPrintDisabled}
         onKeyDown={(event) => event.repeat && event.preventDefault()}
         onClick={print}
       >
@@ -117,7 +121,13 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
       ) : (
         <PrinterControls by={printing} />
       )}
-      <Button variant="default" leftSection={<IconDownload size={16} />} loading={isSaving} onClick={save}>
+      <Button
+        variant="default"
+        leftSection={<IconDownload size={16} />}
+        loading={isSaving}
+        disabled={isDisabled}
+        onClick={save}
+      >
         {t('printOrdonnanceModal.downloadPDF', 'Enregistrer en PDF')}
       </Button>
       {pdfError && (
