@@ -6,6 +6,7 @@ import {
 import { printedDay } from '../dates.ts';
 import { cents, euros } from '../money.ts';
 import { html, lines, raw } from './html.ts';
+import { noAccount } from './invoice-texts.ts';
 import { formatProviderCode, joined, type PrintedDoctor } from './people.ts';
 import type { PrintedDocument } from './print.ts';
 import { richText } from './rich-text.ts';
@@ -41,7 +42,7 @@ export function customInvoiceDocument(
 <tbody>${rows}</tbody></table>
 <table style="width:50%;margin-left:auto"><tr><td>Total en Euro</td><td>${shown(invoice.total_amount)}</td></tr></table>
 <footer><div class="dated"><span>le ${printedDay(invoice.issue_date)}</span><span>Signature et cachet du médecin</span></div>
-<p>${lines(account)}</p>
+<p>${account?.trim() ? lines(account) : noAccount}</p>
 <p>Lors du virement, veuillez indiquer le numéro de la facture.<br>Virement à effectuer dans le délai le plus bref possible</p></footer>
 </div>`;
   return { title: `Mémoire d'honoraires ${customNumber(invoice)}`, sheets: [sheet] };

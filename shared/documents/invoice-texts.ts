@@ -47,15 +47,17 @@ export function transferRequest(print: InvoicePrint, reference: string, height: 
   const account = bankDetails(print);
   const hasAccount = `${account}`.replace(/<[^>]*>|&nbsp;/g, '').trim() !== '';
   const request = html`<div style="font-size:.889em">${richText(ask)}</div>
-<div>${hasAccount ? account : html`<span data-no-account></span>`}</div>
+<div>${hasAccount ? account : noAccount}</div>
 <p style="font-size:.815em">Prière de rappeler la référence ci-après sur l'ordre de virement : <b>${reference}</b></p>`;
   // The longest lines are set smaller than the account, so the room is taken wider than it is.
   const { size } = fit(plainLines(request), { width: 200, height, size: 13.5, smallest: 6, pitch: 1.4 });
   return html`<div style="font-size:${size}pt">${request}</div>`;
 }
 
+/** Stands in place of an account that is missing. */
+export const noAccount = html`<span data-no-account></span>`;
 /** True when a rendered page asks for a transfer and names no account. */
-export const lacksAccount = (page: string): boolean => page.includes('<span data-no-account>');
+export const lacksAccount = (page: string): boolean => page.includes(`${noAccount}`);
 
 export const usualTransferRequest =
   "Prière de régler le mémoire d'honoraires endéans les 10 jours sur le compte:";

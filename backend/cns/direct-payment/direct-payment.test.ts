@@ -73,6 +73,14 @@ test.each(['cut', 'empty'] as const)(
   },
 );
 
+test('one patient’s simulation pays for no other', async () => {
+  const { ask, payments } = await soapPractice();
+  const { invoice, ...command } = await commandOf(ask);
+  const forAnother = { ...command, invoice: { ...invoice, patient_id: 2 } };
+  await expect(ask('write-direct-payment', forAnother)).rejects.toThrow('cns_matricule_mismatch');
+  expect(payments).toHaveLength(0);
+});
+
 test('an answer that leaves out an act can’t be paid, and the invoice gets the shares of the simulation', async () => {
   const cns = directPayments();
   const { ask, db } = await soapPractice({

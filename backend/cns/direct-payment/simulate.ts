@@ -12,7 +12,7 @@ import { directPaymentShares } from '#shared/billing/payments.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import type { Xml } from '#shared/xml/write.ts';
 import { checkConvertible, insertPidHistory } from '../../billing/billing.ts';
-import type { DoctorData } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { lastNumber } from '../../db/numbers.ts';
 import { getNetworkTime } from '../../network/network-time.ts';
@@ -36,18 +36,12 @@ export interface InvoiceToSimulate {
 export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimulate): Promise<PidSimulation> {
   const { db } = owner;
   const { variant, patientId, codesCNS, codesNotCNS, codeJustificationMedical, convertInvoiceId } = invoice;
-  const matricule =
-    db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ??
-    refuse('patient_not_found');
+  const matricule = matriculeOf(db, patientId);
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
   const invoiceId = String(convertInvoiceId ?? lastNumber(db, 'invoices') + 1);
   const answer = await simulate(owner, variant, { matricule, codesCNS, codeJustificationMedical, invoiceId });
 
-  const received = answer.total.matricule.replace(/\D/g, '');
-  if (received && received !== matricule) {
-    void sendFullReport({ type: 'pid-matricule-mismatch' }, owner.doctor);
-    refuse('cns_matricule_mismatch', { m1: formatMatricule(matricule), m2: formatMatricule(received) });
-  }
+  refuseOtherPatient(owner, matricule, answer.total);
   const answered = new Set(answer.lines.map(({ identifiantPrestation }) => identifiantPrestation));
   // An act that the answer leaves out would vanish from the invoice.
   if (!answer.total.anomalies.some(isBlocking) && !codesCNS.every(({ uuid }) => answered.has(uuid))) {
@@ -65,6 +59,22 @@ export async function simulateInvoice(owner: DoctorData, invoice: InvoiceToSimul
     });
   }
   return simulation;
+}
+
+export const matriculeOf = (db: Database, patientId: number): string =>
+  db.value<string>`SELECT CAST(matricule AS TEXT) FROM patients WHERE id = ${patientId}` ??
+  refuse('patient_not_found');
+
+/** Refuses a simulation that the CNS has made for somebody else. */
+export function refuseOtherPatient(
+  { doctor }: DoctorData,
+  matricule: string,
+  total: Pick<PidTotalResult, 'matricule'> | undefined,
+): void {
+  const received = String(total?.matricule ?? '').replace(/\D/g, '');
+  if (!received || received === matricule) return;
+  void sendFullReport({ type: 'pid-matricule-mismatch' }, doctor);
+  refuse('cns_matricule_mismatch', { m1: formatMatricule(matricule), m2: formatMatricule(received) });
 }
 
 export function recordAnomalies(

@@ -28,7 +28,7 @@ import { isSendRunning, type Send, type Sendable, sendOnce, settleSend } from '.
 import { listOpenSends, storedSend } from '../exchange/stored-sends.ts';
 import { reportFailure } from '../transports.ts';
 import type { PidWriteCommand } from './inputs.ts';
-import { recordAnomalies } from './simulate.ts';
+import { matriculeOf, recordAnomalies, refuseOtherPatient } from './simulate.ts';
 import { checkNotValidated, judgePayment, sendValidation } from './validate.ts';
 
 type Here = Pick<Call, 'db' | 'doctor' | 'user'>;
@@ -167,7 +167,7 @@ function paymentOf(
   const { db } = here;
   return {
     ...storedSend(here, 'payment', requestKey, patientId),
-    check: (command) => checkPayable(db, command),
+    check: (command) => checkPayable(here, command),
     complete({ payload: { invoice, convertInvoiceId, ...named } }) {
       // The patient's card may have been merged into another since.
       const patient_id = db.value<number>`
@@ -183,7 +183,8 @@ function paymentOf(
 }
 
 /** A new request key must not get round an open outcome, or pay the same thing again. */
-function checkPayable(db: Database, command: PidWriteCommand): void {
+function checkPayable(here: Here, command: PidWriteCommand): void {
+  const { db } = here;
   const { invoice, validation, convertInvoiceId } = command;
   const patientId = knownPatient(db, invoice.patient_id);
   if (convertInvoiceId) checkConvertible(db, convertInvoiceId, patientId);
@@ -191,6 +192,7 @@ function checkPayable(db: Database, command: PidWriteCommand): void {
   checkNotValidated(db, validation);
   refuseDuringPayment(db, { patientId });
   refuseGoneSources(db, patientId, givenSources(db, command));
+  refuseOtherPatient(here, matriculeOf(db, patientId), readInvoiceData(invoice.data)?.totalResult);
 }
 
 /**

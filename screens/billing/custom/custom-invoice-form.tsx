@@ -58,14 +58,21 @@ const itemOf = ({ date, quantity, unitPrice }: Line) => ({
   unitPrice: Number(unitPrice) || 0,
 });
 
-export function CustomInvoiceForm({ invoice, onClose }: { invoice?: CustomInvoice; onClose(): void }) {
+interface Props {
+  invoice?: CustomInvoice;
+  /** The account for a new one. */
+  usualAccount?: number;
+  onClose(): void;
+}
+
+export function CustomInvoiceForm({ invoice, usualAccount, onClose }: Props) {
   const { t } = useTranslation();
   const [initial] = useState((): Draft => {
     const items: CustomInvoiceItem[] = JSON.parse(invoice?.items ?? '[]');
     const blank = {
       ...customInvoiceDefaults,
       recipient_id: 0,
-      bank_account_id: null,
+      bank_account_id: usualAccount ?? null,
       issue_date: localDay(),
     };
     return { ...(invoice ?? blank), lines: items.length ? items.map(lineOf) : [lineOf()] };

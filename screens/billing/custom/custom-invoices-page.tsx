@@ -1,4 +1,4 @@
-import { ActionIcon, Badge, Button, Group, Tabs } from '@mantine/core';
+import { ActionIcon, Anchor, Badge, Button, Group, Tabs } from '@mantine/core';
 import {
   type Icon,
   IconArrowBackUp,
@@ -9,9 +9,14 @@ import {
 } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { type CustomInvoice, customNumber } from '#shared/billing/invoices/custom-invoices.ts';
+import {
+  bankAccountLabel,
+  type CustomInvoice,
+  customNumber,
+} from '#shared/billing/invoices/custom-invoices.ts';
 import { printedDay } from '#shared/dates.ts';
 import { customInvoiceDocument } from '#shared/documents/custom-invoice.ts';
+import { lacksAccount } from '#shared/documents/invoice-texts.ts';
 import { printable } from '#shared/documents/print.ts';
 import { cents } from '#shared/money.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
@@ -22,6 +27,7 @@ import { ListPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
+import { MissingAccount } from '../print/invoice-preview.tsx';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 import { CustomInvoiceForm } from './custom-invoice-form.tsx';
 import { type Recipient, RecipientForm } from './recipient-form.tsx';
@@ -51,6 +57,10 @@ function Invoices() {
   const invoices = useAnswer('get-custom-invoices', {});
   const doctor = useAnswer('get-doctor', {});
   const accounts = useAnswer('get-doctor-bank-accounts', {});
+  const latest = invoices.data?.toSorted((a, b) => b.id - a.id)[0];
+  const usualAccount = accounts.data
+    ?.filter(bankAccountLabel)
+    .find(({ id }) => id === latest?.bank_account_id);
   const mayDelete = usePermission('invoice.delete');
   const [edited, setEdited] = useState<CustomInvoice | 'new'>();
   const [printed, setPrinted] = useState<CustomInvoice>();
@@ -145,6 +155,7 @@ function Invoices() {
       {edited && (
         <CustomInvoiceForm
           invoice={edited === 'new' ? undefined : edited}
+          usualAccount={usualAccount?.id}
           onClose={() => setEdited(undefined)}
         />
       )}
@@ -159,6 +170,25 @@ function Invoices() {
                 doctor,
                 accounts.data?.find(({ id }) => id === printed.bank_account_id)?.details,
               ),
+            )
+          }
+          noticeOf={(html) =>
+            lacksAccount(html) && (
+              <MissingAccount
+                mend={
+                  accounts.data?.some(bankAccountLabel) && (
+                    <Anchor
+                      component="button"
+                      onClick={() => {
+                        setPrinted(undefined);
+                        setEdited(printed);
+                      }}
+                    >
+                      {t('customInvoicesPage.chooseAccount', 'Choisir le compte dans la facture')}
+                    </Anchor>
+                  )
+                }
+              />
             )
           }
           onClose={() => setPrinted(undefined)}

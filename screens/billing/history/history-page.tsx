@@ -26,7 +26,7 @@ import { HistoryFilters } from './history-filters.tsx';
 import { useFoundInvoices, useInvoiceNumber } from './history-rows.ts';
 import { HistoryTable } from './history-table.tsx';
 import { everything, searchOf, useHistoryView } from './history-view.ts';
-import { useInvoiceActions } from './invoice-actions.ts';
+import { type ChosenInvoices, useInvoiceActions } from './invoice-actions.ts';
 import { InvoicePanel } from './invoice-panel.tsx';
 import { PrintModal } from './print-modal.tsx';
 import { StatusTabs } from './status-tabs.tsx';
@@ -56,10 +56,9 @@ export function InvoiceHistoryPage() {
     () => setMarked((before) => (before.size ? new Set() : before)),
     [JSON.stringify({ ...search, order: null, descending: null })],
   );
-  const [printed, setPrinted] = useState<number[] | null>(null);
+  const [printed, setPrinted] = useState<ChosenInvoices | null>(null);
   const [cancelled, setCancelled] = useState<InvoiceHistoryRow[] | null>(null);
-  const [mailed, setMailed] = useState<{ invoiceIds: number[]; ignoredCount: number } | null>(null);
-  const onEmail = (invoiceIds: number[], ignoredCount: number) => setMailed({ invoiceIds, ignoredCount });
+  const [mailed, setMailed] = useState<ChosenInvoices | null>(null);
   const page = useRef<HTMLDivElement>(null);
   const part = (selector: string) => page.current?.querySelector<HTMLElement>(selector);
 
@@ -84,7 +83,7 @@ export function InvoiceHistoryPage() {
     keys: view.chosen === null ? [] : [view.chosen],
     status: chosen.data?.[0]?.invoice_status,
     onPrint: setPrinted,
-    onEmail,
+    onEmail: setMailed,
     onBill: bill,
     onCancelAtCns: setCancelled,
     onDone: () => {},
@@ -93,7 +92,7 @@ export function InvoiceHistoryPage() {
     keys: [...marked],
     status: view.statuses.length === 1 ? view.statuses[0] : undefined,
     onPrint: setPrinted,
-    onEmail,
+    onEmail: setMailed,
     onBill: bill,
     onCancelAtCns: setCancelled,
     onDone: () => setMarked(new Set()),
@@ -209,7 +208,7 @@ export function InvoiceHistoryPage() {
           )
         }
       </Answered>
-      {printed && <PrintModal invoiceIds={printed} onClose={() => setPrinted(null)} />}
+      {printed && <PrintModal {...printed} onClose={() => setPrinted(null)} />}
       {cancelled && (
         <Slots point={memoireCancelling} props={{ rows: cancelled, onClose: () => setCancelled(null) }} />
       )}

@@ -71,12 +71,18 @@ export function notifyChanged({ changes }: { changes: number }): void {
   notifySuccess(changes ? changed : i18next.t('invoiceHistory.unchanged', 'Il n’y avait rien à changer.'));
 }
 
+export interface ChosenInvoices {
+  invoiceIds: number[];
+  /** How many selected rows aren't invoices. */
+  ignoredCount: number;
+}
+
 interface Chosen {
   keys: readonly HistoryKey[];
   /** The rows' common status; undefined if it differs or isn't known. */
   status?: InvoiceListStatus;
-  onPrint(invoiceIds: number[]): void;
-  onEmail(invoiceIds: number[], ignoredCount: number): void;
+  onPrint(chosen: ChosenInvoices): void;
+  onEmail(chosen: ChosenInvoices): void;
   onBill(previewId: number): void;
   /** For invoices that the CNS holds: they must be cancelled there. */
   onCancelAtCns(rows: InvoiceHistoryRow[]): void;
@@ -185,6 +191,7 @@ export function useInvoiceActions({
     if (estimateIds.length) restoreEstimates.mutate({ ids: estimateIds });
   };
 
+  const invoices = { invoiceIds: ids, ignoredCount: count - ids.length };
   const isDeleted = status === 'deleted';
   const actions: (InvoiceAction | false)[] = [
     count === 1 &&
@@ -201,7 +208,7 @@ export function useInvoiceActions({
       run: () =>
         ids.length > MOST_PRINTED_TOGETHER
           ? notifyError(new Refusal('too_many_sheets', { most: MOST_PRINTED_TOGETHER }))
-          : onPrint(ids),
+          : onPrint(invoices),
     },
     ids.length > 0 &&
       (status === undefined || status in steps) && {
@@ -218,7 +225,7 @@ export function useInvoiceActions({
         Icon: IconMailForward,
         shortcut: 'm',
         isRare: true,
-        run: () => onEmail(ids, count - ids.length),
+        run: () => onEmail(invoices),
       },
     status === 'Devis' && {
       title: t(steps.invoice_not_sent.title.key, steps.invoice_not_sent.title.french),

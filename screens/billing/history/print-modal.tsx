@@ -12,16 +12,16 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { useReplacementPaper } from '../../ui/print/replacement-paper.ts';
 import { SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 import { Answered, Failed } from '../../ui/states.tsx';
+import { IgnoredRows } from '../ignored-rows.tsx';
 import { memoireOriginals, memoireSending } from '../memoire-points.ts';
 import { InvoicePreview } from '../print/invoice-preview.tsx';
 import { InvoicePrintPanel } from '../print/invoice-print-panel.tsx';
 import { useInvoiceNumber } from './history-rows.ts';
-import { steps } from './invoice-actions.ts';
+import { type ChosenInvoices, steps } from './invoice-actions.ts';
 import { originalIdOf } from './original-id.ts';
 import { unpaid } from './status-tabs.tsx';
 
-interface Props {
-  invoiceIds: readonly number[];
+interface Props extends ChosenInvoices {
   onClose(): void;
 }
 
@@ -35,7 +35,7 @@ const paperNames: Record<InvoicePaper, Text> = {
 };
 
 /** Previews a paper of the selected invoices, by default the one that they are all due for. Enter prints it. */
-export function PrintModal({ invoiceIds, onClose }: Props) {
+export function PrintModal({ invoiceIds, ignoredCount, onClose }: Props) {
   const { t } = useTranslation();
   const rows = useAnswer('get-invoice-rows', { keys: [...invoiceIds] });
   const title = t('invoiceHistory.printTitle', {
@@ -45,12 +45,14 @@ export function PrintModal({ invoiceIds, onClose }: Props) {
   });
   return (
     <Dialog onClose={onClose} size="sheet" title={title}>
-      <Answered by={rows}>{(found) => <Papers rows={found} {...{ invoiceIds, onClose }} />}</Answered>
+      <Answered by={rows}>
+        {(found) => <Papers rows={found} {...{ invoiceIds, ignoredCount, onClose }} />}
+      </Answered>
     </Dialog>
   );
 }
 
-function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow[] }) {
+function Papers({ rows, invoiceIds, ignoredCount, onClose }: Props & { rows: InvoiceHistoryRow[] }) {
   const { t } = useTranslation();
   const ids = [...invoiceIds];
   const doctor = use(WindowDoctor);
@@ -125,6 +127,7 @@ function Papers({ rows, invoiceIds, onClose }: Props & { rows: InvoiceHistoryRow
         {isInvoice && ids.length === 1 && rows[0]?.invoice_econnector_accepted === 1 && (
           <Slots point={memoireSending} props={{ row: rows[0], replacePaper }} />
         )}
+        <IgnoredRows count={ignoredCount} />
         {due.length > 0 && (
           <Checkbox
             label={t('invoiceHistory.markAsMailSent', {

@@ -3,6 +3,7 @@ import { type ReactNode, use, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceEmailEligibility } from '#shared/mail/invoice-emails.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
+import { IgnoredRows } from '../../billing/ignored-rows.tsx';
 import { useRequest, WindowDoctor } from '../../data/operations.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import { useUnsaved } from '../../ui/unsaved.ts';
@@ -184,13 +185,7 @@ export function InvoiceMails({
         table(skipped, leftOut, t('invoiceEmails.send.columnReason', 'Raison'), ({ skipReason }) =>
           skipReasonText(skipReason),
         )}
-      {ignoredCount > 0 && (
-        <Text size="xs" c="dimmed">
-          {t('invoiceEmails.send.ignored', 'Lignes ignorées, qui ne sont pas des factures : {{n}}', {
-            n: ignoredCount,
-          })}
-        </Text>
-      )}
+      <IgnoredRows count={ignoredCount} />
       <Group justify="end" gap="sm">
         {sendable.length > 0 && (
           <Checkbox
