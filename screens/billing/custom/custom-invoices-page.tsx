@@ -9,6 +9,7 @@ import {
 } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Link } from 'react-router';
 import {
   bankAccountLabel,
   type CustomInvoice,
@@ -176,7 +177,7 @@ function Invoices() {
             lacksAccount(html) && (
               <MissingAccount
                 mend={
-                  accounts.data?.some(bankAccountLabel) && (
+                  accounts.data?.some(bankAccountLabel) ? (
                     <Anchor
                       component="button"
                       onClick={() => {
@@ -185,6 +186,10 @@ function Invoices() {
                       }}
                     >
                       {t('customInvoicesPage.chooseAccount', 'Choisir le compte dans la facture')}
+                    </Anchor>
+                  ) : (
+                    <Anchor component={Link} to="/misc/bank-accounts">
+                      {t('miscPage.bankAccounts', 'Comptes bancaires')}
                     </Anchor>
                   )
                 }
