@@ -189,7 +189,7 @@ function Invoices() {
                     </Anchor>
                   ) : (
                     <Anchor component={Link} to="/misc/bank-accounts">
-                      {t('miscPage.bankAccounts', 'Comptes bancaires')}
+                      {t('headers.bankAccounts', 'Comptes bancaires')}
                     </Anchor>
                   )
                 }
