@@ -10,7 +10,10 @@ import { UnmatchedTexts } from './unmatched-texts.ts';
 
 interface Search<Item> {
   /** A hook that searches for the typed text: `(q) => useAnswer('search-patients', { q })`. */
-  useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'>;
+  useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'> & {
+    /** Shown above what was found, such as whose patients are missing. */
+    notice?: ReactNode;
+  };
   keyOf(item: Item): string | number;
   /** How an item reads in the field. */
   nameOf(item: Item): string;
@@ -170,7 +173,7 @@ interface FoundProps<Item> extends Search<Item> {
 function Found<Item>(props: FoundProps<Item>) {
   const { useFound, keyOf, nameOf, show = nameOf, groupOf, onCreate, typed, take, onAnswer } = props;
   const { t } = useTranslation();
-  const { data, error } = useFound(typed);
+  const { data, error, notice } = useFound(typed);
   // The previous result stays until the next one arrives.
   const last = useRef(data);
   if (data) last.current = data;
@@ -191,6 +194,7 @@ function Found<Item>(props: FoundProps<Item>) {
   }
   return (
     <>
+      {notice}
       {items.length === 0 && <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>}
       {[...new Set(items.map((item) => groupOf?.(item)))].map((group) => (
         <Combobox.Group key={group ?? ''} label={group}>

@@ -7,6 +7,7 @@ import { joined } from '#shared/documents/people.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { nearestFirst } from '../../patients/search/find.ts';
+import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { useDoctorName } from '../../shell/context.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { useAgendaView } from '../view-store.ts';
@@ -56,18 +57,21 @@ function useCalendarPatientSearch(typed: string, doctors: readonly string[]) {
     queryKey: ['agenda-header-search', input, doctors],
     gcTime: 0,
     async queryFn() {
-      if (!input.query) return [];
-      const found = await Promise.all(
-        doctors.map(async (doctorCode) =>
-          (await makeRequest('search-agenda-patients', input, doctorCode)).map((hit) => ({
-            ...hit,
-            doctorCode,
-          })),
-        ),
+      if (!input.query) return { found: [], failed: [] };
+      const answers = await Promise.allSettled(
+        doctors.map((doctorCode) => makeRequest('search-agenda-patients', input, doctorCode)),
       );
-      const hits = found.flat().sort((a, b) => a.displayName.localeCompare(b.displayName));
-      return nearestFirst(hits, input.query, (hit) => hit);
+      const hits: SearchedPatient[] = [];
+      const failed: { doctor: string; reason: unknown }[] = [];
+      answers.forEach((answer, index) => {
+        const doctorCode = doctors[index]!;
+        if (answer.status === 'rejected') failed.push({ doctor: doctorCode, reason: answer.reason });
+        else hits.push(...answer.value.map((hit) => ({ ...hit, doctorCode })));
+      });
+      if (failed.length && failed.length === doctors.length) throw failed[0]!.reason;
+      hits.sort((a, b) => a.displayName.localeCompare(b.displayName));
+      return { found: nearestFirst(hits, input.query, (hit) => hit), failed };
     },
   });
-  return { data, error };
+  return { data: data?.found, error, notice: data && <NotAllAnswered failed={data.failed} /> };
 }

@@ -80,7 +80,7 @@ function Queue({ host, day }: { host: QueueHost; day: string }) {
         </Button>
         <PaymentSettings billing={billing} />
       </Group>
-      <Group gap="lg" mih="2.25rem" style={{ rowGap: 0 }}>
+      <Group gap="lg" flex="none" mih="2.25rem" style={{ rowGap: 0 }}>
         {appointments.data && <Summary queue={queue} />}
       </Group>
       {appointments.data && appointments.error && (

@@ -38,6 +38,22 @@ export function OnlinePersonFacts({ person }: { person: Partial<OnlinePerson> })
   );
 }
 
+/** How values of these fields read in a question about them. */
+export function useShownOnlineValues(isOnline: boolean) {
+  const { i18n } = useTranslation();
+  const practices = useAnswer('agenda-practices', {}, { enabled: isOnline }).data;
+  const reasons = useAnswer('agenda-reasons', {}, { enabled: isOnline }).data;
+  return {
+    practiceId: (value: unknown) =>
+      practices?.find(({ id }) => id === value)?.practiceName || (value ? `#${value}` : '—'),
+    searchReasonId(value: unknown) {
+      const reason = reasons?.find(({ id }) => id === value);
+      return reason ? reasonLabel(i18n.language, reason) : value ? `#${value}` : '—';
+    },
+    bookingAllowedUntilDate: (value: unknown) => (value ? printedDay(String(value)) : '—'),
+  };
+}
+
 /** Where the person works, and whether and until when patients may book by themselves. */
 export function OnlinePersonFields(props: {
   values: Partial<OnlinePerson>;

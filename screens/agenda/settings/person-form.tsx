@@ -10,7 +10,7 @@ import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { describeText } from '../fields/describe-text.ts';
 import { useIsAgendaOnline } from './online.ts';
-import { OnlinePersonFields } from './online-person-fields.tsx';
+import { OnlinePersonFields, useShownOnlineValues } from './online-person-fields.tsx';
 
 type Values = Omit<CalendarPerson, 'id' | 'doctorCode'>;
 
@@ -69,11 +69,22 @@ export function PersonForm(props: {
     searchReasonId: t('calendarPersonSettings.persons.fields.searchReason', 'Motif proposé'),
     message: t('calendarPersonSettings.persons.fields.message', 'Message pour les patients'),
   };
+  const roles = {
+    1: t('calendar.role.doctor', 'Médecin'),
+    2: t('calendar.role.assistant', 'Assistant'),
+  };
+  const shown: Record<string, (value: unknown) => string | undefined> = {
+    role: (role) => roles[role as keyof typeof roles],
+    ...useShownOnlineValues(isOnline),
+  };
   const update = useRecordEdit('update-agenda-person', {
     record: begun,
     read: ({ id: _, doctorCode: __, ...values }: CalendarPerson): Values => values,
     write: (values, start) => ({ ...changedFields(values, start), id: begun!.id }),
-    describe: (field) => describeText(field, names),
+    describe: (field) => {
+      const text = describeText(field, names);
+      return { ...text, show: shown[field] ?? text.show };
+    },
   });
   const saveEdit = async () => {
     await update(values);
@@ -118,10 +129,7 @@ export function PersonForm(props: {
           <NativeSelect
             required
             label={names.role}
-            data={[
-              { value: '1', label: t('calendar.role.doctor', 'Médecin') },
-              { value: '2', label: t('calendar.role.assistant', 'Assistant') },
-            ]}
+            data={Object.entries(roles).map(([value, label]) => ({ value, label }))}
             value={String(values.role)}
             onChange={(event) => setValues({ ...values, role: event.currentTarget.value === '2' ? 2 : 1 })}
           />

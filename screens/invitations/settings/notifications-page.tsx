@@ -62,7 +62,12 @@ function NotificationSettings() {
               <Tabs.Panel key={channel} keepMounted value={channel} className={classes.settings}>
                 <Reminders channel={channel} stored={stored} />
                 {channel === 'sms' && <SmsAccount stored={stored} />}
-                {channel === 'sms' && stored.sms_enabled && <SmsText stored={stored} />}
+                {channel === 'sms' && (
+                  // Switching the reminders off and on again must not lose the text.
+                  <div hidden={!stored.sms_enabled}>
+                    <SmsText stored={stored} />
+                  </div>
+                )}
               </Tabs.Panel>
             ))}
             {notificationChannels.map((channel) => (

@@ -48,14 +48,12 @@ export function SmsProviderSetupForm(props: Props) {
       }
     >
       <Group justify="space-between">
-        {value.sms_provider && (
-          <SegmentedControl
-            aria-label={t('smsProvider.title', 'Opérateur SMS')}
-            data={Object.entries(smsProviderNames).map(([value, label]) => ({ value, label }))}
-            value={provider}
-            onChange={(chosen) => onChange({ ...value, sms_provider: chosen })}
-          />
-        )}
+        <SegmentedControl
+          aria-label={t('smsProvider.title', 'Opérateur SMS')}
+          data={Object.entries(smsProviderNames).map(([value, label]) => ({ value, label }))}
+          value={provider}
+          onChange={(chosen) => onChange({ ...value, sms_provider: chosen })}
+        />
         <Anchor component="button" type="button" onClick={() => setExplained(true)}>
           {provider === 'smstools'
             ? t('smstoolsSetup.instructionLink', 'Comment ouvrir un compte Smstools ?')

@@ -11,6 +11,7 @@ import {
   usePinnedAndRecentPatients,
   useResolvePatient,
 } from './find.ts';
+import { NotAllAnswered } from './not-all-answered.tsx';
 import { PatientLine } from './patient-line.tsx';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
@@ -61,12 +62,12 @@ export function PatientPicker({ value, onChange, ...input }: Props) {
 
 /** The suggestions before anything is typed: pinned and recent patients. */
 function useChoices(typed: string) {
-  const { found, isCurrent, error } = usePatientSearch(typed);
+  const { found, isCurrent, error, failed: missing } = usePatientSearch(typed);
   const { pinned, recent, isComing, failed } = usePinnedAndRecentPatients();
   if (!typed) {
     const proposed = [...pinned, ...recent];
     const failure = proposed.length === 0 ? failed[0]?.error : null;
     return { data: isComing ? undefined : proposed, error: failure ?? null };
   }
-  return { data: isCurrent ? found : undefined, error };
+  return { data: isCurrent ? found : undefined, error, notice: <NotAllAnswered failed={missing} /> };
 }
