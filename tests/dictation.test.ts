@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { writeJson } from '#backend/core/files.ts';
+import { writeCard } from '#backend/patients/cards/card.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { demoAccess } from '#shared/demo-access.ts';
@@ -13,8 +15,8 @@ import { type StandIn, startStandIn } from '#stand-ins/harness.ts';
 import { demoVisit } from '#stand-ins/speech/demo-visit.ts';
 import { SpeechService, scriptedEar } from '#stand-ins/speech/speech-service.ts';
 import { visitMind } from '#stand-ins/speech/visit-mind.ts';
-import { inDatabase } from './agenda-practice.ts';
-import type { Application } from './application.ts';
+import { addAgenda, inDatabase } from './agenda-practice.ts';
+import { type Application, addDoctor } from './application.ts';
 import { served, startServer, startWorkstation } from './practice.ts';
 
 const key = demoAccess.aiKey;
@@ -60,6 +62,17 @@ function arrangeRecord(data: string): void {
     db.run`UPDATE settings SET value = ${JSON.stringify(layout)} WHERE key = 'patientLayoutConfig'`;
     db.run`UPDATE settings SET value = ${JSON.stringify(actions)} WHERE key = 'patientHistoryActionsConfig'`;
   });
+  addAgenda(data, served.code, { 1: 'Dr Anna Weber' });
+  addColleague(data);
+}
+
+/** Her patient was opened on this computer before. */
+function addColleague(data: string): void {
+  const doctorCode = addDoctor(data, '90000002', 'Dr Léa Kremer');
+  const patient = { surname: 'Kayser', name: 'Tom', matricule: '1970010112345' };
+  const patientId = inDatabase(data, doctorCode, (db) => writeCard(db, null, patient));
+  const recent = { patientId, patientName: 'Kayser Tom', doctorCode, doctorName: 'Dr Léa Kremer' };
+  writeJson(join(data, 'recentPatients.json'), [{ ...recent, openedAt: new Date().toISOString() }]);
 }
 
 const see = (text: string) => page.waitForSelector(`::-p-text(${text})`, { visible: true });
@@ -175,8 +188,16 @@ test('a failure says what happened, and what was said survives it, a reload and 
   await press('Reprendre');
   await page.waitForSelector('::-p-text(a atteint sa limite)', { hidden: true });
 
-  await page.locator('nav a[href="/leave"]').click();
+  // Another doctor's patient must not be heard in this one's dictation.
+  await page.locator('nav a[href="/calendar"]').click();
+  await page.locator('[aria-label="Patients récents"]').click();
+  const colleagues = '[role=dialog] button ::-p-text(Kayser)';
+  await page.locator(colleagues).click();
+  await press('Continuer à dicter');
+  await page.locator(colleagues).click();
   await press('Terminer la dictée');
+  await page.waitForSelector('[data-patient-header] ::-p-text(Kayser)');
+  await page.locator('nav a[href="/leave"]').click();
   await page.locator('main button ::-p-text(Dr Anna Weber)').click();
   await page.waitForSelector('nav a[href="/misc"]');
   await openRecord('Thill');

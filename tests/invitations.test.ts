@@ -115,8 +115,11 @@ test('the practice invites each person once, whoever’s patient it is', async (
 
 test('the reminders keep a stored secret out of the window, and what is typed through a look at another tab', async () => {
   await page.goto(new URL('/settings/calendar-notification-settings', page.url()).href);
+  // Nothing has been saved yet, and the doctor can choose already.
+  await page.locator('label ::-p-text(Smstools)').click();
+  await shows('Client secret');
   await page.locator('input[type=password]').fill('geheim');
-  await page.locator('form input:not([type=password])').fill('AC1');
+  await page.locator('form input:not([type=password], [type=radio])').fill('AC1');
   await press('Enregistrer');
   await page.waitForSelector('input[placeholder="Enregistré"]');
   expect(await page.content()).not.toContain('geheim');
@@ -131,5 +134,9 @@ test('the reminders keep a stored secret out of the window, and what is typed th
   await page.locator(text).fill('À bientôt');
   await page.locator('[role=tab]::-p-text(E-mails envoyés)').click();
   await page.locator('[role=tab]::-p-text(SMS)').click();
+  await page.locator('label ::-p-text(Activés)').click();
+  await page.waitForSelector(text, { hidden: true });
+  await page.locator('label ::-p-text(Désactivés)').click();
+  await page.waitForSelector(text, { visible: true });
   expect(await page.$eval(text, (field) => (field as HTMLTextAreaElement).value)).toBe('À bientôt');
 });

@@ -11,6 +11,7 @@ import {
 } from '../patients/patients.ts';
 import { linkOnlineTempPatient } from './accounts/link.ts';
 import { agendaCall } from './agenda-call.ts';
+import { fieldsOfCard, fieldsOfLink, fieldsOfRow, type PatientFields } from './card-fields.ts';
 import { cardMatches, firstVisitMarks, takeOverCard, withLocalCards } from './cards.ts';
 import * as inputs from './inputs.ts';
 import {
@@ -32,11 +33,11 @@ import {
 import {
   createTempPatient,
   createTempPatientFromLocal,
-  fieldsOfCard,
   findTempPatient,
   getTempPatient,
   linkTempPatient,
   listTempPatientsOfCard,
+  requireCard,
   updateTempPatient,
 } from './offline/temp-patients.ts';
 import {
@@ -178,6 +179,10 @@ function newPatientOf({ language, ...typed }: inputs.Parsed<typeof inputs.newTem
   return { card, fields: { ...fieldsOfCard(card), language } };
 }
 
+/** Adds what his card knows, such as his birth date. */
+const withCard = ({ db }: Call, fields: PatientFields, cardId: number | null): PatientFields =>
+  cardId ? { ...fields, ...fieldsOfLink(fields, fieldsOfRow(requireCard(db, cardId))) } : fields;
+
 const patientCalls = {
   'search-agenda-patients': agendaCall('GET calendar/patients/search', {
     reads: ['agendaPatients', 'patients'],
@@ -229,13 +234,14 @@ const patientCalls = {
       const { card, fields } = newPatientOf(typed);
       const cardId = cardForAppointment(call, card, { confirmSameNumberOwner });
       if (typeof cardId === 'object' && cardId) return cardId;
-      const id = createTempPatient(call, fields, cardId);
+      const id = createTempPatient(call, withCard(call, fields, cardId), cardId);
       if (cardId) setPatientRemoteTempId(call.db, cardId, id);
       return id;
     },
     online({ doctenaPatientId, confirmSameNumberOwner, ...typed }, call) {
       const { card, fields } = newPatientOf(typed);
-      const create = (cardId: number | null) => addOnlineTempPatient(call, fields, cardId, doctenaPatientId);
+      const create = (cardId: number | null) =>
+        addOnlineTempPatient(call, withCard(call, fields, cardId), cardId, doctenaPatientId);
       return addTempPatient(call, card, create, { confirmSameNumberOwner });
     },
   }),
@@ -270,12 +276,12 @@ const patientCalls = {
     offline: ({ id, externalPatientId, options }, call) =>
       call.db.transaction(() => {
         const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '').cardId;
-        linkTempPatient(call, id, cardId);
+        linkTempPatient(call, id, cardId, options?.verified);
         return { success: true, externalPatientId: cardId };
       }),
     async online({ id, externalPatientId, options }, call) {
       const cardId = externalPatientId ?? takeOverCard(call, options?.copyFromMatricule ?? '').cardId;
-      await linkOnlineTempPatient(call, id, cardId, options?.verified);
+      await linkOnlineTempPatient(call, id, cardId, { verified: options?.verified });
       return { success: true, externalPatientId: cardId };
     },
   }),

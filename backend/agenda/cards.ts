@@ -111,9 +111,12 @@ function visitorOf(appointment: Appointment) {
 /** For each appointment without a card: the cards that may be its patient's, or else a colleague's card. */
 export function cardMatches({ db, doctor }: DoctorData, appointments: readonly Appointment[]) {
   const unlinked = appointments.flatMap(
-    ({ id, patientTempId, patientId, externalPatientId, patientPhone, patientMatricule }) =>
+    ({ id, patientTempId, patientId, externalPatientId, patientPhone, patientMatricule, ...patient }) =>
       (patientTempId || patientId) && !externalPatientId
         ? {
+            name: patient.patientFirstName,
+            surname: patient.patientSurname,
+            maidenName: patient.patientMaidenName,
             id,
             // An app account and a patient without the app may have the same number.
             tempPatientId: id,

@@ -9,7 +9,7 @@ import {
   followMergeOnline,
   mergeFollowerTask,
 } from './accounts/followers.ts';
-import { holderTask, linkTask } from './accounts/link.ts';
+import { holderTask, identityTask, linkTask } from './accounts/link.ts';
 import { restorePatientWithAppAccountChoice } from './accounts/restore.ts';
 import { seedDemo } from './demo.ts';
 import { doctenaBookingTask, doctenaChangeTask } from './doctena/mirror.ts';
@@ -54,11 +54,11 @@ export const agenda = defineFeature({
     ),
   ],
   hooks: [
-    onHook('patient-changed', (db, { doctor, patientId, isDeletedOrRestored }) => {
+    onHook('patient-changed', (db, { doctor, patientId, formerly, isDeletedOrRestored }) => {
       // The appointments lead to a card, or no longer.
       if (isDeletedOrRestored) announce('appointments', doctor);
-      followCard({ db, doctor }, patientId);
-      followCardOnline({ db, doctor }, patientId);
+      followCard({ db, doctor }, patientId, formerly);
+      followCardOnline({ db, doctor }, patientId, formerly);
     }),
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
       followMerge({ db, doctor }, survivorId, goneId);
@@ -70,6 +70,7 @@ export const agenda = defineFeature({
     mergeFollowerTask,
     linkTask,
     holderTask,
+    identityTask,
     finishMoveTask,
     doctenaBookingTask,
     doctenaChangeTask,

@@ -43,7 +43,7 @@ test('a caller with a matricule gets a card, unless the number is taken, and fol
   updatePatient(here, cardId, { maidenName: 'Weber', phone: '', ...home });
   expect(await here.read(id)).toMatchObject({
     patientFullName: 'Müller Weber Élise',
-    patientPhone: elise.phone,
+    patientPhone: null,
     ...{ patientStreet: home.address, patientHouseNumber: null, patientBirthDate: '1985-03-15' },
   });
   expect(resolveAppointmentPatientName(here.db, { name: ' Lise ' }, cardId).patientName).toBe(

@@ -1,9 +1,11 @@
 import { addDoctor, type TestDoctor, testPractice } from '../app/testing.ts';
+import { testOnlineBackend } from '../online/testing.ts';
 
-/** A practice of two doctors with an offline agenda, each with his default person and reason. */
-export async function testAgendas() {
+/** A practice of two doctors with an offline or an online agenda, each with his default person and reason. */
+export async function testAgendas(mode: 'offline' | 'online' = 'offline') {
   const doctors = [testPractice(), addDoctor()] as const;
-  await doctors[0].ask('choose-offline-agenda');
+  if (mode === 'online') await testOnlineBackend(...doctors);
+  else await doctors[0].ask('choose-offline-agenda');
   return Promise.all([withAgenda(doctors[0]), withAgenda(doctors[1])]);
 }
 

@@ -2,6 +2,7 @@ import { sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
+import type { PatientRow } from './cards/card.ts';
 import { cardOperations } from './cards/operations.ts';
 import { type PatientTable, patientTables } from './cards/patient-tables.ts';
 import { seedDemo } from './demo/demo.ts';
@@ -58,7 +59,13 @@ declare module '../core/events.ts' {
 declare module '../core/hooks.ts' {
   interface Hooks {
     /** A card's identity changed, here or at a colleague who shares the patient, or the card came or went. */
-    'patient-changed': { doctor: DoctorCode; patientId: number; isDeletedOrRestored?: boolean };
+    'patient-changed': {
+      doctor: DoctorCode;
+      patientId: number;
+      /** The card before an edit, here or at a colleague's. */
+      formerly?: PatientRow;
+      isDeletedOrRestored?: boolean;
+    };
     /** Two cards are about to merge. A handler joins the rows of which a card can have only one. */
     'patients-merging': { doctor: DoctorCode; survivorId: number; goneId: number };
     /** Cards are about to lose their account in the patient app, to none or to another one. */

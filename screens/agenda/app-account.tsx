@@ -19,22 +19,40 @@ export async function readCardAccount(patientId: number, doctor: string | undefi
   return { ...account, card: fullName(card ?? {}) };
 }
 
-/**
- * The card's documents go to the account, so a card with another name or birth date is asked about. Returns false if the
- * user says that it is somebody else's.
- */
-export async function confirmAccountOwner(owner: Person, card: Person): Promise<boolean> {
-  const verdict = compareCards(owner, card);
-  if (verdict === 'same' || (verdict === 'ask' && isSamePerson(owner, card))) return true;
-  return confirm({
+/** Whether a card goes by the name and birth date of a patient of the agenda. */
+function isNamedAlike(patient: Person, card: Person): boolean {
+  const verdict = compareCards(patient, card);
+  return verdict === 'same' || (verdict === 'ask' && isSamePerson(patient, card));
+}
+
+const confirmSamePerson = (message: string): Promise<boolean> =>
+  confirm({
     title: i18next.t('addOrUpdatePatient.samePersonTitle', 'Est-ce la même personne ?'),
-    message: i18next.t(
-      'calendarLinks.otherName',
-      'La fiche est au nom de {{card}}, le compte à celui de {{account}}. Il recevra les documents de cette fiche.',
-      { card: fullName(card), account: fullName(owner) },
-    ),
+    message,
     yes: i18next.t('addOrUpdatePatient.isSamePerson', 'Oui, la même'),
   });
+
+/**
+ * Links a patient without the app to a card. If it seems to be somebody else's, the user is asked first; false if he says
+ * no. `isSure` if the card was just made for him.
+ */
+export async function linkTempPatient(
+  id: number,
+  patient: Person,
+  externalPatientId: number,
+  { doctor, isSure = false }: { doctor: string | undefined; isSure?: boolean },
+): Promise<boolean> {
+  const card = isSure ? null : await fetchAnswer('get-patient', { id: externalPatientId }, doctor);
+  const isAsked = card !== null && !isNamedAlike(patient, personOf(card));
+  const message = i18next.t(
+    'calendar.queue.otherName',
+    'La fiche est au nom de {{card}}, le rendez-vous à celui de {{patient}}. Il prendra le nom de la fiche.',
+    { card: fullName(card ?? {}), patient: fullName(patient) },
+  );
+  if (isAsked && !(await confirmSamePerson(message))) return false;
+  const options = { verified: isSure || isAsked };
+  await makeRequest('link-temp-patient', { id, externalPatientId, options }, doctor);
+  return true;
 }
 
 /**
@@ -48,7 +66,13 @@ export async function linkAppPatient(
   doctor: string | undefined,
 ): Promise<boolean> {
   const card = await fetchAnswer('get-patient', { id: externalPatientId }, doctor);
-  if (card && !(await confirmAccountOwner(owner, personOf(card)))) return false;
+  // The card's documents go to the account.
+  const message = i18next.t(
+    'calendarLinks.otherName',
+    'La fiche est au nom de {{card}}, le compte à celui de {{account}}. Il recevra les documents de cette fiche.',
+    { card: fullName(card ?? {}), account: fullName(owner) },
+  );
+  if (card && !isNamedAlike(owner, personOf(card)) && !(await confirmSamePerson(message))) return false;
   const target = await readCardAccount(externalPatientId, doctor);
   const other = target.backendPatientId === id ? null : target.backendPatientId;
   const isSure =

@@ -2,28 +2,42 @@ import { z } from 'zod';
 import type { DoctorData } from '../../core/database.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { enqueue } from '../../db/outbox.ts';
-import { readCard } from '../../patients/patients.ts';
+import { type PatientRow, readCard } from '../../patients/patients.ts';
+import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
 import { isDoctorOnline } from '../mode.ts';
-import { fieldsOfRow } from '../offline/temp-patients.ts';
-import { listOnlineLinks, updateOnlineTempPatient } from '../online/patients.ts';
+import { listOnlineLinks, tempPatientsOfCard, updateOnlineTempPatient } from '../online/patients.ts';
 import { hasStatus } from '../online/request.ts';
 import { inAppAccountTurn, linkAppAccountToDossier, linkOnlineTempPatient } from './link.ts';
 
 /* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
 
 /** Sends a changed card to its patient in the online agenda, who is no user of the patient app. */
-export function followCardOnline(here: DoctorData, cardId: number): void {
+export function followCardOnline(here: DoctorData, cardId: number, formerly?: PatientRow): void {
   if (readCard(here.db, cardId)?.remote_temp_id && isDoctorOnline(here))
-    enqueue(here, cardFollowerTask, `agenda-card ${cardId}`, { cardId });
+    enqueue(here, cardFollowerTask, `agenda-card ${cardId}`, {
+      cardId,
+      formerly: formerly && fieldsOfRow(formerly),
+    });
 }
 
-export const cardFollowerTask: OutboxTask<{ cardId: number }, Promise<void>> = {
+const changedCard = z.object({
+  cardId: z.number(),
+  /** The card before the edit, as the agenda has it. */
+  formerly: z.record(z.string(), z.string().nullable()).optional(),
+});
+
+export const cardFollowerTask: OutboxTask<z.output<typeof changedCard>, Promise<void>> = {
   kind: 'agenda-card',
-  entry: z.object({ cardId: z.number() }),
-  async run({ cardId }, here) {
+  entry: changedCard,
+  async run({ cardId, formerly }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-    await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card)).catch(unlessRefused);
+    for await (const patient of tempPatientsOfCard(here, cardId))
+      await updateOnlineTempPatient(
+        here,
+        patient.id,
+        fieldsOfEdit(patient, fieldsOfRow(card), formerly),
+      ).catch(unlessRefused);
   },
 };
 
@@ -47,7 +61,9 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
       const survivor = readCard(here.db, survivorId);
       if (!survivor || survivor.deleted_at) return;
       if (source === 'patients_temp')
-        await linkOnlineTempPatient(here, id, survivorId, true).catch(unlessRefused);
+        await linkOnlineTempPatient(here, id, survivorId, { verified: true, isSure: false }).catch(
+          unlessRefused,
+        );
       // A survivor with an account of his own keeps it.
       else if ((survivor.backend_patient_id ?? id) === id)
         await inAppAccountTurn(here, () =>

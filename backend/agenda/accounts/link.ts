@@ -6,21 +6,24 @@ import { z } from 'zod';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
+import type { OutboxTask } from '../../core/outbox-task.ts';
 import { SerialQueue } from '../../core/queue.ts';
 import { refuse } from '../../core/refusal.ts';
-import { enqueue, isAnyWaiting } from '../../db/outbox.ts';
+import { enqueue } from '../../db/outbox.ts';
 import { settle, settlingTask } from '../../db/settle.ts';
 import {
-  getPatientIdByBackendPatientId,
   readCard,
   releaseBackendPatientId,
   setPatientBackendId,
   setPatientRemoteTempId,
 } from '../../patients/patients.ts';
+import { fieldsOfMovedLink, fieldsOfRow } from '../card-fields.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { requireCard } from '../offline/temp-patients.ts';
+import { getOnlineTempPatient, updateOnlineTempPatient } from '../online/patients.ts';
 import { changeOnlineLink, hasStatus } from '../online/request.ts';
 import { syncFamilyRelationsForLinkedPatient } from './families.ts';
+import { cardOfPatient, linkKey } from './link-state.ts';
 
 const turns = new SerialQueue<DoctorCode>();
 
@@ -56,12 +59,19 @@ export async function linkOnlineTempPatient(
   here: DoctorData,
   id: number,
   cardId: number | null,
-  verified = false,
+  {
+    verified = false,
+    isSure = verified,
+  }: Pick<LinkOptions, 'verified'> & {
+    /** The user has said that the card is his, whatever his name was so far. */
+    isSure?: boolean;
+  } = {},
 ): Promise<void> {
   const patient = { source: 'patients_temp', id } as const;
   if (!cardId) return unlink(here, patient);
   const { uuid } = requireCard(here.db, cardId);
-  await link(here, { ...patient, cardId, uuid, verified, replaced: null });
+  const { external_patient_id: former } = await getOnlineTempPatient(here, id, { isForChange: true });
+  await link(here, { ...patient, cardId, uuid, verified, replaced: null, former, isSure });
 }
 
 /** Takes an account from whichever card holds it. */
@@ -76,23 +86,25 @@ const newLink = linked.extend({
   uuid: z.string().nullable(),
   verified: z.boolean(),
   replaced: z.number().nullable(),
+  /** For a patient without the app, who takes his names from the card. */
+  former: z.number().nullish(),
+  isSure: z.boolean().optional(),
 });
 type NewLink = z.output<typeof newLink>;
 
-/** One for each patient: a late removal must not take away his next link. */
-const keyOf = ({ source, id }: { source: string; id: number }) => `agenda-link ${source} ${id}`;
-
 const link = (here: DoctorData, wanted: NewLink) =>
-  settle(here, linkTask, keyOf(wanted), wanted, async () => {
+  settle(here, linkTask, linkKey(wanted), wanted, async () => {
     await tellService(here, wanted, wanted.cardId, wanted.verified);
-    store(here, wanted, wanted.cardId);
+    storeLink(here, wanted);
   });
 
 /** The card loses its patient at once, so that nothing more is sent to him. The service learns it when it can. */
 function unlink(here: DoctorData, { source, id }: Linked): void {
   here.db.transaction(() => {
     store(here, { source, id }, null);
-    enqueue(here, holderTask, keyOf({ source, id }), { source, id });
+    if (source === 'patients_temp')
+      enqueue(here, identityTask, linkKey({ source, id }), { id, cardId: null });
+    enqueue(here, holderTask, linkKey({ source, id }), { source, id });
   });
 }
 
@@ -109,10 +121,43 @@ export const linkTask = settlingTask({
     }
     // Meanwhile the card may have been deleted, or got another account.
     if (!mayHold(here.db, wanted)) return agree(here, wanted);
-    store(here, wanted, cardId);
+    storeLink(here, wanted);
     if (source === 'patients') await syncFamilyRelationsForLinkedPatient(here, cardId, id);
   },
 });
+
+const movedLink = z.object({
+  id: z.number(),
+  cardId: z.number().nullable(),
+  former: z.number().nullish(),
+  isSure: z.boolean().optional(),
+});
+
+/** Gives a patient without the app what he takes from his new card, and takes away what the former one has told. */
+export const identityTask: OutboxTask<z.output<typeof movedLink>, Promise<void>> = {
+  kind: 'agenda-identity',
+  entry: movedLink,
+  async run({ id, cardId, former, isSure }, here) {
+    if (!isDoctorOnline(here)) return;
+    const fieldsOf = (card: number | null | undefined) => {
+      const row = card ? readCard(here.db, card) : undefined;
+      return row && fieldsOfRow(row);
+    };
+    try {
+      const patient = await getOnlineTempPatient(here, id, { isForChange: true });
+      // The service learns of a removed link only after this.
+      const before = cardId ? former : patient.external_patient_id;
+      const cards = {
+        former: before === cardId ? undefined : fieldsOf(before),
+        card: fieldsOf(cardId),
+        isSure,
+      };
+      await updateOnlineTempPatient(here, id, fieldsOfMovedLink(patient, cards));
+    } catch (error) {
+      falseIfRefused(error);
+    }
+  },
+};
 
 /** Tells the service which card the database has for a patient. */
 export const holderTask = settlingTask({
@@ -123,7 +168,7 @@ export const holderTask = settlingTask({
 
 async function agree(here: DoctorData, patient: Linked): Promise<void> {
   if (!isDoctorOnline(here)) return;
-  await tellService(here, patient, cardOf(here.db, patient)).catch(falseIfRefused);
+  await tellService(here, patient, cardOfPatient(here.db, patient)).catch(falseIfRefused);
   announceLink(here);
 }
 
@@ -138,7 +183,7 @@ export const changeHolder = <Answer>(
   change: () => Answer,
 ): Promise<Answer> => {
   const patient = { source: 'patients', id } as const;
-  return settle(here, holderTask, keyOf(patient), patient, async (attempt) => {
+  return settle(here, holderTask, linkKey(patient), patient, async (attempt) => {
     await tellService(here, patient, cardId);
     attempt.leaveOpen();
     return change();
@@ -166,10 +211,12 @@ function mayHold(db: Database, { source, id, cardId, uuid, replaced }: NewLink):
   return !held || held === id || held === replaced;
 }
 
-const cardOf = (db: Database, { source, id }: { source: string; id: number }): number | null =>
-  source === 'patients'
-    ? getPatientIdByBackendPatientId(db, id)
-    : (db.value<number>`SELECT id FROM patients WHERE remote_temp_id = ${id} AND deleted_at IS NULL` ?? null);
+function storeLink(here: DoctorData, wanted: NewLink): void {
+  here.db.transaction(() => {
+    store(here, wanted, wanted.cardId);
+    if (wanted.source === 'patients_temp') enqueue(here, identityTask, linkKey(wanted), wanted);
+  });
+}
 
 function store(here: DoctorData, { source, id }: Linked, cardId: number | null): void {
   here.db.transaction(() => {
@@ -187,10 +234,3 @@ export function announceLink({ doctor }: DoctorData): void {
   announce('agendaPatients', doctor);
   announce('appointments', doctor);
 }
-
-/** Whether the service still has a link that was removed here. */
-export const isLinkLeaving = (
-  { db }: DoctorData,
-  patient: { source: string; id: number },
-  cardId: number,
-): boolean => isAnyWaiting(db, keyOf(patient)) && cardOf(db, patient) !== cardId;

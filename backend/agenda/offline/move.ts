@@ -12,6 +12,7 @@ import { doctorCode } from '../../core/fields.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
 import { enqueue, waitingEntries, withdrawLatest } from '../../db/outbox.ts';
+import { comparePatients } from '../card-fields.ts';
 import { findAppointmentPatientCard } from '../cards.ts';
 import { instant, type move, type Parsed } from '../inputs.ts';
 import { getAppointmentDetails } from './appointments.ts';
@@ -19,12 +20,7 @@ import { announceEntry, type EntryRow, insertEntry, readEntry, removeEntry } fro
 import { primaryPersonOf, recalculateQueueForPersonDay } from './queue-numbers.ts';
 import { offeredDuration } from './reasons.ts';
 import { hasRow, updateCalendarRow } from './rows.ts';
-import {
-  comparePatients,
-  copyTempPatient,
-  createTempPatientFromLocal,
-  findTempPatient,
-} from './temp-patients.ts';
+import { copyTempPatient, createTempPatientFromLocal, findTempPatient } from './temp-patients.ts';
 
 type Move = Parsed<typeof move>;
 

@@ -2,7 +2,7 @@ import { agendaPatientName, type CalendarPatientCandidate } from '#shared/agenda
 import { shownIdentity } from '#shared/patients/card.ts';
 import { fold } from '#shared/text.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import type { TempPatient } from './temp-patients.ts';
+import type { TempPatient } from '../card-fields.ts';
 
 /** Finds the agenda's patients by the words of their names, by phone number, matricule or e-mail address. */
 export function searchTempPatients(db: Database, query: string, limit: number): CalendarPatientCandidate[] {

@@ -11,12 +11,19 @@ import type { IfLost } from '../../core/if-lost.ts';
 import {
   dossierLinkFamilyRelations,
   getPatientBackendPatientId,
-  type PatientRow,
+  readCard,
   setPatientRemoteTempId,
 } from '../../patients/patients.ts';
-import { isLinkLeaving } from '../accounts/link.ts';
+import { isLinkLeaving } from '../accounts/link-state.ts';
+import {
+  comparePatients,
+  fieldsOfLink,
+  fieldsOfRow,
+  type PatientFields,
+  type TempPatient,
+} from '../card-fields.ts';
 import { tempPatientColumns } from '../inputs.ts';
-import { fieldsOfRow, requireCard, type TempPatient } from '../offline/temp-patients.ts';
+import { requireCard } from '../offline/temp-patients.ts';
 import { listOnlinePatientAppointments } from './appointments.ts';
 import { createWithoutKey } from './create-without-key.ts';
 import { Fields, readList } from './fields.ts';
@@ -73,11 +80,22 @@ function withLiveCards({ db }: DoctorData, found: readonly CalendarPatientCandid
   return found.map((each, index) => ({ ...each, externalPatientId: cards[index]! }));
 }
 
-export async function getOnlineTempPatient(here: DoctorData, id: number): Promise<TempPatient> {
-  const from = new Fields(await askOnlineAgenda(here, `GET patients-temp/${id}`));
+/** `isForChange` reads him to change him. */
+export async function getOnlineTempPatient(
+  here: DoctorData,
+  id: number,
+  { isForChange }: { isForChange?: true } = {},
+): Promise<TempPatient> {
+  const from = new Fields(await askOnlineAgenda(here, `GET patients-temp/${id}`, { isForChange }));
   const fields = Object.keys(tempPatientColumns).map((column) => [column, from.text(column)]);
   const known = { patientTempId: id, externalPatientId: from.id('externalPatientId') };
-  return { ...Object.fromEntries(fields), id, external_patient_id: liveCardsOf(here.db, [known])[0]! };
+  const birth_date = from.day('birth_date');
+  return {
+    ...Object.fromEntries(fields),
+    birth_date,
+    id,
+    external_patient_id: liveCardsOf(here.db, [known])[0]!,
+  };
 }
 
 export async function getOnlinePatientHistory(
@@ -105,10 +123,10 @@ export async function addOnlineTempPatient(
   cardId: number | null,
   doctenaPatientId?: number | null,
 ): Promise<number> {
-  const known = cardId && (await findTempPatientOfCard(here, cardId));
+  const known = cardId && (await findTempPatientOfCard(here, cardId, fields));
   if (known) {
-    await updateOnlineTempPatient(here, known, filled(fields));
-    return known;
+    await updateOnlineTempPatient(here, known.id, filled(fields));
+    return known.id;
   }
   const ids = { external_patient_id: cardId, doctena_patient_id: doctenaPatientId };
   const json = filled({ ...fields, ...ids });
@@ -148,6 +166,7 @@ const charactersOf = (text: string | null | undefined) => fold(text ?? '').repla
 
 /** Writes the fields that are given; null clears one. */
 export async function updateOnlineTempPatient(here: DoctorData, id: number, changes: Changes): Promise<void> {
+  if (!Object.keys(changes).length) return;
   await askOnlineAgenda(here, `PUT patients-temp/${id}`, { json: changes });
   announcePatient(here);
 }
@@ -162,22 +181,12 @@ const filled = (fields: object) => Object.fromEntries(Object.entries(fields).fil
 
 /** Returns the card's temporary patient, after creating him or bringing him up to date. */
 export async function createOnlineTempPatientFromLocal(here: DoctorData, cardId: number): Promise<number> {
-  const card = requireCard(here.db, cardId);
-  const id =
-    (await refreshKnownPatient(here, card)) ?? (await addOnlineTempPatient(here, fieldsOfRow(card), cardId));
+  const fields = fieldsOfRow(requireCard(here.db, cardId));
+  const known = await findTempPatientOfCard(here, cardId, fields);
+  if (known) await updateOnlineTempPatient(here, known.id, fieldsOfLink(known, fields));
+  const id = known?.id ?? (await addOnlineTempPatient(here, fields, cardId));
   setPatientRemoteTempId(here.db, cardId, id);
   return id;
-}
-
-/** Null if the agenda no longer has the patient that the card names. */
-async function refreshKnownPatient(here: DoctorData, card: PatientRow): Promise<number | null> {
-  try {
-    if (card.remote_temp_id) await updateOnlineTempPatient(here, card.remote_temp_id, fieldsOfRow(card));
-    return card.remote_temp_id;
-  } catch (error) {
-    if (hasStatus(error, 404)) return null;
-    throw error;
-  }
 }
 
 /**
@@ -215,8 +224,30 @@ export const listOnlineLinks = async (here: DoctorData, cardId: number) =>
     return { ...patient, blocked: new Fields(entry).flag('blocked') };
   });
 
-const findTempPatientOfCard = async (here: DoctorData, cardId: number): Promise<number | null> =>
-  (await listOnlineLinks(here, cardId)).find(({ source }) => source === 'patients_temp')?.id ?? null;
+/** The card's patients without the app, first the one whom the card names. */
+export async function* tempPatientsOfCard(here: DoctorData, cardId: number): AsyncGenerator<TempPatient> {
+  const named = readCard(here.db, cardId)?.remote_temp_id;
+  const read = (id: number) => getOnlineTempPatient(here, id, { isForChange: true }).catch(nullIfMissing);
+  const first = named && (await read(named));
+  if (first) yield first;
+  for (const { source, id } of await listOnlineLinks(here, cardId)) {
+    const patient = source === 'patients_temp' && id !== named && (await read(id));
+    // The service may mean the card of another place of the doctor.
+    if (patient && patient.external_patient_id === cardId) yield patient;
+  }
+}
+
+function nullIfMissing(error: unknown): null {
+  if (hasStatus(error, 404)) return null;
+  throw error;
+}
+
+/** A child who was linked to her mother's card by mistake isn't the mother. */
+async function findTempPatientOfCard(here: DoctorData, cardId: number, person: PatientFields) {
+  for await (const patient of tempPatientsOfCard(here, cardId))
+    if (comparePatients(patient, person) !== 'different') return patient;
+  return null;
+}
 
 /** An account that only the card knows. The service may refuse to say whose it is. */
 async function readAccount(here: DoctorData, id: number): Promise<CalendarPatientCandidate> {

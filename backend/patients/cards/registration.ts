@@ -216,7 +216,7 @@ function changeCard(
     const edit = editOf(stored, written);
     const isEdited = matricule !== null || Object.keys(edit).length > 0;
     if (isEdited) db.run`UPDATE patients SET edited_at = ${written.updated_at} WHERE id = ${patientId}`;
-    runHooks('patient-changed', db, { doctor, patientId });
+    runHooks('patient-changed', db, { doctor, patientId, formerly: stored });
     const oldMatricule = matricule ? normalizeMatricule(stored.matricule) : null;
     const formerly = personOf(stored);
     const change = { doctor, patientId, oldMatricule, formerly, userId: options.userId ?? null, edit };

@@ -1,7 +1,14 @@
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { isCheckedRealMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { foldName, nameKeys, spellingsOf } from '#shared/patients/names.ts';
+import {
+  foldName,
+  hasFamilyName,
+  isSamePerson,
+  nameKeys,
+  type PersonName,
+  spellingsOf,
+} from '#shared/patients/names.ts';
 import { birthDateOf, type Person, personOf } from '#shared/patients/same-person.ts';
 import { phoneKeysOf, splitPhoneDigits, stripLuxPhonePrefix } from '#shared/phones.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
@@ -27,21 +34,24 @@ function candidateOf(card: PatientRow) {
 }
 export type PatientCandidate = ReturnType<typeof candidateOf>;
 
-interface TempPatient {
+interface TempPatient extends PersonName {
   tempPatientId: number;
   phone?: string | null;
   matricule?: string | null;
 }
 
-/** For people of the online agenda who may have a card: the likely ones, by phone first, then by number. */
+/** Of those who only share a telephone, which may be that of a care home. */
+const MOST_STRANGERS = 3;
+
+/** For people of the agenda who may have a card: first that of their number, then namesakes with the same telephone. */
 export function matchTempPatientsToPatients(
   db: Database,
   people: readonly TempPatient[],
   limit = 25,
 ): Map<number, PatientCandidate[]> {
   const known = people
-    .map(({ tempPatientId, phone, matricule }) => ({
-      tempPatientId,
+    .map(({ phone, matricule, ...person }) => ({
+      ...person,
       phone: stripLuxPhonePrefix(phone),
       matricule: normalizeMatricule(matricule),
     }))
@@ -61,10 +71,12 @@ export function matchTempPatientsToPatients(
   );
 
   return new Map(
-    known.map(({ tempPatientId, phone, matricule }) => {
+    known.map(({ tempPatientId, phone, matricule, ...person }) => {
+      const samePhone = byPhone.filter((card) => phone && phoneKeysOf(card.phone).includes(phone));
       const likely = [
-        ...byPhone.filter((card) => phone && phoneKeysOf(card.phone).includes(phone)),
         ...byMatricule.filter((card) => String(card.matricule) === matricule),
+        ...samePhone.filter((card) => isNamesake(person, card)),
+        ...samePhone.filter((card) => !isNamesake(person, card)).slice(0, MOST_STRANGERS),
       ];
       return [
         tempPatientId,
@@ -72,6 +84,12 @@ export function matchTempPatientsToPatients(
       ];
     }),
   );
+}
+
+/** Of many a caller, only the family name is written down. */
+function isNamesake(person: PersonName, card: PatientRow): boolean {
+  const { surname, name } = person;
+  return name?.trim() ? isSamePerson(person, personOf(card)) : hasFamilyName(personOf(card), surname ?? '');
 }
 
 const liveCards = (db: Database, condition: Sql): PatientRow[] =>

@@ -57,6 +57,20 @@ test('appointments find their cards by phone, number or name, and only when ther
     [3, []],
   ]);
 
+  // A care home has one telephone for all.
+  const resident = { phone: '26 11 22 33' };
+  const thill = add({ ...resident, name: 'Marie', surname: 'Thill', matricule: '1930010112345' });
+  for (let index = 0; index < 30; index++)
+    add({ ...resident, name: `R${index}`, matricule: `19300201123${index + 10}` });
+  const offered = (person: object) =>
+    matchTempPatientsToPatients(here.db, [{ tempPatientId: 1, ...resident, ...person }])
+      .get(1)!
+      .map(({ name }) => name);
+  expect(offered({ surname: 'Thill', name: 'Marie' })).toEqual(['Marie', 'R29', 'R28', 'R27']);
+  expect(offered({ surname: 'thill' })[0]).toBe('Marie');
+  expect(offered({ matricule: '1930020112310' })).toEqual(['R0', 'R29', 'R28', 'R27']);
+  here.db.run`DELETE FROM patients WHERE id >= ${thill}`;
+
   const real = add({ name: 'Eva', matricule: '1893120105732', birthDate: '1893-12-01' });
   expect(findUniquePatientByMatricule(here.db, '1893 1201 05732', {})).toBe(real);
   expect(findUniquePatientByMatricule(here.db, '1893120105732', { birthDate: '1893-12-02' })).toBeNull();

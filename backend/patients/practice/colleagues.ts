@@ -270,7 +270,7 @@ function renumber(colleague: DoctorData, card: PatientRow, oldMatricule: string,
     }
     db.run`UPDATE patients SET matricule = ${card.matricule}, no_matricule = ${card.no_matricule},
       birth_date = COALESCE(${personOf(card).birthDate}, birth_date) WHERE id = ${stale.id}`;
-    runHooks('patient-changed', db, { doctor, patientId: stale.id });
+    runHooks('patient-changed', db, { doctor, patientId: stale.id, formerly: stale });
     return { patients: [named(stale)] };
   });
 }
@@ -286,7 +286,7 @@ function takeIdentity(colleague: DoctorData, card: PatientRow, change: CardChang
     if (!Object.keys(values).length) return null;
     const { updated_at, edited_at } = card;
     writeCard(db, target.id, values, { also: { updated_at, edited_at } });
-    runHooks('patient-changed', db, { doctor, patientId: target.id });
+    runHooks('patient-changed', db, { doctor, patientId: target.id, formerly: edit && target });
     return { patient: named(target) };
   });
 }

@@ -8,7 +8,7 @@ import { fullName, joined } from '#shared/documents/people.ts';
 import { formatMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
-import { type AnswerOf, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
+import { type AnswerOf, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { CardValues } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { useBringPatient } from '../../patients/practice/same-person.tsx';
@@ -17,7 +17,7 @@ import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Failed } from '../../ui/states.tsx';
-import { linkAppPatient } from '../app-account.tsx';
+import { linkAppPatient, linkTempPatient } from '../app-account.tsx';
 import classes from './queue.module.css';
 
 export type CardMatches = AnswerOf<'agenda-card-matches'>[number];
@@ -34,7 +34,6 @@ export function CardLink({ entry, matches, isMatching }: Props) {
   const { t } = useTranslation();
   const [isSearching, setSearching] = useState(false);
   const linked = t('calendar.queue.linked', 'La fiche est liée.');
-  const link = useAction('link-temp-patient', { done: linked });
   const doctor = use(WindowDoctor);
   const person = {
     name: entry.patientFirstName,
@@ -44,20 +43,21 @@ export function CardLink({ entry, matches, isMatching }: Props) {
     birthDate: entry.patientBirthDate,
   };
   const account = entry.patientSource === 'patients' ? entry.patientId : null;
-  const linkAccount = useMutation({
-    mutationFn: (cardId: number) => linkAppPatient(account!, person, cardId, doctor),
+  const link = useMutation({
+    mutationFn: ({ cardId, isSure }: { cardId: number; isSure?: boolean }) =>
+      account
+        ? linkAppPatient(account, person, cardId, doctor)
+        : linkTempPatient(entry.patientTempId!, person, cardId, { doctor, isSure }),
     onSuccess: (isDone) => isDone && notifySuccess(linked),
     onError: notifyError,
   });
-  const id = account ?? entry.patientTempId!;
-  const linkTo = (externalPatientId: number) =>
-    account ? linkAccount.mutate(externalPatientId) : link.mutate({ id, externalPatientId });
+  const linkTo = (cardId: number) => link.mutate({ cardId });
   const takeOver = useMutation({
     mutationFn: useBringPatient(),
     onSuccess: ({ patientId }) => linkTo(patientId),
     onError: notifyError,
   });
-  const [form, openForm] = usePatientForm(linkTo);
+  const [form, openForm] = usePatientForm((cardId) => link.mutate({ cardId, isSure: true }));
   const ask = useRequest();
   async function createCard() {
     const { patientTempId: id } = entry;
@@ -71,7 +71,7 @@ export function CardLink({ entry, matches, isMatching }: Props) {
     (card) => isSamePerson(card, person) || card.matricule === normalizeMatricule(entry.patientMatricule),
   );
   const atColleague = matches?.otherDoctorMatch;
-  const isPending = link.isPending || linkAccount.isPending || takeOver.isPending;
+  const isPending = link.isPending || takeOver.isPending;
   const small = { size: 'compact-sm', disabled: isPending } as const;
   const wrapping = { ...small, h: 'auto', py: 3, styles: { label: { whiteSpace: 'normal' } } };
   const title = <Text>{t('calendar.queue.noCard', 'Sans fiche')}</Text>;

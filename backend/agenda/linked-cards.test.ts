@@ -1,0 +1,99 @@
+import { describe, expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { addPatient, updatePatient } from '../patients/patients.ts';
+import { testAgendas } from './testing.ts';
+
+const phone = '621 111 111';
+const anna = {
+  ...{ surname: 'Muster', name: 'Anna', matricule: withCheckDigits('19850315123'), phone },
+  ...{ insurance: 'CNS', address: 'rue Haute', city: 'Esch' },
+};
+const lea = { ...anna, name: 'Lea', matricule: withCheckDigits('20190601123') };
+
+describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
+  async function practice() {
+    const [here, colleague] = await testAgendas(mode);
+    const [mother, child] = [anna, lea].map((card) => addPatient(here, card) as number) as [number, number];
+    const caller = (fields: object) => here.ask('add-temp-patient', fields) as Promise<number>;
+    const fromCard = async (localPatientId: number) =>
+      (await here.ask('add-temp-patient-from-card', { localPatientId })).tempPatientId;
+    const link = (id: number, externalPatientId: number, verified = false) =>
+      here.ask('link-temp-patient', { id, externalPatientId, options: { verified } });
+    const book = (time: string, patientTempId: number | null) =>
+      here.book(time, { patientTempId, reasonId: here.reason });
+    /** What a change of a card or link has come to, which reaches the online agenda a moment later. */
+    const expectDay = (visits: object[], of: typeof here = here) =>
+      expect.poll(() => of.day()).toMatchObject(visits);
+    return { here, colleague, mother, child, caller, fromCard, link, book, expectDay };
+  }
+
+  test('a child who was linked to her mother’s card stays herself, also at a colleague’s', async () => {
+    const { here, colleague, mother, child, caller, fromCard, link, book, expectDay } = await practice();
+    const id = await caller({ surname: 'Muster', name: 'Lea', phone });
+    const first = await book('08:00', id);
+    await link(id, mother);
+    const second = await book('09:00', await fromCard(mother));
+    const [leas, annas] = [{ patientFullName: 'Muster Lea' }, { patientFullName: 'Muster Anna' }];
+    await expectDay([{ ...leas, patientMatricule: null }, annas]);
+
+    await link(id, child);
+    const visits = [
+      { ...leas, id: first, externalPatientId: child, patientMatricule: lea.matricule },
+      { ...annas, id: second, externalPatientId: mother, patientMatricule: anna.matricule },
+    ];
+    await expectDay(visits);
+
+    // The colleague has other card numbers.
+    addPatient(colleague, { ...anna, name: 'Paul', matricule: withCheckDigits('19700101123') });
+    const [theirChild, theirMother] = [lea, anna].map((card) =>
+      addPatient(colleague, card, { confirmSameNumberOwner: true }),
+    );
+    const move = async (from: typeof here, to: typeof here) => {
+      for (const id of [first, second]) {
+        const persons = { fromPersonId: from.person, toPersonId: to.person, targetDoctorCode: to.doctor };
+        const moved = await from.ask('move-appointment', { id, ...persons, appointmentReasonId: to.reason });
+        expect(moved).toMatchObject({ ok: true });
+      }
+    };
+    await move(here, colleague);
+    await expectDay(
+      [
+        { ...leas, externalPatientId: theirChild },
+        { ...annas, externalPatientId: theirMother },
+      ],
+      colleague,
+    );
+    await move(colleague, here);
+    await expectDay(visits);
+  });
+
+  test('an edit of a card takes only what it changed to the agenda, and a deleted telephone goes', async () => {
+    const { here, mother, caller, link, book, expectDay } = await practice();
+    const id = await caller({ surname: 'Muster', name: 'Anna', phone: '691 222 222' });
+    await book('08:00', id);
+    await link(id, mother);
+    await expectDay([{ patientPhone: '691 222 222', patientCity: 'Esch', patientInsurance: 'CNS' }]);
+
+    updatePatient(here, mother, { city: 'Mersch' });
+    await expectDay([{ patientPhone: '691 222 222', patientStreet: 'rue Haute', patientCity: 'Mersch' }]);
+    updatePatient(here, mother, { phone: '691222222' });
+    await expectDay([{ patientPhone: '691222222' }]);
+    updatePatient(here, mother, { phone: '' });
+    await expectDay([{ patientPhone: null, patientCity: 'Mersch' }]);
+  });
+
+  test('a link to another card takes along nothing of the former one', async () => {
+    const { mother, child, caller, link, book, expectDay, here } = await practice();
+    const id = await caller({ surname: 'Muster', phone });
+    await book('08:00', id);
+    await link(id, mother);
+    await expectDay([{ patientFullName: 'Muster Anna', patientMatricule: anna.matricule }]);
+    // The user says that it is Lea.
+    await link(id, child, true);
+    const visit = { patientFullName: 'Muster Lea', patientMatricule: lea.matricule, patientInsurance: 'CNS' };
+    await expectDay([{ ...visit, patientBirthDate: '2019-06-01', externalPatientId: child }]);
+    await here.ask('unlink-temp-patient', { id });
+    const nobody = { patientMatricule: null, patientBirthDate: null, patientInsurance: null };
+    await expectDay([{ ...nobody, patientPhone: phone, externalPatientId: null }]);
+  });
+});
