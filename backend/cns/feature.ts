@@ -7,7 +7,12 @@ import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';
 import { directPaymentOperations } from './direct-payment/operations.ts';
-import { refuseDuringConversion, refuseDuringPayment, resumeDirectPayments } from './direct-payment/write.ts';
+import {
+  refuseDeletionDuringPayment,
+  refuseDuringConversion,
+  refuseDuringPayment,
+  resumeDirectPayments,
+} from './direct-payment/write.ts';
 import { documentOperations } from './documents/operations.ts';
 import { seedEconnector } from './econnector/demo.ts';
 import { keepSignedIn, stopRuntimes, watchRuntimes } from './econnector/deployment.ts';
@@ -32,6 +37,7 @@ export const cns = defineFeature({
     onHook('invoices-changing', refuseOpenDeposits),
     onHook('invoices-changing', refuseDuringConversion),
     onHook('invoice-adding', refuseDuringPayment),
+    onHook('patient-changed', refuseDeletionDuringPayment),
   ],
   start: resumeDirectPayments,
   stop: () => stopRuntimes().then(flushExchangeLog),

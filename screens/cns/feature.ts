@@ -68,7 +68,7 @@ export const cns = defineFeature({
     ),
     direct_payment_open: text(
       'cnsSend.paymentOpen',
-      'Un autre paiement direct de ce patient est en cours ou reste à vérifier.',
+      'Un paiement direct de ce patient est déjà en cours ou reste à vérifier.',
     ),
     p12_auth_password: text(
       'p12.authPassword',

@@ -58,6 +58,7 @@ test.each(['cut', 'empty'] as const)(
     });
     expect(await ask('write-direct-payment', command)).toMatchObject({ kind: 'unknown' });
     await expect(ask('write-direct-payment', another)).rejects.toThrow('direct_payment_open');
+    await expect(ask('delete-patient', { id: 1 })).rejects.toThrow('direct_payment_open');
     expect(await ask('get-open-direct-payments')).toMatchObject([
       { requestKey, patient: 'Muller Élise', cnsAmount: 4400 },
     ]);

@@ -210,6 +210,14 @@ export function refuseDuringPayment(
   if (open.length && (isTaken || !isAnotherVisit)) refuse('direct_payment_open');
 }
 
+/** Vetoes the deletion of a card that may need an invoice for the CNS's money. A merged card's payments have moved. */
+export function refuseDeletionDuringPayment(db: Database, { patientId }: Hooks['patient-changed']): void {
+  const isOpen = db.value`
+    SELECT 1 FROM cns_sends WHERE patient_id = ${patientId} AND kind = 'payment' AND state <> 'complete'
+      AND patient_id NOT IN (SELECT id FROM patients)`;
+  if (isOpen) refuse('direct_payment_open');
+}
+
 /** Vetoes a change to an invoice that the CNS may be paying directly. Otherwise that payment would need a second one. */
 export function refuseDuringConversion(db: Database, { invoiceIds, by }: Hooks['invoices-changing']): void {
   if (by === 'conversion') return;
