@@ -73,9 +73,12 @@ export function fuzzySearch<Item>(
       wordIds.forEach((words, index) => {
         const score = scoreOf(likenesses, words);
         if (!score || score < threshold) return;
+        const last = best[limit - 1]?.rank ?? 0;
+        // One letter begins a word of nearly every item, and the list is soon full of better ones.
+        if (score + 2 <= last) return;
         const sureness = kind && isMeant(typed, likenesses, words) ? (isSecondary(items[index]!) ? 1 : 2) : 0;
         const rank = sureness + score;
-        if (rank <= (best[limit - 1]?.rank ?? 0)) return;
+        if (rank <= last) return;
         best.splice(best.findLastIndex((other) => other.rank >= rank) + 1, 0, { rank, index });
         best.length = Math.min(best.length, limit);
       });
