@@ -73,6 +73,8 @@ export async function startStandIn(handler: Handler, tls?: https.ServerOptions):
     serve(incoming, outgoing).catch((error) => outgoing.writeHead(500).end(String(error)));
 
   const server = tls ? https.createServer(tls, listener) : http.createServer(listener);
+  // A busy machine may take longer between two requests than the usual five seconds.
+  server.keepAliveTimeout = 60_000;
   const sockets = new WebSocketServer({ noServer: true });
   server.on('upgrade', async (incoming, stream, head) => {
     stream.on('error', () => {});
