@@ -1,21 +1,25 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
-import type { Database } from '../core/database.ts';
+import type { Database, DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
+import { rowId, shortText } from '../core/fields.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { callService } from '../network/services.ts';
-import { authorOf } from '../record/record.ts';
+import { noteReceipt, texts } from '../prescriptions/prescriptions.ts';
+import { requireOwnDocument } from '../record/record.ts';
 import { callMessaging } from './service.ts';
 import { readMessagingSettings } from './sessions.ts';
 
 export const letterInput = {
-  /** Names the letter, however often it is sent, printed or saved. */
+  /** The stored letter, which notes who has it. */
+  letterId: rowId,
+  /** Names what the letter says, however often it is sent, printed or saved. */
   letterKey: z.uuid(),
   fileName: z.string().min(1).max(200),
   messageText: z.string().max(100_000),
   /** One for each colleague, by his id in the directory of doctors, which the service uses too. */
-  letters: z.array(z.object({ colleagueId: z.number().int().positive(), html: z.string().min(1) })).min(1),
+  letters: z.array(z.object({ colleagueId: rowId, name: shortText, html: z.string().min(1) })).min(1),
 };
 type LetterInput = z.output<z.ZodObject<typeof letterInput>>;
 
@@ -26,28 +30,23 @@ export interface SentLetter {
   inviteCode: string | null;
 }
 
-/** For each of a patient's letters, the colleagues who get it through the service, and since when they have it. */
-export const listDeliveries = (db: Database, patientId: number) =>
-  db.all<{ id: number; patient_id: number; colleagueId: number; sentAt: string | null }>`
-    SELECT texts.id, patient_id, colleague.value AS colleagueId, messaging_letters.sent_at AS sentAt
-    FROM texts, json_each(iif(json_valid(texts.meta), texts.meta, '{}'), '$.letter_delivery.colleagues') AS colleague
-    LEFT JOIN messaging_letters ON colleague_id = colleague.value
-      AND letter_key = texts.meta ->> '$.letter_delivery.key'
-    WHERE patient_id = ${patientId} AND is_letter = 1 AND deleted_at IS NULL`.filter(
-    (letter) => !authorOf(db, 'texts', letter),
-  );
-
 const sending = new SerialQueue();
 const UPLOAD_SECONDS = 30;
 
 /** Sends a letter to each colleague in turn. One who has it already doesn't get it again. */
-export async function sendLetters(db: Database, { letters, ...letter }: LetterInput): Promise<SentLetter[]> {
+export async function sendLetters(
+  here: DoctorData,
+  { letters, ...letter }: LetterInput,
+): Promise<SentLetter[]> {
+  const { db } = here;
+  const stored = texts.get(db, letter.letterId) ?? refuse('prescription_missing');
+  requireOwnDocument(db, 'texts', stored);
   const token = readMessagingSettings(db).chat_session_token ?? refuse('messaging_signed_out');
   return sending.run(letter.letterKey, async () => {
     const results: SentLetter[] = [];
-    for (const { colleagueId, html } of letters) {
-      const sent = sentBefore(db, letter.letterKey, colleagueId);
-      results.push(sent ?? (await sendLetter(db, token, { ...letter, colleagueId, html })));
+    for (const colleague of letters) {
+      const sent = sentBefore(db, letter.letterKey, colleague.colleagueId);
+      results.push(sent ?? (await sendLetter(here, token, { ...letter, ...colleague })));
     }
     return results;
   });
@@ -62,6 +61,7 @@ function sentBefore(db: Database, letterKey: string, colleagueId: number): SentL
 
 interface Letter extends Omit<LetterInput, 'letters'> {
   colleagueId: number;
+  name: string;
   html: string;
 }
 
@@ -74,7 +74,7 @@ const inviteAnswer = z.object({ invite_code: z.string() });
 const ticketAnswer = z.object({ upload_token: z.string(), upload_id: z.union([z.string(), z.number()]) });
 const uploadAnswer = z.object({ upload_id: z.union([z.string(), z.number()]) });
 
-async function sendLetter(db: Database, token: string, letter: Letter): Promise<SentLetter> {
+async function sendLetter(here: DoctorData, token: string, letter: Letter): Promise<SentLetter> {
   const { colleagueId, letterKey, fileName, messageText } = letter;
   const post = (path: string, json: object) => callMessaging(token, path, { json, ifLost: 'repeat' });
   try {
@@ -106,9 +106,13 @@ async function sendLetter(db: Database, token: string, letter: Letter): Promise<
         .digest('hex')
         .slice(0, 32),
     });
-    db.run`
-      INSERT OR IGNORE INTO messaging_letters (letter_key, colleague_id, invite_code, sent_at)
-      VALUES (${letterKey}, ${colleagueId}, ${inviteCode}, ${new Date().toISOString()})`;
+    const at = new Date().toISOString();
+    here.db.transaction(() => {
+      here.db.run`
+        INSERT OR IGNORE INTO messaging_letters (letter_key, colleague_id, invite_code, sent_at)
+        VALUES (${letterKey}, ${colleagueId}, ${inviteCode}, ${at})`;
+      noteReceipt(here, letter.letterId, letterKey, { id: colleagueId, name: letter.name, at });
+    });
     return { colleagueId, isSent: true, inviteCode };
   } catch (error) {
     console.error('[messaging] a letter was not sent:', reasonOf(error));

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { expect, it, vi } from 'vitest';
 import type { Desktop, SiteOptions } from '#desktop/desktop.ts';
+import { deliveryOf } from '#shared/letters/letter.ts';
 import { Messaging } from '../../stand-ins/messaging.ts';
 import { testStandIn } from '../../stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
+import { insert } from '../core/database.ts';
 import { setDesktop } from '../core/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { followUnread, unreadOf } from './unread.ts';
@@ -23,13 +25,29 @@ const withDesktop = (parts: Partial<Desktop>) =>
 
 it('sends a letter once to each colleague, and invites who hasn’t registered', async () => {
   const { service, standIn } = await startService();
-  const { ask } = testPractice();
+  const { ask, db } = testPractice();
+  const patientId = insert(db, 'patients', {
+    ...{ matricule: '1893120105732', title: 'Madame', name: 'Ana', surname: 'Muller', address: '' },
+  });
   withDesktop({ hidden: { pdf: async (html: string) => Buffer.from(`%PDF ${html}`) } as never });
+  const letterKey = randomUUID();
+  const stored = {
+    ...{ text: 'Chère Consœur', is_letter: true, created_at: '2026-03-02 10:00:00' },
+    letter_delivery: { key: letterKey, colleagues: [11, 12, 13] },
+  };
+  const { id } = await ask('add-text', { patientId, ...stored });
+  const receipts = async () =>
+    deliveryOf((await ask('get-texts-by-patient-id', { patientId }))[id]!)!.sent.map(({ name }) => name);
   const letter = {
-    letterKey: randomUUID(),
+    letterId: id,
+    letterKey,
     fileName: 'Weber_Marie.pdf',
     messageText: 'Chère Consœur',
-    letters: [11, 12, 13].map((colleagueId) => ({ colleagueId, html: `à ${colleagueId}` })),
+    letters: [11, 12, 13].map((colleagueId) => ({
+      colleagueId,
+      name: `Dr ${colleagueId}`,
+      html: `à ${colleagueId}`,
+    })),
   };
   await expect(ask('send-messaging-letters', letter)).rejects.toThrow('messaging_signed_out');
   await ask('set-messaging-session', { sessionToken: 'doctor', isRegistered: true });
@@ -39,6 +57,7 @@ it('sends a letter once to each colleague, and invites who hasn’t registered',
   standIn.next('refuse', 'POST /api/users/12/invite');
   const first = await ask('send-messaging-letters', letter);
   expect(first.map(({ isSent }) => isSent)).toEqual([false, false, true]);
+  expect(await receipts()).toEqual(['Dr 13']);
   const second = await ask('send-messaging-letters', letter);
   expect(second).toEqual([
     { colleagueId: 11, isSent: true, inviteCode: null },
@@ -53,6 +72,12 @@ it('sends a letter once to each colleague, and invites who hasn’t registered',
     [1012, '%PDF à 12'],
     [1013, '%PDF à 13'],
   ]);
+
+  // Saved again as it was, it is still the letter that they have.
+  await ask('update-text', { id, ...stored, base: null });
+  expect(await receipts()).toEqual(['Dr 13', 'Dr 11', 'Dr 12']);
+  await ask('update-text', { id, text: 'Autre chose', is_letter: true, base: null });
+  expect(await receipts()).toEqual([]);
 });
 
 it('counts the unread messages of each session, without muted chats', async () => {

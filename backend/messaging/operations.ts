@@ -4,14 +4,14 @@ import { languages } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { filled, flag, oneOf, rowId, text } from '../core/fields.ts';
+import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { openPageSite, pageSite } from '../core/page-sites.ts';
 import { refuse } from '../core/refusal.ts';
 import { writeSetting } from '../db/settings.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { serviceAddress } from '../network/services.ts';
-import { letterInput, listDeliveries, sendLetters } from './letters.ts';
+import { letterInput, sendLetters } from './letters.ts';
 import { isMessagingSetUp, sessionCookie } from './service.ts';
 import {
   activeToken,
@@ -117,17 +117,7 @@ const sessionOperations = {
     // A minute for each colleague, and there may be several.
     seconds: 600,
     input: letterInput,
-    async run(input, { db, doctor }) {
-      const results = await sendLetters(db, input);
-      announce('messaging', doctor);
-      return results;
-    },
-  }),
-  'get-messaging-deliveries': operation('GET tessaly/letters/patient/:patientId', {
-    needs: 'patients.profile',
-    reads: ['messaging', 'record'],
-    input: { patientId: rowId },
-    run: ({ patientId }, { db }) => listDeliveries(db, patientId),
+    run: (input, call) => sendLetters(call, input),
   }),
 };
 

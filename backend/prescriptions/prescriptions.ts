@@ -6,4 +6,4 @@ export { getMedicationsList, insertMedicationsList } from './medication-lists.ts
 export { textDocuments } from './patient-documents.ts';
 export { draftsInput, headInput, issue, notUploaded, prescriptionStore } from './store.ts';
 export { addTextTemplates, type ImportedTextTemplate, saveTemplate } from './templates.ts';
-export { insertText, texts } from './texts.ts';
+export { insertText, noteReceipt, texts } from './texts.ts';

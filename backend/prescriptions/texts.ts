@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { readMeta, type TextEntry } from '#shared/prescriptions/prescription.ts';
-import { parseLetterDelivery } from '#shared/records/letter-recipients.ts';
+import { type LetterReceipt, parseLetterDelivery } from '#shared/records/letter-recipients.ts';
 import { logActivity } from '../core/activity-log.ts';
 import type { Database, DoctorData } from '../core/database.ts';
+import { announce } from '../core/events.ts';
 import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { byMatricule, byPatient, NOW, patientIdsOf } from '../record/record.ts';
@@ -22,7 +23,7 @@ const body = {
   is_analys: field.flag.nullish(),
   /** Stored as given; its readers normalise it. */
   letter_recipients: z.custom<object>((value) => typeof value === 'object').nullish(),
-  letter_delivery: z.object({ key: z.uuid(), colleagues: z.array(field.rowId).max(100) }).nullish(),
+  letter_delivery: z.object({ key: z.uuid(), colleagues: z.array(field.rowId).max(100) }).optional(),
 };
 type TextBody = z.output<z.ZodObject<typeof body>> & Origin;
 
@@ -54,10 +55,36 @@ const columnsOf = ({ text, is_letter, is_analys }: TextBody) => ({
 });
 
 /** A letter that says something else is another one, which nobody has yet. */
-function renewedDelivery(before: ReturnType<typeof texts.get>, { text, created_at }: TextBody) {
-  const delivery = parseLetterDelivery(readMeta(before?.meta).letter_delivery);
+function deliveryAfter(
+  before: ReturnType<typeof texts.get>,
+  { text, created_at, letter_delivery }: TextBody,
+) {
+  const stored = parseLetterDelivery(readMeta(before?.meta).letter_delivery);
+  if (letter_delivery)
+    return { ...letter_delivery, sent: letter_delivery.key === stored?.key ? stored.sent : [] };
   const isChanged = before?.text !== text || (created_at && created_at !== before?.created_at);
-  return delivery && isChanged ? { ...delivery, key: randomUUID() } : undefined;
+  return stored && isChanged ? { ...stored, key: randomUUID(), sent: [] } : undefined;
+}
+
+/** Notes on a letter that a colleague has it. One that was changed meanwhile is another letter, which he doesn't have. */
+export function noteReceipt(
+  { db, doctor }: DoctorData,
+  id: number,
+  key: string,
+  receipt: LetterReceipt,
+): void {
+  const letter = texts.get(db, id);
+  if (!letter) return;
+  const meta = readMeta(letter.meta);
+  const delivery = parseLetterDelivery(meta.letter_delivery) ?? { key, colleagues: [], sent: [] };
+  if (delivery.key !== key) return;
+  const letter_delivery = {
+    key,
+    colleagues: [...new Set([...delivery.colleagues, receipt.id])],
+    sent: [...delivery.sent.filter((other) => other.id !== receipt.id), receipt],
+  };
+  db.run`UPDATE texts SET meta = ${JSON.stringify({ ...meta, letter_delivery })} WHERE id = ${id}`;
+  announce('record', doctor, { patientId: letter.patient_id });
 }
 
 const needs = 'patients.profile';
@@ -97,10 +124,7 @@ export const textOperations = {
     run({ id, ...text }, call) {
       const meta = {
         letter_recipients: text.letter_recipients,
-        letter_delivery:
-          text.letter_delivery === undefined
-            ? renewedDelivery(texts.get(call.db, id), text)
-            : text.letter_delivery,
+        letter_delivery: deliveryAfter(texts.get(call.db, id), text),
       };
       const before = texts.update(call, id, text, { columns: columnsOf(text), meta });
       if (before.text !== text.text) {

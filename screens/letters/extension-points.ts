@@ -17,6 +17,8 @@ export interface LetterDelivery {
 }
 
 export interface SentLetter {
+  /** The stored letter. It notes who has it. */
+  id: number;
   /** The same however often the letter is sent, printed or saved. */
   key: string;
   context: PageContext;

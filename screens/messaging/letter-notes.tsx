@@ -1,8 +1,8 @@
 import { Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
-import { recipientLines, recipientsOf } from '#shared/letters/letter.ts';
-import { useAnswer } from '../data/operations.ts';
+import { deliveryOf, recipientLines, recipientsOf } from '#shared/letters/letter.ts';
+import { authorKey } from '#shared/records/kinds.ts';
 import type { HistoryDocument } from '../record/history/history-kind.ts';
 import { useOwnHistory } from '../record/store/history.ts';
 
@@ -13,24 +13,28 @@ export function LetterNotes({ patientId, document }: { patientId: number; docume
 
 function Deliveries({ patientId, id }: { patientId: number; id: number }) {
   const { t } = useTranslation();
-  const letter = useOwnHistory(patientId).data?.texts[id];
-  const deliveries = useAnswer('get-messaging-deliveries', { patientId }).data ?? [];
-  const doctors = letter ? recipientsOf(letter).doctors : [];
-  return deliveries
-    .filter((delivery) => delivery.id === id)
-    .map(({ colleagueId, sentAt }) => {
-      const doctor = doctors.find((each) => each.id === colleagueId);
-      if (!doctor) return null;
-      const name = recipientLines(doctor)[0];
-      return (
-        <Text key={colleagueId} size="xs" c={sentAt ? 'dimmed' : 'orange'} style={{ gridColumn: '1 / -1' }}>
-          {sentAt
-            ? t('letterNotes.sent', 'Envoyée le {{moment}} via Tessaly : {{name}}', {
-                moment: printedMoment(sentAt),
-                name,
-              })
-            : t('letterNotes.notSent', 'Pas encore envoyée via Tessaly : {{name}}', { name })}
-        </Text>
-      );
-    });
+  const { texts, authors } = useOwnHistory(patientId).data ?? {};
+  const letter = texts?.[id];
+  const delivery = letter && deliveryOf(letter);
+  if (!delivery || authors?.[authorKey('texts', id)]) return null;
+  const missing = recipientsOf(letter).doctors.filter(
+    ({ id }) => delivery.colleagues.includes(id) && !delivery.sent.some((receipt) => receipt.id === id),
+  );
+  return [
+    ...delivery.sent.map(({ id, at, name }) => (
+      <Text key={id} size="xs" c="dimmed" style={{ gridColumn: '1 / -1' }}>
+        {t('letterNotes.sent', 'Envoyée le {{moment}} via Tessaly : {{name}}', {
+          moment: printedMoment(at),
+          name,
+        })}
+      </Text>
+    )),
+    ...missing.map((doctor) => (
+      <Text key={doctor.id} size="xs" c="orange" style={{ gridColumn: '1 / -1' }}>
+        {t('letterNotes.notSent', 'Pas encore envoyée via Tessaly : {{name}}', {
+          name: recipientLines(doctor)[0],
+        })}
+      </Text>
+    )),
+  ];
 }

@@ -14,14 +14,19 @@ const notInFileNames = /[/\\?%*:|"<> ]/g;
 
 /** Sends a letter, and returns the invitations of those who haven't registered. Rejects if somebody didn't get it. */
 export async function sendLetters(
-  { key, context, text, letters }: SentLetter,
+  { id, key, context, text, letters }: SentLetter,
   { t, request, website }: { t: TFunction; request: ReturnType<typeof useRequest>; website: string },
 ): Promise<EnclosedPage[]> {
   const results = await request('send-messaging-letters', {
+    letterId: id,
     letterKey: key,
     fileName: `${fullName(context.patient).trim().replace(notInFileNames, '_').slice(0, LONGEST_NAME)}.pdf`,
     messageText: text,
-    letters: letters.map(({ colleague, html }) => ({ colleagueId: colleague.id, html })),
+    letters: letters.map(({ colleague, html }) => ({
+      colleagueId: colleague.id,
+      name: recipientLines(colleague)[0]!,
+      html,
+    })),
   });
   const colleagues = results.map((result) => {
     const { colleague } = letters.find(({ colleague }) => colleague.id === result.colleagueId)!;

@@ -88,9 +88,23 @@ export const hasManualAddress = ({ lines }: LetterDoctorRecipient): boolean => B
 export interface LetterDelivery {
   key: string;
   colleagues: number[];
+  /** Those who have it. It stands with the letter, so that each database of the doctor knows. */
+  sent: LetterReceipt[];
+}
+
+export interface LetterReceipt {
+  id: number;
+  name: string;
+  /** An ISO time. */
+  at: string;
 }
 
 export function parseLetterDelivery(value: unknown): LetterDelivery | undefined {
-  const { key, colleagues } = asObject(value);
-  return typeof key === 'string' && Array.isArray(colleagues) ? { key, colleagues } : undefined;
+  const { key, colleagues, sent } = asObject(value);
+  if (typeof key !== 'string' || !Array.isArray(colleagues)) return undefined;
+  return {
+    key,
+    colleagues,
+    sent: Array.isArray(sent) ? (sent.filter(isObject) as unknown as LetterReceipt[]) : [],
+  };
 }

@@ -48,12 +48,14 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
       return id;
     });
   /** After the system's dialog, nobody knows whether it was printed. */
-  function finish(outcome?: 'printed' | 'perhaps') {
+  function finish(outcome?: 'printed' | 'perhaps' | 'sent') {
     if (save && isStored.current) {
-      const isPrinted = outcome === 'printed';
-      notifySuccess(
-        isPrinted ? t('recordForms.printed', 'Imprimé, et enregistré dans le dossier.') : savedText,
-      );
+      const texts = {
+        printed: t('recordForms.printed', 'Imprimé, et enregistré dans le dossier.'),
+        sent: t('recordForms.sent', 'Envoyé, et enregistré dans le dossier.'),
+        perhaps: savedText,
+      };
+      notifySuccess(texts[outcome ?? 'perhaps']);
     }
     onDone();
   }
@@ -62,7 +64,7 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
       await store?.();
       await send?.();
     },
-    onSuccess: () => finish(),
+    onSuccess: () => finish(send && 'sent'),
   });
 
   const controls: ReactNode = save && (

@@ -12,11 +12,7 @@ import {
   type TextEntry,
   trimLines,
 } from '#shared/prescriptions/prescription.ts';
-import {
-  type LetterDelivery,
-  type LetterRecipients,
-  manualAddressState,
-} from '#shared/records/letter-recipients.ts';
+import { type LetterRecipients, manualAddressState } from '#shared/records/letter-recipients.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { useIsOwn } from '../../documents/print/signature-choice.tsx';
 import { usePatient } from '../../patients/current-patient.ts';
@@ -33,19 +29,20 @@ export function NewLetterDialog({ patientId, content, store, onClose }: LetterDi
   const patient = usePatient(patientId).data;
   // The history reads a text's lines trimmed, and a reprint must look like the first print.
   const text = trimLines(prescriptionEntries(content).join('\n')).trimEnd();
-  const { recipients, deliveryFor, ...letter } = useLetter(
+  const { recipients, deliveryFor, letterId, ...letter } = useLetter(
     text,
     patientAlone,
     patient ? fullName(patient) : '',
   );
-  function save(head: PrescriptionHead, storedId: number | null) {
+  async function save(head: PrescriptionHead, storedId: number | null) {
     const body = {
       ...{ ...head, valid_until: null, text, is_letter: true, letter_recipients: recipients },
       letter_delivery: deliveryFor(head),
     };
-    return store(storedId, 'add-text', { patientId, ...body }, (id) =>
+    letterId.current = await store(storedId, 'add-text', { patientId, ...body }, (id) =>
       request('update-text', { id, ...body, base: null }),
     );
+    return letterId.current;
   }
   return (
     <NewPrescriptionDialog
@@ -67,20 +64,15 @@ export function StoredLetterDialog({
   onClose(): void;
 }) {
   const isOwn = useIsOwn(context.doctor);
-  const {
-    recipients: _,
-    deliveryFor: _delivery,
-    send: _send,
-    ...letter
-  } = useLetter(
+  const { title, isLetter, isIncomplete, isPrintDisabled, render, jobsOf, children } = useLetter(
     entry.list.join('\n'),
     recipientsOf(entry),
     fullName(context.patient),
-    isOwn ? deliveryOf(entry) : undefined,
+    isOwn ? entry : null,
   );
   return (
     <PrescriptionPrintDialog
-      {...letter}
+      {...{ title, isLetter, isIncomplete, isPrintDisabled, render, jobsOf, children }}
       id={entry.id}
       head={headOf(entry)}
       context={context}
@@ -92,8 +84,11 @@ export function StoredLetterDialog({
 const never = () => false;
 const sendNothing = () => async () => [];
 
-/** What a letter adds to the prescriptions' print dialog. */
-function useLetter(text: string, initial: LetterRecipients, patientName: string, stored?: LetterDelivery) {
+/**
+ * What a letter adds to the prescriptions' print dialog. `entry` is the stored letter; null for a colleague's, which is
+ * only printed.
+ */
+function useLetter(text: string, initial: LetterRecipients, patientName: string, entry?: TextEntry | null) {
   const { t } = useTranslation();
   const [recipients, setRecipients] = useState(initial);
   const [address, setAddress] = useState<string | null>(null);
@@ -102,8 +97,10 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
   const isDuplex = keep.variables?.settings?.letter?.duplex ?? config.data?.settings.letter.duplex ?? false;
   const { patient_copies: copies, doctors } = recipients;
   const { name, useIsReady = never, useSend = sendNothing } = useExtensions(letterDeliveries)[0] ?? {};
-  const delivery = useIsReady() ? name : undefined;
+  const delivery = useIsReady() && entry !== null ? name : undefined;
   const send = useSend();
+  const [stored] = useState(entry ? deliveryOf(entry) : undefined);
+  const letterId = useRef(entry?.id);
   const sent = useRef({ key: stored?.key ?? crypto.randomUUID(), content: '' });
   /** What says something else is another letter, even if it is the same one in the record. */
   const keyOf = ({ created_at }: PrescriptionHead) => {
@@ -115,13 +112,16 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
   const [sentTo, setSentTo] = useState<ReadonlySet<number>>(new Set(stored?.colleagues));
   const isSentTo = ({ id }: { id: number }) => !!delivery && sentTo.has(id);
   const colleagues = doctors.filter(isSentTo);
+  // Whoever had the letter before this dialog gets it again only on paper.
+  const receipts = stored?.sent ?? [];
+  const missing = colleagues.filter(({ id }) => !receipts.some((receipt) => receipt.id === id));
   const onPaper = doctors.filter((doctor) => !isSentTo(doctor));
   const deliver = async (head: PrescriptionHead, context: PageContext) => {
-    const letters = colleagues.map((colleague) => ({
+    const letters = missing.map((colleague) => ({
       colleague,
       html: printable(renderLetter(text, head, context, [colleague])),
     }));
-    return letters.length ? send({ key: keyOf(head), context, text, letters }) : [];
+    return letters.length ? send({ id: letterId.current!, key: keyOf(head), context, text, letters }) : [];
   };
   const { printHtml } = useFastPrint();
   const sendAlone = async (head: PrescriptionHead, context: PageContext) => {
@@ -132,13 +132,14 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
   const isForNobody = !copies && !doctors.length;
   return {
     recipients,
-    deliveryFor: (head: PrescriptionHead): LetterDelivery | null =>
-      colleagues.length ? { key: keyOf(head), colleagues: colleagues.map(({ id }) => id) } : null,
+    letterId,
+    deliveryFor: (head: PrescriptionHead) =>
+      delivery ? { key: keyOf(head), colleagues: colleagues.map(({ id }) => id) } : undefined,
     send: colleagues.length ? sendAlone : undefined,
     title: t('printOrdonnanceModal.letter', 'Lettre'),
     isLetter: true,
     isIncomplete: isPending,
-    isPrintDisabled: isForNobody,
+    isPrintDisabled: !copies && !onPaper.length && !missing.length,
     render: (_: number, head: PrescriptionHead, context: PageContext) =>
       renderLetter(text, head, context, copies || isForNobody ? [null, ...doctors] : doctors),
     jobsOf: async (head: PrescriptionHead, context: PageContext) => {
@@ -158,7 +159,7 @@ function useLetter(text: string, initial: LetterRecipients, patientName: string,
     children: (
       <>
         <LetterRecipientsPanel
-          {...{ patientName, recipients, address, delivery, sentTo }}
+          {...{ patientName, recipients, address, delivery, sentTo, receipts }}
           onChange={setRecipients}
           onSentToChange={setSentTo}
           onAddressChange={setAddress}

@@ -2,11 +2,13 @@ import { ActionIcon, Button, CloseButton, Group, Stack, Text, Textarea } from '@
 import { IconMinus, IconPlus } from '@tabler/icons-react';
 import { useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { printedMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { recipientLines } from '#shared/letters/letter.ts';
 import {
   hasManualAddress,
   type LetterDoctorRecipient,
+  type LetterReceipt,
   type LetterRecipients,
   MOST_ADDRESS_LINES,
   MOST_COPIES,
@@ -29,6 +31,8 @@ interface Props {
   delivery: string | undefined;
   sentTo: ReadonlySet<number>;
   onSentToChange(sentTo: ReadonlySet<number>): void;
+  /** Who has a stored letter already. */
+  receipts: readonly LetterReceipt[];
 }
 
 /** To whom a letter goes: copies for the patient, and colleagues from the directory or typed by hand. */
@@ -41,6 +45,7 @@ export function LetterRecipientsPanel({
   delivery,
   sentTo,
   onSentToChange,
+  receipts,
 }: Props) {
   const { t } = useTranslation();
   const { patient_copies: copies, doctors } = recipients;
@@ -72,6 +77,7 @@ export function LetterRecipientsPanel({
       </Group>
       {doctors.map((doctor) => {
         const [name, ...rest] = recipientLines(doctor);
+        const receipt = receipts.find(({ id }) => id === doctor.id);
         return (
           <Group key={doctor.id} justify="space-between" wrap="nowrap" align="start">
             <div style={{ overflowWrap: 'anywhere' }}>
@@ -94,6 +100,13 @@ export function LetterRecipientsPanel({
                     onSentToChange(new Set(way === 'sent' ? [...others, doctor.id] : others));
                   }}
                 />
+              )}
+              {receipt && (
+                <Text size="xs">
+                  {t('printOrdonnanceModal.sentOn', 'Envoyée le {{moment}}', {
+                    moment: printedMoment(receipt.at),
+                  })}
+                </Text>
               )}
             </div>
             <CloseButton

@@ -57,8 +57,9 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
     try {
       const own = await paper();
       const prepared = await prepare?.();
-      let outcome: 'printed' | 'perhaps' = 'printed';
       const all: readonly PanelJob[] = (await jobs?.()) ?? [{ html: own.html }];
+      // A letter may have no paper at all.
+      let outcome: 'printed' | 'perhaps' = all.length ? 'printed' : 'perhaps';
       for (const [index, { html, onPrintFailed, ...options }] of all.entries()) {
         setPartlyPrinted(index > 0);
         const printed = printing.printHtml(html, options);
