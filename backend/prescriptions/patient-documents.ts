@@ -73,6 +73,7 @@ export function textDocuments(
               render,
             ),
             addressee: addressee?.id,
+            copyFor: addressee?.name,
             printedWith: standalone.has(entry) ? undefined : 'medications',
             text: () => plainText(entry, pageContext(here.db, patientId, { kind, id: entry.id })),
           })),

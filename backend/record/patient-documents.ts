@@ -17,6 +17,8 @@ export interface PatientDocumentKind {
 }
 
 export interface PatientDocument extends ListedDocument {
+  /** Tells the copies of one document apart. */
+  copyFor?: string;
   /** Another kind whose documents print this one too, as medicines do with the text written below them. */
   printedWith?: string;
   /** What a word processor can hold of it. A form has nothing. */

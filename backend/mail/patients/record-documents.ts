@@ -26,9 +26,9 @@ export function documentNames(data: DoctorData, mark: RecordMark) {
   return {
     title: kind?.title ?? document.title,
     /** More than one for a letter to several colleagues. */
-    copies: copies.map(({ addressee, title, extension }) => ({
+    copies: copies.map(({ addressee, copyFor, title, extension }) => ({
       addressee,
-      title,
+      name: copyFor ?? title,
       fileName: fileNameFor(title, extension),
     })),
     fileName: fileNameFor(document.title, document.extension),

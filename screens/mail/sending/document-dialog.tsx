@@ -76,7 +76,7 @@ export function DocumentEmailModal({
                   label={t('mail.copy', 'Exemplaire')}
                   allowDeselect={false}
                   disabled={isSending}
-                  data={names.copies.map((copy) => ({ value: keyOf(copy), label: copy.title }))}
+                  data={names.copies.map((copy) => ({ value: keyOf(copy), label: copy.name }))}
                   value={keyOf({ addressee })}
                   onChange={(key) =>
                     setAddressee(names.copies.find((copy) => keyOf(copy) === key)?.addressee)
