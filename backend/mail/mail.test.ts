@@ -103,19 +103,17 @@ test('a letter to two colleagues can be attached with the address of either, or 
   const doctors = ['Rue Haute', 'Rue Basse'].map((st, at) => ({ id: at + 1, s: `Collègue ${at}`, st }));
   await ask('add-text', {
     patientId: 1,
-    text: 'Chers collègues',
+    text: `Chers collègues, ${'je vous adresse '.repeat(9)}`,
     is_letter: true,
     letter_recipients: { patient_copies: 1, doctors },
   });
   const { types } = await ask('mail-record-documents', { patientId: 1 });
   const letters = types[0]!.documents;
-  expect(letters.map(({ title }) => title)).toEqual([
-    'Chers collègues – Collègue 0',
-    'Chers collègues – Collègue 1',
-    'Chers collègues – Patient',
-  ]);
+  const endings = ['Collègue 0', 'Collègue 1', 'Patient'];
   for (const [at, { id: documentId, addressee }] of letters.entries()) {
     const mark = { patientId: 1, kind: 'letters', documentId, addressee };
+    const { document } = await ask('prepare-dossier-document-email', mark);
+    expect(document?.fileName).toMatch(new RegExp(`^Chers collègues.*… – ${endings[at]}.pdf$`));
     const page = await text((await ask('mail-record-document-file', mark)).open().body);
     expect(doctors.map(({ st }) => page.includes(st))).toEqual([at === 0, at === 1]);
   }

@@ -1,5 +1,4 @@
 import type { PageContext } from '#shared/documents/pages/context.ts';
-import { joined } from '#shared/documents/people.ts';
 import type { PrintedDocument } from '#shared/documents/print.ts';
 import { fillPrescriptionFreeText } from '#shared/prescriptions/free-text.ts';
 import {
@@ -65,13 +64,7 @@ export function textDocuments(
         .reverse()
         .flatMap((entry) =>
           copiesOf(entry).map(({ addressee, render }) => ({
-            ...printedDocument(
-              here,
-              kind,
-              entry,
-              joined(' – ', documentTitleOf(kind, entry.list), addressee?.name),
-              render,
-            ),
+            ...printedDocument(here, kind, entry, documentTitleOf(kind, entry.list, addressee?.name), render),
             addressee: addressee?.id,
             copyFor: addressee?.name,
             printedWith: standalone.has(entry) ? undefined : 'medications',

@@ -22,11 +22,17 @@ export interface PatientDocumentGroup {
 
 const LONGEST_TITLE = 80;
 
-/** Names a document after the first of its texts that says something, without tags and on one short line. */
+/**
+ * Names a document after the first of its texts that says something, without tags and on one short line. `copyFor` stands
+ * at the end, which a file name must not lose.
+ */
 export function documentTitleOf(
   kind: keyof typeof recordKinds,
   texts: readonly (string | null | undefined)[],
+  copyFor = '',
 ): string {
+  const ending = copyFor && ` – ${copyFor}`;
+  const room = Math.max(LONGEST_TITLE - ending.length, 20);
   const plain = texts.map((text) =>
     (text ?? '')
       .replace(/<[^>]*>/g, ' ')
@@ -34,7 +40,6 @@ export function documentTitleOf(
       .trim(),
   );
   const letters = [...(plain.find(Boolean) ?? recordKinds[kind].title)];
-  return letters.length > LONGEST_TITLE
-    ? `${letters.slice(0, LONGEST_TITLE - 1).join('')}…`
-    : letters.join('');
+  const text = letters.length > room ? `${letters.slice(0, room - 1).join('')}…` : letters.join('');
+  return text + ending;
 }
