@@ -18,7 +18,6 @@ import { localDay } from '#shared/dates.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { makeRequest, WindowDoctor } from '../data/operations.ts';
-import { RequestKey } from '../data/request-key.ts';
 import { incomingDocumentActions } from '../files/extension-points.ts';
 import { useFileLabels } from '../files/labels.ts';
 import { usePatient } from '../patients/current-patient.ts';
@@ -30,7 +29,7 @@ import { Empty, Failed } from '../ui/states.tsx';
 import { useOcr } from './ocr.tsx';
 import { PageList } from './page-list.tsx';
 import { ScannerSettingsFields } from './scanner-settings.tsx';
-import { type ScanForm, saveScannedPdf, useScan } from './use-scan.ts';
+import { firstAttempt, type ScanForm, saveScannedPdf, useScan } from './use-scan.ts';
 
 interface Props {
   /** Null for a standalone scan, whose patient is chosen in the dialog or later. */
@@ -61,7 +60,7 @@ export function ScannerModal({ patientId, taskSave, onClose }: Props) {
     ...{ patientId, title: '', description: '', content: '' },
     ...{ date: localDay(), contentType: null, markAsRead: false },
   });
-  const [attempts] = useState(() => ({ key: new RequestKey(), startedAt: new Date() }));
+  const [attempts] = useState(firstAttempt);
   const ocr = useOcr(
     () => makeRequest('recognize-scan', { pageIds }, doctor),
     (result) =>

@@ -1,8 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
 import { use, useEffect, useRef, useState } from 'react';
+import { changesAfter } from '#shared/changes.ts';
 import { localMoment } from '#shared/dates.ts';
 import { makeRequest, upload, WindowDoctor } from '../data/operations.ts';
-import type { RequestKey } from '../data/request-key.ts';
+import { RequestKey } from '../data/request-key.ts';
 import { discardPages } from './scanned-pages.ts';
 
 /** Starts a scan at once; each further one adds its pages. Their files are removed when the component goes. */
@@ -41,30 +42,69 @@ export interface ScanForm {
   markAsRead: boolean;
 }
 
+export const firstAttempt = (): ScanAttempts => ({
+  key: new RequestKey(),
+  startedAt: new Date(),
+  pages: '',
+  sent: [],
+});
+
+/** The attempts to store a scan. What the user corrects after a lost answer is an edit of what was stored. */
+export interface ScanAttempts {
+  key: RequestKey;
+  startedAt: Date;
+  pages: string;
+  sent: object[];
+}
+
 /** Stores the pages as one PDF. A standalone scan is listed among the incoming documents, with or without a patient. */
 export async function saveScannedPdf(
   pageIds: string[],
   form: ScanForm,
   isStandalone: boolean,
-  /** The same for each attempt to store these pages. */
-  { key, startedAt }: { key: RequestKey; startedAt: Date },
+  attempts: ScanAttempts,
   doctor?: string,
 ) {
   const { patientId, date, contentType, content, markAsRead } = form;
-  const pdf = await upload('build-scanned-pdf', {}, new Blob([pageIds.join('\n')]), { doctor });
-  const options = {
+  const { key, startedAt } = attempts;
+  const pages = pageIds.join('\n');
+  const pdf = await upload('build-scanned-pdf', {}, new Blob([pages]), { doctor });
+  const details = {
     contentType,
-    title: form.title.trim() || undefined,
-    description: form.description.trim() || undefined,
-    createdAt: date ? date + localMoment(startedAt).slice(10) : undefined,
-    ...(isStandalone && { createNotification: true, markAsRead }),
+    title: form.title.trim() || null,
+    description: form.description.trim() || null,
+    createdAt: date && date + localMoment(startedAt).slice(10),
   };
-  const fileName = `scan-${startedAt.getTime()}.pdf`;
-  const { id } = await key.create([pageIds, patientId, options], (key) =>
-    patientId === null
-      ? upload('upload-standalone-scan', options, pdf, { doctor, key })
-      : upload('upload-patient-file', { ...options, patientId, fileName }, pdf, { doctor, key }),
-  );
+  const now = { ...details, patientId };
+  // With other pages it is another document.
+  if (attempts.pages !== pages) {
+    key.drop();
+    attempts.sent = [];
+  }
+  const earlier = attempts.sent;
+  Object.assign(attempts, { pages, sent: [...earlier, now] });
+
+  // A key counts for one operation, so a standalone scan has its own, whether a patient was chosen or not.
+  const send = (key: string) =>
+    isStandalone || patientId === null
+      ? upload(
+          'upload-standalone-scan',
+          { ...details, patientId: patientId ?? undefined, createNotification: true, markAsRead },
+          pdf,
+          { doctor, key },
+        )
+      : upload(
+          'upload-patient-file',
+          { ...details, patientId, fileName: `scan-${startedAt.getTime()}.pdf` },
+          pdf,
+          { doctor, key },
+        );
+  const { id } = await key.create(now, send, async ({ id: fileId }) => {
+    const { patientId: isMoved, ...changes } = changesAfter(earlier, now, now).changes;
+    if (Object.keys(changes).length)
+      await makeRequest('update-file', { fileId, ...changes, base: null }, doctor);
+    if (isMoved !== undefined) await makeRequest('move-file', { fileId, patientId }, doctor);
+  });
   // An upload's input travels in its address, which a long text would overflow.
   const isTextLost =
     content.trim() !== '' &&
