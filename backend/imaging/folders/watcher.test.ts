@@ -103,12 +103,15 @@ test('each patient’s Sidexis export is filed, though all have one name, and no
   const first = ['Müller@Jean@1985:07:14', '2026:12:24 10:00:00'] as const;
   await exportImage(...first);
   await expect.poll(stored).toHaveLength(1);
-  await exportImage('Nobody@Here@1962:11:07', '2026:12:25 10:00:00');
+  const unknown = ['Nobody@Here@1962:11:07', '2026:12:25 10:00:00'] as const;
+  await exportImage(...unknown);
   await expect.poll(stored).toMatchObject([{ patient: 1 }, { patient: null }]);
-  // The database is asked again, and the first image is exported once more.
+  // The database is asked again, and both images are exported once more.
   watcherRounds.open();
   await exportImage(...first);
   await expect.poll(() => db.value`SELECT count(*) FROM imaging_keys`).toBe(3);
+  await exportImage(...unknown);
+  await expect.poll(() => db.value`SELECT count(*) FROM imaging_keys`).toBe(4);
   expect(stored()).toHaveLength(2);
 });
 

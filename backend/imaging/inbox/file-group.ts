@@ -1,10 +1,13 @@
+import { readFileSync } from 'node:fs';
 import { IMAGING_LABEL } from '#shared/labs/type-words.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import {
   createFileNotification,
+  findStoredFile,
   getFileData,
   markNoticesOfFiles,
   type NewDocument,
+  type StoredFileRef,
   storeDocument,
   updateFileData,
 } from '../../files/files.ts';
@@ -67,16 +70,19 @@ export function imageDocument(
     source,
     parts: [{ name, bytes }],
     details: { createdAt: takenAt, contentType: IMAGING_LABEL },
-    place(_, insert) {
+    place([image], insert) {
       if (!isAgain && areKnown(db, source, keys))
         return { patientId: null, note: 'already imported, skipped' };
       const { patientId, note } = decided
         ? { patientId: decided, note: `linked to patient #${decided} by the user` }
         : matchImagePatient(db, person);
-      const stored = patientId !== null && !isAgain && findInRecord(db, source, { keys, takenAt }, patientId);
+      const stored =
+        patientId !== null
+          ? !isAgain && findInRecord(db, source, { keys, takenAt }, patientId)
+          : source === 'sidexis' && takenAt && findSameImage(data, takenAt, image!.path);
       if (stored) {
         for (const [index, key] of keys.entries()) rememberKeys(db, source, [key], stored[index]!);
-        return { patientId, note: `already in the record, skipped — ${note}` };
+        return { patientId, note: `already stored, skipped — ${note}` };
       }
       const reports = source === 'dicom' ? keys.flatMap((key) => listReportsOf(db, key)) : [];
       const elsewhere = reports.filter((report) => patientId === null || report.patientId !== patientId);
@@ -111,6 +117,17 @@ function findInRecord(
     );
   });
   return found.length === keys.length ? found : null;
+}
+
+/** Without a patient, the time alone could be that of somebody else's image. It may have been filed since. */
+function findSameImage({ db, doctor }: DoctorData, takenAt: string, path: string): number[] | null {
+  const sameTime = db.all<StoredFileRef & { id: number }>`
+    SELECT id, uuid, type FROM files WHERE source = 'sidexis' AND created_at = ${takenAt}`;
+  const found = sameTime.find((file) => {
+    const stored = findStoredFile(doctor, file);
+    return stored && readFileSync(stored).equals(readFileSync(path));
+  });
+  return found ? [found.id] : null;
 }
 
 const RENAMED = 'Renvoyé par l’appareil sous un autre nom';
