@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { readJsonIfWhole, writeJson } from '../core/files.ts';
-import { userDataFile } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
+import { isService, serverFolder } from '../core/service-mode.ts';
 import { signatureOf } from '../core/settled-files.ts';
 
 /**
@@ -42,7 +42,8 @@ const entries = new Map<string, Entry>();
 let edited: EditedFile[] = [];
 let lastSeen = new Map<string, string>();
 
-const place = (...names: string[]) => userDataFile('opened-documents', ...names);
+/** Where the windows find them again, also once the practice was handed over to a service. */
+const place = (...names: string[]) => join(serverFolder(), 'opened-documents', ...names);
 const save = (id: string) => writeJson(place(`${id}.json`), entries.get(id));
 
 /** Makes the copy with `write`, and returns its path. */
@@ -65,6 +66,7 @@ export async function addCopy(
  * since it may still be open.
  */
 export async function takeOverCopies(): Promise<void> {
+  if (isService()) return;
   entries.clear();
   [edited, lastSeen] = [[], new Map()];
   const names = await readdir(place()).catch(() => []);
