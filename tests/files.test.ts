@@ -236,3 +236,27 @@ test('a stamp is cropped, saved without its white, and a new label is made', asy
     sort_order: 40,
   });
 });
+
+test('a form that was filled in with another program is in the record after one click, also after a restart', async () => {
+  printer.put('xdg-open', `fs.writeFileSync(process.argv[2], 'filled in')`);
+  await go('/patients/patient-search');
+  await page.waitForSelector('input:focus');
+  await page.keyboard.type('thill');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('button[aria-label="Ajouter un fichier"]');
+  await drop('Formulaire.txt', 'empty');
+  await click('[role=dialog] button[aria-label="Ouvrir dans un autre programme"]');
+  await shows('a été modifié');
+
+  await workstation.kill();
+  await workstation.start();
+  page = await workstation.openPage('/patients/patient-search');
+  await click('button ::-p-text(Ajouter au dossier)');
+  await shows('est dans le dossier');
+  await page.waitForFunction(() => !document.body.textContent!.includes('a été modifié'));
+  const forms = db.all`SELECT patient_id AS patient, source FROM files WHERE name = 'Formulaire.txt' ORDER BY id`;
+  expect(forms).toEqual([
+    { patient: 2, source: 'upload' },
+    { patient: 2, source: 'upload' },
+  ]);
+});

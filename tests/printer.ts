@@ -24,6 +24,8 @@ export function testPrinter() {
       }
       return sheets;
     },
+    /** Adds another program that the application starts by name. */
+    put: programs.put,
     remove: programs.remove,
   };
 }
