@@ -2,9 +2,10 @@ import { useCallbackRef } from '@mantine/hooks';
 import { use, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isSame } from '#shared/changes.ts';
+import { localDay } from '#shared/dates.ts';
 import { emptyState, unansweredState } from '#shared/documents/forms/field-values.ts';
 import type { FormContext, FormState } from '#shared/documents/forms/form-def.ts';
-import { followStored, mergeStates, writeEdit } from '#shared/documents/forms/form-edit.ts';
+import { dateAnew, followStored, mergeStates, writeEdit } from '#shared/documents/forms/form-edit.ts';
 import { type KindForm, readState, writeBody } from '#shared/documents/forms/form-state.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { PageContext } from '#shared/documents/pages/context.ts';
@@ -22,6 +23,8 @@ import { describeField } from './describe-field.ts';
 
 interface Draft {
   state: FormState;
+  /** The day to which the date of a new document belongs, as long as nobody chooses another one. */
+  day?: string;
   /** In an edit: the stored values that it started from, or has taken over since. */
   start?: FormState;
   /** What this form has tried to store. Found in the record, it is no colleague's change. */
@@ -57,7 +60,8 @@ export function useRecordForm(
   const request = useRequest();
   const doctor = use(WindowDoctor);
   const names = operationNames(form.kind);
-  const [now] = useState(() => new Date());
+  const today = localDay();
+  const now = useMemo(() => new Date(), [today]);
   const full = useMemo(() => ({ ...context, now }), [context, now]);
   const typed = props.draft as Draft | undefined;
   const storedId = isUpdate ? id : typed?.storedId;
@@ -84,12 +88,16 @@ export function useRecordForm(
 
   function draftOf(typed: unknown): Draft {
     const draft = typed as Draft | undefined;
-    if (!draft) return { state: opened.state, start: present };
-    if (!present) return draft;
+    if (!draft) return { state: opened.state, start: present, day: today };
+    if (!present) {
+      const { state, day = today, storedId, sendId } = draft;
+      const isNew = !isUpdate && !storedId && !sendId;
+      return isNew ? { ...draft, state: dateAnew(form, state, day, today), day: today } : draft;
+    }
     const versions = { start: startOf(draft, present), theirs: present, mine: draft.state };
     return { ...draft, ...followStored(form, versions) };
   }
-  const draft = useMemo(() => draftOf(typed), [typed, opened, present, form]);
+  const draft = useMemo(() => draftOf(typed), [typed, opened, present, form, today]);
   const { state } = draft;
   const body = useMemo(
     () => (edited && present ? writeEdit(form, state, edited, present) : writeBody(form, state)),

@@ -5,7 +5,7 @@ import { formFieldSchema } from './field-schema.ts';
 import { emptyState, unansweredState } from './field-values.ts';
 import { filled } from './filled.fixture.ts';
 import type { FormState } from './form-def.ts';
-import { followStored, mergeStates, writeEdit } from './form-edit.ts';
+import { dateAnew, followStored, mergeStates, writeEdit } from './form-edit.ts';
 import { readState, writeBody } from './form-state.ts';
 import { formOfType, loadForm } from './load-form.ts';
 
@@ -163,4 +163,11 @@ test('in an edit, a dictation fills only what is empty', async () => {
     unansweredState(form.fields),
   );
   expect(filled).toMatchObject({ changes: { hospitalisation: true }, kept: 1 });
+});
+
+test('a form that is taken up on another day bears its date, but keeps a chosen one', async () => {
+  const form = await loadForm('certTravail');
+  const state = emptyState(form.fields, context);
+  const dateOf = (state: FormState) => dateAnew(form, state, '2026-03-04', '2026-03-06').date;
+  expect([dateOf(state), dateOf({ ...state, date: '2026-03-02' })]).toEqual(['2026-03-06', '2026-03-02']);
 });

@@ -70,6 +70,12 @@ export function followStored(form: FormDef, versions: StateVersions): { start: F
   return follow(togetherIn(form, versions, (together) => follow(together).state));
 }
 
+/** A new form that was left and is taken up on another day bears that day, unless somebody has chosen a date. */
+export function dateAnew(form: FormDef, state: FormState, begunOn: string, today: string): FormState {
+  const issued = form.fields.find(({ type }) => type === 'issued');
+  return issued && state[issued.name] === begunOn ? { ...state, [issued.name]: today } : state;
+}
+
 /** Merges everything, and returns what both have changed as conflicts. */
 export function mergeStates(
   form: FormDef,
