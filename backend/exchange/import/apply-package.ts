@@ -1,4 +1,4 @@
-import type { DoctorData } from '../../core/database.ts';
+import { type DoctorData, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { installedFeatures } from '../../core/feature.ts';
@@ -14,6 +14,7 @@ import type { ImportOrder } from './import-package.ts';
 import { importProcess } from './import-process.ts';
 import type { Warning } from './import-run.ts';
 import type { ImportSession } from './import-sessions.ts';
+import type { ImportResult } from './importer.ts';
 import { PlacedFiles } from './placed-files.ts';
 import { copyBeforeImport } from './way-back.ts';
 
@@ -61,7 +62,7 @@ export async function applyPackage(session: ImportSession, order: ImportOrder, {
       }),
     );
     const { colleaguesFailed, warnings } = await writeToColleagues(fields);
-    await tellOthers(own, result.changedPatients);
+    await tellOthers(own, result);
     return {
       ...{ stats: result.categoryStats, totals: result.totals, leftPeople: result.leftPeople },
       ...{ filesCopied: files.placed, filesFailed: files.failed },
@@ -107,7 +108,10 @@ async function writeToColleagues(fields: readonly ColleagueField[]) {
 }
 
 /** The rows are committed, so nothing here may fail the import. */
-async function tellOthers(own: DoctorData, changedPatients: readonly number[]): Promise<void> {
+async function tellOthers(
+  own: DoctorData,
+  { changedPatients, changedPrescriptions }: ImportResult,
+): Promise<void> {
   const { doctor, db } = own;
   const attempt = (what: string, run: () => void) => {
     try {
@@ -121,6 +125,16 @@ async function tellOthers(own: DoctorData, changedPatients: readonly number[]): 
     for (const patientId of changedPatients) {
       attempt('broadcast', () =>
         db.transaction(() => runHooks('patient-changed', db, { doctor, patientId })),
+      );
+      yield;
+    }
+    for (const { table, id } of changedPrescriptions) {
+      attempt('notice of a prescription', () =>
+        db.transaction(() => {
+          const patientId = db.value<number>`SELECT patient_id FROM ${sql.named(table)} WHERE id = ${id}`!;
+          const change = { doctor, table, id, patientId, staleCopyId: null, isImport: true };
+          runHooks('prescription-changed', db, change);
+        }),
       );
       yield;
     }

@@ -163,3 +163,30 @@ test('a file that can’t be opened says why, and leaves nothing behind', async 
   expect(readdirSync(userDataFile('exchange-import'))).toEqual([]);
   expect(own.db.value`SELECT count(*) FROM patients`).toBe(0);
 });
+
+test('a prescription that was corrected elsewhere is corrected in the patient’s app too', async () => {
+  choose(chosenFile());
+  const home = testPractice();
+  setIsClient(false);
+  const second = addDoctor('20000002');
+  const send = ({ ask }: TestDoctor) =>
+    ask('export-package', {
+      options: { period: { mode: 'all' }, categories: [...exchangeCategories], includeFiles: false },
+      password,
+    });
+  const take = async ({ ask }: TestDoctor) => {
+    const opened = await ask('open-import', { password, options });
+    if (!('cancelled' in opened)) await ask('apply-import', { sessionId: opened.sessionId, options });
+  };
+  const id = insert(home.db, 'texts', { patient_id: addPatient(home), text: 'Un comprimé' });
+  insert(home.db, 'patient_app_copies', {
+    ...{ kind: 'texts', local_id: id, account: 501, version: 'old', request_key: 'a', copy_id: 7 },
+  });
+  await send(home);
+  await take(second);
+  second.db.run`UPDATE texts SET text = 'Un demi-comprimé'`;
+  await send(second);
+  await take(home);
+  expect(home.db.value`SELECT text FROM texts`).toBe('Un demi-comprimé');
+  expect(home.db.all`SELECT kind FROM outbox`).toEqual([{ kind: 'patient-app-copy' }]);
+});

@@ -165,6 +165,7 @@ async function preview(session: ImportSession, options: ImportOptions, call: Cal
   requireRoomForCopy(order.file, session.folder);
   const {
     changedPatients: _,
+    changedPrescriptions: _prescriptions,
     filesToCopy,
     ...result
   } = await importProcess(signal)

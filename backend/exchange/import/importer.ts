@@ -4,6 +4,7 @@ import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
+import type { PrescriptionTable } from '../../prescriptions/prescriptions.ts';
 import { isAuthor, noteAuthor } from '../authors.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
 import { contentHash, decodeValue, withoutMember } from '../content.ts';
@@ -38,6 +39,8 @@ export interface ImportResult {
   filesMissingInPackage: number;
   /** The cards that were written. */
   changedPatients: number[];
+  /** Those that were here already, and that the patient may have in the app. */
+  changedPrescriptions: { table: PrescriptionTable; id: number }[];
 }
 
 /** A document's bytes that aren't here yet. */
@@ -114,6 +117,7 @@ class Importer {
   readonly #openReferences: OpenReference[] = [];
   readonly #filesToCopy: FileToCopy[] = [];
   readonly #changedPatients = new Set<number>();
+  readonly #changedPrescriptions: ImportResult['changedPrescriptions'] = [];
   readonly #plain = new Map<ExchangeTableSpec, readonly string[]>();
   #filesMissing = 0;
   #done = 0;
@@ -139,6 +143,7 @@ class Importer {
       filesToCopy: this.#filesToCopy,
       filesMissingInPackage: this.#filesMissing,
       changedPatients: [...this.#changedPatients],
+      changedPrescriptions: this.#changedPrescriptions,
     };
   }
 
@@ -391,6 +396,8 @@ class Importer {
     this.#lines.noteWritten(spec, rid, id, isNew);
     if (spec.jsonRefFields && jsonRefs) this.#openReferences.push({ spec, id, jsonRefs });
     if (spec.name === 'patients') this.#changedPatients.add(id);
+    if (!isNew && spec.category === 'prescriptions')
+      this.#changedPrescriptions.push({ table: spec.name as PrescriptionTable, id });
   }
 
   #settleDocumentUuid({ name }: ExchangeTableSpec, id: number, record: Incoming, isReplaced: boolean): void {
