@@ -12,6 +12,11 @@ const drugs = [
   'Paracétamol 500 mg, comprimés',
   'Paracétamol 500 mg, suppositoires',
   'Paracétamol 1 g, comprimés',
+  'Solu-Exemple 40 mg',
+  'Exemple Laboratoire 40 mg',
+  'Prednisolone 5 mg, boîte de 20',
+  'Prednisolone 20 mg, comprimés, boîte de 30',
+  'Vitamine B12 1000 µg, ampoules',
 ].map((full_name, index) => ({ full_name, medication_id: index + 1 }) as DrugEntry);
 const index = fuzzySearch(drugs, ({ full_name }) => full_name);
 
@@ -21,6 +26,12 @@ test.each([
   ['Paracétamol', '500', 'comprimé', 'Paracétamol 500 mg, comprimés', 2],
   ['Lévothyroxine', '0,05 mg', '', 'Lévothyroxine 50 µg, comprimés', 1],
   ['amoxicilline/acide clavulanique', '875 mg/125 mg', '', drugs[2]!.full_name, 1],
+  ['Exemple', '40 mg', '', 'Exemple Laboratoire 40 mg', 1],
+  ['solu exemple', '40 mg', '', 'Solu-Exemple 40 mg', 1],
+  // The number of tablets is no strength, and neither is that of another substance.
+  ['Prednisolone', '20', '', 'Prednisolone 20 mg, comprimés, boîte de 30', 1],
+  ['Amoxicilline', '125 mg', '', null, 3],
+  ['Vitamine B12', '1 mg', '', 'Vitamine B12 1000 µg, ampoules', 1],
   // Without a strength, or with one that isn't on the list, the doctor chooses.
   ['Paracétamol', '', 'comprimé', null, 3],
   ['Lévothyroxine', '75 µg', '', null, 2],

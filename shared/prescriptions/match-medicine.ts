@@ -23,13 +23,11 @@ export function matchAiMedicine(
   const words = wordsOf(name);
   if (!words.length) return { picked: null, choices: [] };
   const asked = strengthsOf(strength);
+  const isStrong = startsWithNumbers([...numbersIn(name).map((number) => ({ number })), ...asked]);
   const candidates = drugs
-    .filter(({ full_name }) => {
-      const own = wordsOf(full_name);
-      return words.every((word) => own.includes(word));
-    })
+    .filter(({ full_name }) => isNamed(full_name, words))
     .sort((one, other) => one.full_name.length - other.full_name.length || compare(one, other));
-  const strong = candidates.filter(({ full_name }) => asked.length && hasStrengths(full_name, asked));
+  const strong = candidates.filter(({ full_name }) => asked.length && isStrong(full_name));
   if (strong.length) {
     const choices = byRank(strong, ({ full_name }) => (isOfForm(full_name, form) ? 0 : 1)).slice(
       0,
@@ -51,6 +49,16 @@ const wordsOf = (name: string): string[] =>
     .split(/[\s/,()+-]+/)
     .filter(Boolean);
 
+/** "Co-amoxicilline" isn't amoxicilline: what follows a hyphen counts only with the word before it. */
+function isNamed(product: string, words: readonly string[]): boolean {
+  const own = fold(product)
+    .split(/[\s/,()+]+/)
+    .flatMap((part) => part.split('-').map((word, index, all) => ({ word, before: all[index - 1] })));
+  return words.every((said) =>
+    own.some(({ word, before }) => word === said && (!before || words.includes(before))),
+  );
+}
+
 const compare = (one: DrugEntry, other: DrugEntry) => one.full_name.localeCompare(other.full_name);
 
 const byRank = <Item>(items: readonly Item[], rankOf: (item: Item) => number): Item[] =>
@@ -61,25 +69,33 @@ const milligrams: Record<string, number> = { g: 1000, mg: 1, µg: 0.001, μg: 0.
 const numbersIn = (text: string): number[] =>
   [...text.matchAll(/\d+(?:[.,]\d+)?/g)].map(([number]) => Number(number.replace(',', '.')));
 
+interface Strength {
+  number: number;
+  /** Without a unit, the number fits any. */
+  strength?: string;
+}
+
 /** "1 g" and "1000 mg" are the same strength. Other units, such as "%" and "UI", stay as they are. */
-function strengthsOf(text: string): string[] {
+function strengthsOf(text: string): Strength[] {
   const found = fold(text)
     .replace(/(?<=\d)[ \u00a0\u202f](?=\d{3}\b)/g, '')
     .matchAll(/(\d+(?:[.,]\d+)?)\s*([a-zµμ]+|%)?/g);
   return [...found].map(([, number = '', unit = '']) => {
     const value = Number(number.replace(',', '.'));
-    return unit in milligrams
-      ? `${Number((value * milligrams[unit]!).toPrecision(6))} mg`
-      : `${value} ${unit}`.trim();
+    if (!unit) return { number: value };
+    const isWeight = unit in milligrams;
+    const amount = isWeight ? Number((value * milligrams[unit]!).toPrecision(6)) : value;
+    return { number: value, strength: `${amount} ${isWeight ? 'mg' : unit}` };
   });
 }
 
-/** A strength that was said without its unit fits any. */
-function hasStrengths(product: string, asked: readonly string[]): boolean {
+/** The first numbers of a product are its strengths. The others may tell what else it contains, or how many tablets. */
+const startsWithNumbers = (asked: readonly Strength[]) => (product: string) => {
   const own = strengthsOf(product);
-  const plain = numbersIn(product);
-  return asked.every((strength) => own.includes(strength) || plain.includes(Number(strength)));
-}
+  return asked.every(({ number, strength }, index) =>
+    strength ? own[index]?.strength === strength : own[index]?.number === number,
+  );
+};
 
 /** How the forms begin on the lists of medicines and in the languages of the model. */
 const forms = [
