@@ -142,12 +142,12 @@ function addResults(db: Database, folder: string): void {
   }
 }
 
-function addTasks(db: Database): void {
+export function addTasks(db: Database, patients = PATIENTS): void {
   const places = Object.values(demoPlaces);
   for (let index = 0; index < TASKS; index++) {
     const { boardUuid, columnUuid } = places[index % places.length]!;
     db.run`INSERT INTO tasks (uuid, title, labels, patient_id, board_uuid, column_uuid, due_at, created_at, change_no)
-      VALUES (${randomBytes(16).toString('hex')}, ${`Rappeler pour le résultat ${index}`}, '["l_call"]', ${index + 1},
+      VALUES (${randomBytes(16).toString('hex')}, ${`Rappeler pour le résultat ${index}`}, '["l_call"]', ${(index % patients) + 1},
         ${boardUuid}, ${columnUuid}, ${index % 3 ? null : `${addDays(localDay(), index % 30)}T09:00:00.000Z`},
         ${`${addDays(localDay(), -index % 300)}T09:00:00.000Z`}, 1)`;
   }

@@ -47,6 +47,37 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await expect.poll(titles).toEqual([]);
   await page.locator('button ::-p-text(Annuler)').click();
   await expect.poll(titles).toEqual([expect.stringContaining('Rappeler Mme Muller')]);
+
+  // What came while she was on other pages stands on the board. Only what comes from then on is announced.
+  const receive = async (title: string) => {
+    inDatabase(application.data, '90000001', (db) => {
+      db.run`UPDATE tasks_state SET change_no = change_no + 1`;
+      db.run`INSERT INTO tasks (uuid, title, source, labels, board_uuid, column_uuid, created_at, change_no)
+        SELECT ${title}, ${title}, 'regibox', '[]', board_uuid, column_uuid, ${new Date().toISOString()},
+          (SELECT change_no FROM tasks_state) FROM tasks LIMIT 1`;
+    });
+    // Another change makes the windows ask.
+    await page.bringToFront();
+    await page.waitForSelector('aside [aria-label="Commenter"]');
+    await page.focus('aside [aria-label="Commenter"]');
+    await page.keyboard.type('Rappelée');
+    await page.keyboard.press('Enter');
+    await other.bringToFront();
+  };
+  const notices = () =>
+    other.$$eval('[role=alert]', (all) => all.map(({ textContent }) => textContent).join());
+  await other.bringToFront();
+  await other.locator('nav a[href="/misc"]').click();
+  await other.waitForSelector('[data-task]', { hidden: true });
+  await page.bringToFront();
+  await page.locator('[data-task]').click();
+  await receive('Glycémie');
+  await other.locator('nav a[href="/tasks"]').click();
+  await other.locator('[role=tab] ::-p-text(Cabinet)').click();
+  await other.waitForSelector('[data-task] ::-p-text(Glycémie)');
+  await receive('Ferritine');
+  await expect.poll(notices).toContain('Ferritine');
+  expect(await notices()).not.toContain('Glycémie');
 });
 
 test('from a record, a task is noted there, its appointment booked, and it is done', async () => {

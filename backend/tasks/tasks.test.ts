@@ -156,7 +156,11 @@ test('whoever has no right to records sees the task without its document and val
   const { uuid } = await create(here, { source: 'scan', fileId, description: 'Glycémie 2,4' });
   const secretary = await here.userWithout('patients.profile');
   expect(await secretary('get-task', { uuid })).toMatchObject({ document: null, description: '' });
-  expect((await secretary('list-open-tasks')).tasks).toMatchObject([{ document: null, labSummary: null }]);
+  const limited = [{ document: null, labSummary: null }];
+  expect((await secretary('list-open-tasks')).tasks).toMatchObject(limited);
+  // A window that has listed them with the right gets them anew once it is gone.
+  const { changeNo: since, opening } = await here.ask('list-open-tasks');
+  expect((await secretary('list-open-tasks', { since, opening })).tasks).toMatchObject(limited);
   // Nor does she learn the text by writing over it, or by looking for it.
   const changes = [{ kind: 'description', description: 'x', was: '' } as const];
   await expect(secretary('update-task', { uuid, changes })).rejects.toMatchObject({

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { QueryClient, QueryObserver } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import type { Change } from '#backend/core/events.ts';
-import { invalidate, touches } from './changes.ts';
+import { invalidate, keptWhileStale, touches } from './changes.ts';
 
 const readers = [
   { name: 'own', spansDoctors: false },
@@ -55,4 +55,14 @@ test('a burst of changes costs few requests, one at a time, and ends on the last
   unsubscribe();
   expect(seen.mostOpen).toBe(1);
   expect(seen.requests).toBeLessThan(50);
+});
+
+test('a change drops what is not on screen, but only marks as stale what a window keeps', () => {
+  const client = new QueryClient();
+  client.setQueryDefaults(['tasks'], keptWhileStale);
+  for (const name of ['record', 'tasks']) client.setQueryData([name], 'as it was');
+  invalidate(client, () => true);
+  expect(client.getQueryData(['record'])).toBeUndefined();
+  expect(client.getQueryState(['tasks'])).toMatchObject({ data: 'as it was', isInvalidated: true });
+  client.clear();
 });

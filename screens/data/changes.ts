@@ -33,11 +33,18 @@ const PAUSE_MS = 100;
 const refetching = new Map<Query, boolean>();
 
 /**
+ * The cache options of an answer that a page may open with although it is stale, because it asks for what is new at
+ * once. A window keeps it for a working day. Not for a record, whose allergies of this morning would show for a moment.
+ */
+export const keptWhileStale = { gcTime: 12 * 3_600_000, meta: { isKeptWhileStale: true } };
+
+/**
  * Refetches the matching answers that are on screen, and drops the others so that no form starts from stale data.
  * A burst of changes costs one request at a time for each answer, plus one at its end.
  */
 export function invalidate(client: QueryClient, predicate: (query: Query) => boolean): void {
-  client.removeQueries({ predicate, type: 'inactive', fetchStatus: 'idle' });
+  const isDropped = (query: Query) => !query.meta?.isKeptWhileStale && predicate(query);
+  client.removeQueries({ predicate: isDropped, type: 'inactive', fetchStatus: 'idle' });
   for (const query of client.getQueryCache().findAll({ predicate })) {
     const isUnderWay = refetching.has(query);
     refetching.set(query, true);

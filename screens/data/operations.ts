@@ -22,7 +22,7 @@ import {
   type UploadOptions,
   uploadToBackEnd,
 } from './bridge.ts';
-import { invalidate, touches } from './changes.ts';
+import { invalidate, keptWhileStale, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
 import { RequestKey } from './request-key.ts';
@@ -136,31 +136,46 @@ export function useAnswer<Of extends Name>(
   return useQuery({ ...question(name, input, doctor), ...query } as UseQueryOptions<AnswerOf<Of>>);
 }
 
-/**
- * Keeps a long list current: each refetch asks only for what is new since the last answer, and merges that in.
- */
-export function useKeptAnswers<Of extends Name, State>(
-  name: Of,
-  doctors: readonly string[],
-  ask: (state: State | undefined) => InputOf<Of>,
-  merge: (state: State | undefined, answer: AnswerOf<Of>, doctor: string) => State,
-): UseQueryResult<State>[] {
-  return useQueries({
-    queries: doctors.map((doctor) => {
-      // The key of the whole list, by which changes find it.
-      const queryKey = [name, {}, doctor];
-      return {
-        queryKey,
-        queryFn: async () => {
-          const state = queryClient.getQueryData<State>(queryKey);
-          return merge(state, await makeRequest(name, ask(state), doctor), doctor);
-        },
-        // Merging keeps what hasn't changed. Comparing thousands of rows once more would cost more than drawing one.
-        structuralSharing: false,
-      };
-    }),
-  });
+/** A long list that stays in the window: each refetch asks only for what is new since the last answer, and merges that in. */
+export interface KeptList<Of extends Name, State> {
+  name: Of;
+  ask(state: State | undefined): InputOf<Of>;
+  merge(state: State | undefined, answer: AnswerOf<Of>, doctor: string): State;
 }
+
+/** The list of each doctor. */
+export const useKeptLists = <Of extends Name, State>(
+  list: KeptList<Of, State>,
+  doctors: readonly string[],
+): UseQueryResult<State>[] => useQueries({ queries: doctors.map((doctor) => questionOf(list, doctor)) });
+
+/** Reads a list before a page shows it. A failure is the page's to tell. */
+export const readKeptListAhead = <Of extends Name, State>(
+  list: KeptList<Of, State>,
+  doctor: string,
+): Promise<void> => queryClient.prefetchQuery(questionOf(list, doctor));
+
+/** Whether a request for the list is under way. */
+export const isListing = ({ name }: { name: Name }, doctor: string): boolean =>
+  queryClient.isFetching({ queryKey: [name, {}, doctor] }) > 0;
+
+function questionOf<Of extends Name, State>({ name, ask, merge }: KeptList<Of, State>, doctor: string) {
+  // The key of the whole list, by which changes find it.
+  const queryKey = [name, {}, doctor];
+  return {
+    queryKey,
+    queryFn: async () => {
+      const state = queryClient.getQueryData<State>(queryKey);
+      return merge(state, await makeRequest(name, ask(state), doctor), doctor);
+    },
+    // Merging keeps what hasn't changed. Comparing thousands of rows once more would cost more than drawing one.
+    structuralSharing: false,
+    ...keptWhileStale,
+  };
+}
+
+/** Keeps an operation's answers like such a list, whoever asks for them. */
+export const keepWhileStale = (name: Name): void => queryClient.setQueryDefaults([name], keptWhileStale);
 
 /** Several answers, perhaps of several doctors, in their order. */
 export const useAnswers = <Of extends Name>(

@@ -1,8 +1,12 @@
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { fetchAnswer, knownAnswer, useAnswer } from '../data/operations.ts';
+import { fetchAnswer, keepWhileStale, knownAnswer, useAnswer } from '../data/operations.ts';
 import { useHasPage } from '../shell/context.ts';
 
 export const BOARD = '/tasks';
+
+// The board opens at once, also after hours on other pages.
+keepWhileStale('get-task-settings');
+keepWhileStale('get-task-context');
 
 /** Where a task stands beside its board. */
 export const boardPathOf = ({
@@ -28,6 +32,12 @@ export const readPatientTasksAhead = (patientId: number, doctor: string | undefi
   if (knownAnswer('get-task-settings', {}, doctor)?.settings.enabled)
     void fetchAnswer('list-patient-tasks', { patientId, includeDone: true }, doctor).catch(() => {});
 };
+
+/** Reads the board's tasks in idle time, if the practice works with it. */
+export async function readBoardAhead(doctor: string): Promise<void> {
+  const answer = await fetchAnswer('get-task-settings', {}, doctor).catch(() => null);
+  if (answer?.settings.enabled) await (await import('./data/open-tasks.ts')).readOpenTasksAhead(doctor);
+}
 
 /** The category of tasks in a patient's history. */
 export const TASKS = 'Tasks';

@@ -5,10 +5,16 @@ import { text } from '../data/text.ts';
 import { incomingPageNotices, incomingReplacements } from '../files/extension-points.ts';
 import { patientActions, recordReads } from '../patients/extension-points.ts';
 import { consultationNotes, historyKinds } from '../record/extension-points.ts';
-import { demoSteps } from '../shell/extension-points.ts';
+import { demoSteps, readsAhead } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
-import { readPatientTasksAhead, TASKS, useIsBoardOn, usePatientTasks } from './board-state.ts';
+import {
+  readBoardAhead,
+  readPatientTasksAhead,
+  TASKS,
+  useIsBoardOn,
+  usePatientTasks,
+} from './board-state.ts';
 
 export const tasks = defineFeature({
   pages: [
@@ -44,6 +50,7 @@ export const tasks = defineFeature({
   ],
   extensions: [
     recordReads.add(readPatientTasksAhead),
+    readsAhead.add(readBoardAhead),
     calendarOverlays.add({ load: async () => (await import('./booking/task-booking.tsx')).TaskBooking }),
     historyKinds.add({
       categories: [{ key: TASKS, label: text('historyColumn.tasks', 'Tâches') }],

@@ -12,11 +12,14 @@ import { type Database, sql } from '../../core/database.ts';
 import { taskTime } from './change-tasks.ts';
 import { isOpen, isVisible, readTasks, type TaskReader } from './rows.ts';
 
-/** A restore takes back change numbers, and later changes use them again: they count while the database stays open. */
-function openingOf(db: Database): string {
+/**
+ * A restore takes back change numbers, and later changes use them again: they count while the database stays open. With
+ * other rights, the tasks that a window has kept show too much or too little.
+ */
+function openingOf({ db, mayReadRecords }: TaskReader): string {
   const opening = openings.get(db) ?? randomUUID();
   openings.set(db, opening);
-  return opening;
+  return mayReadRecords ? opening : `${opening}-limited`;
 }
 const openings = new WeakMap<Database, string>();
 
@@ -33,7 +36,7 @@ export function listTasksSince(
   }: { since?: number | null; opening?: string | null; withNotificationTime: boolean },
 ): TaskListDelta {
   const { db } = reader;
-  const opening = openingOf(db);
+  const opening = openingOf(reader);
   const state = db.get<{ changeNo: number; from: number }>`
     SELECT change_no AS changeNo, tombstones_from AS "from" FROM tasks_state`!;
   const { changeNo } = state;

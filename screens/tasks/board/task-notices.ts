@@ -20,9 +20,9 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
   useEffect(() => {
     for (const task of board.tasks) known.set(task.uuid, task);
   }, [board.tasks]);
-  const tell = ({ doctorCode, isFirst, changed }: TaskDelta) => {
+  const tell = ({ doctorCode, isNews, changed }: TaskDelta) => {
     const doctor = board.doctorOf(doctorCode);
-    if (isFirst || !doctor) return;
+    if (!isNews || !doctor) return;
     const me = doctor.me?.uuid;
     const notify = (message: string, task: TaskRecord, group: string) =>
       notifyWithAction(message, {

@@ -1,6 +1,12 @@
 import { useEffect, useMemo } from 'react';
 import type { TaskCounts, TaskRecord } from '#shared/tasks/task.ts';
-import { type AnswerOf, useKeptAnswers } from '../../data/operations.ts';
+import {
+  type AnswerOf,
+  isListing,
+  type KeptList,
+  readKeptListAhead,
+  useKeptLists,
+} from '../../data/operations.ts';
 import { ownChanges, useOwnChanges } from './own-changes.ts';
 
 /** A doctor's open tasks as this window last heard of them. */
@@ -12,10 +18,11 @@ export interface OpenTasks {
   counts: TaskCounts;
 }
 
-/** What a listing brought. A task without a `before` is new, unless the listing is the window's first. */
+/** What a listing brought. A task without a `before` is new. */
 export interface TaskDelta {
   doctorCode: string;
-  isFirst: boolean;
+  /** False if it happened before the page was opened. */
+  isNews: boolean;
   changed: { task: TaskRecord; before: TaskRecord | undefined }[];
   removed: string[];
 }
@@ -29,12 +36,30 @@ export function onTaskDelta(listener: Listener): () => void {
   return () => listeners.delete(listener);
 }
 
+const openTasks: KeptList<'list-open-tasks', OpenTasks> = {
+  name: 'list-open-tasks',
+  ask: (state) => ({
+    since: state?.changeNo ?? null,
+    opening: state?.opening,
+    withNotificationTime: !!state,
+  }),
+  merge: mergeOpenTasks,
+};
+
+export const readOpenTasksAhead = (doctor: string): Promise<void> => readKeptListAhead(openTasks, doctor);
+
+/** The doctors whose next listing brings a page up to date that was opened meanwhile. */
+const catchingUp = new Set<string>();
+
 /**
  * The open tasks of several doctors, with this window's own changes shown before their answer is there. Each entry
  * tells whether its doctor's tasks are loaded, and why not.
  */
 export function useOpenTasks(doctors: readonly string[]) {
-  const answers = useKeptAnswers('list-open-tasks', doctors, askForNews, mergeOpenTasks);
+  const answers = useKeptLists(openTasks, doctors);
+  useEffect(() => {
+    for (const doctor of doctors) if (isListing(openTasks, doctor)) catchingUp.add(doctor);
+  }, [doctors]);
   const own = useOwnChanges();
   const states = answers.map(({ data }) => data);
   const tasks = useMemo(
@@ -60,13 +85,7 @@ export function useOpenTasks(doctors: readonly string[]) {
   };
 }
 
-const askForNews = (state: OpenTasks | undefined) => ({
-  since: state?.changeNo ?? null,
-  opening: state?.opening,
-  withNotificationTime: !!state,
-});
-
-export function mergeOpenTasks(
+function mergeOpenTasks(
   state: OpenTasks | undefined,
   answer: AnswerOf<'list-open-tasks'>,
   doctorCode: string,
@@ -76,7 +95,7 @@ export function mergeOpenTasks(
   for (const uuid of answer.removed) tasks.delete(uuid);
   const delta: TaskDelta = {
     doctorCode,
-    isFirst: !state,
+    isNews: !catchingUp.delete(doctorCode) && !!state,
     changed: answer.tasks.map((task) => ({ task, before: state?.tasks.get(task.uuid) })),
     removed: answer.removed,
   };
