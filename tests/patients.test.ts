@@ -220,6 +220,49 @@ test('two people correct one card at the same moment, and both corrections stay'
     await page.waitForSelector(`[role=dialog] ::-p-text(${payer})`);
 });
 
+test('the form stays with what was typed, after a question about a payer and over a deleted card', async () => {
+  const openForm = async () => {
+    const page = await application.openPage('/patients/patient-search', 'Dr Marc Thill');
+    await page.keyboard.type('kief');
+    await page.waitForSelector('::-p-text(1985 07 14 12341)');
+    await page.keyboard.press('Enter');
+    await page.locator('::-p-aria(Modifier la fiche)').click();
+    await page.waitForSelector('select:focus');
+    return page;
+  };
+  const pages = [await openForm(), await openForm()] as const;
+  for (const [place, ending] of [' Sud', ' Nord'].entries()) {
+    const page = pages[place]!;
+    await page.bringToFront();
+    await page.locator('::-p-aria(Modifier Foyer Lavande)').click();
+    await page.waitForSelector('input[value="Foyer Lavande"]:focus');
+    await page.keyboard.press('End');
+    await page.keyboard.type(`${ending}\n`);
+    await page.waitForSelector('::-p-text(Reprendre dans la fiche)', { hidden: true });
+    await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+    if (place === 0) await page.waitForSelector('[role=dialog]', { hidden: true });
+  }
+  const [other, page] = pages;
+  await page.waitForSelector('::-p-text(Modifié entre-temps)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role=radiogroup]', { hidden: true });
+  await page.waitForSelector('[role=dialog] ::-p-text(Foyer Lavande Nord)');
+
+  await other.bringToFront();
+  await other.locator('::-p-aria(Supprimer la fiche)').click();
+  await other.locator('[role=dialog] button ::-p-text(Supprimer)').click();
+  await page.bringToFront();
+  await page.waitForSelector('[role=dialog] [role=alert] ::-p-text(a été supprimée)');
+  await page.locator('[role=dialog] [role=alert] button ::-p-text(Restaurer)').click();
+  await page.waitForSelector('[role=dialog] [role=alert]', { hidden: true });
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('::-p-text(Modifié entre-temps)');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.locator('::-p-aria(Modifier la fiche)').click();
+  await page.waitForSelector('[role=dialog] ::-p-text(Foyer Lavande Nord)');
+});
+
 test('what was typed is kept, or asked about, whatever way leads off the page', async () => {
   const page = await application.openPage('/settings/interface');
   const { press, type, sees, findsNobody } = byKeyboard(page);

@@ -8,6 +8,7 @@ import { snapshotFields } from '../reports/reports.ts';
 import { listBackupDrives } from './drives.ts';
 import { backupOperations } from './operations.ts';
 import { filesRestores, resumeFilesRestores, stopFilesRestores } from './restore/files-restores.ts';
+import { compareReplacedDatabases } from './restore/later-texts.ts';
 import { restoreOperations } from './restore/operations.ts';
 import { applyStagedRestores } from './restore/stage.ts';
 import { backUpAllDoctors, backupStatuses } from './runs.ts';
@@ -17,7 +18,10 @@ export const backup = defineFeature({
   operations: { ...backupOperations, ...restoreOperations },
   changes: ['backups', 'filesRestore'],
   prepare: applyStagedRestores,
-  start: resumeFilesRestores,
+  async start() {
+    resumeFilesRestores();
+    await compareReplacedDatabases();
+  },
   async stop() {
     await checkDatabaseFiles();
     renewMarks();

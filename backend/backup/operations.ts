@@ -13,6 +13,7 @@ import { isServiceSetUp } from '../network/services.ts';
 import { listUsers } from '../users/users.ts';
 import { listBackupDrives } from './drives.ts';
 import { checkRecoveryPhrase, newRecoveryPhrase } from './keys.ts';
+import { LATER_TEXTS, readLaterTexts } from './restore/later-texts.ts';
 import { backUp, backupStatuses } from './runs.ts';
 import {
   backupPassword,
@@ -62,7 +63,13 @@ export const backupOperations = {
       folder: getBackupsPath(call.doctor),
       hasRemoteService: isServiceSetUp('remoteBackup'),
       isDpaAccepted: isDpaAccepted(call.db),
+      laterTexts: readLaterTexts(call.db),
     }),
+  }),
+
+  'close-later-texts': operation('DELETE settings/backups/later-texts', {
+    needs,
+    run: (_, { db, doctor }) => writeSetting(db, doctor, LATER_TEXTS, null),
   }),
 
   /** Why nothing can be saved for now, or that the database is damaged. */

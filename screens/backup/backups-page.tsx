@@ -59,6 +59,7 @@ export function BackupsPage() {
         </Button>
       }
     >
+      {overview.data?.laterTexts && <LaterTexts {...overview.data.laterTexts} />}
       <Section wide title={t('backup.destinations', 'Destinations')}>
         <Answered by={overview}>
           {({ destinations: statuses }) => (
@@ -99,6 +100,33 @@ export function BackupsPage() {
         </Group>
       </Section>
     </SettingsPage>
+  );
+}
+
+/** What became of the fixed texts that colleagues wrote after the backup that was restored. */
+function LaterTexts({ patients, isIncomplete }: NonNullable<AnswerOf<'get-backup-overview'>['laterTexts']>) {
+  const { t } = useTranslation();
+  const close = useAction('close-later-texts');
+  return (
+    <Section title={t('laterTexts.title', 'Données fixes écrites depuis la sauvegarde')}>
+      <Text mah="12rem" style={{ overflow: 'auto' }}>
+        {isIncomplete
+          ? t(
+              'laterTexts.incomplete',
+              'L’ancienne base n’a pas pu être lue. Ce que des confrères ont ajouté depuis, comme une allergie, manque peut-être.',
+            )
+          : t(
+              'laterTexts.kept',
+              'Pour ces patients, ce qui a été ajouté depuis, comme une allergie, est resté : {{patients}}.',
+              { patients: patients.join(', ') },
+            )}
+      </Text>
+      <Group>
+        <Button variant="default" loading={close.isPending} onClick={() => close.mutate({})}>
+          {t('laterTexts.close', 'C’est lu')}
+        </Button>
+      </Group>
+    </Section>
   );
 }
 

@@ -1,6 +1,6 @@
 import { ActionIcon, Anchor, Button, Group, Paper, Tooltip } from '@mantine/core';
 import { IconTrash } from '@tabler/icons-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
@@ -15,21 +15,27 @@ import { WorkspacePage } from '../ui/layouts.tsx';
 import { Answered, Empty } from '../ui/states.tsx';
 import { type Patient, useCurrentPatient, useOpenPatient, usePatient } from './current-patient.ts';
 import { patientActions, patientCardSections, patientFooter, textsWithoutCard } from './extension-points.ts';
+import { useIsStillEdited } from './form/edited-cards.ts';
 import { relationName } from './form/relation-names.ts';
 import { formatAge } from './open/format-age.ts';
 import { useOpenPatients } from './open/open-patients.ts';
 import { PatientHeader } from './open/patient-header.tsx';
 import classes from './patient-page.module.css';
 import { useRemovePatient } from './remove-patient.tsx';
+import { removedText } from './removed-text.ts';
 
 /** Renders the patient whom the address names, or the one who was open last. */
 export function WithOpenPatient({ children }: { children(patient: Patient): ReactNode }) {
   const current = useCurrentPatient().patientId;
   const patientId = (useLocation().state as { patientId?: number } | null)?.patientId ?? current;
   const card = usePatient(patientId);
+  const last = useRef<Patient>(undefined);
+  if (card.data) last.current = card.data;
+  const isStillEdited = useIsStillEdited(patientId, card.data === null);
   if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
+  const shown = isStillEdited && last.current?.id === patientId ? last.current : card.data;
   return (
-    <Answered by={card} empty={<Removed patientId={patientId} />}>
+    <Answered by={{ ...card, data: shown }} empty={<Removed patientId={patientId} />}>
       {children}
     </Answered>
   );
@@ -39,7 +45,6 @@ function Removed({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const removed = useAnswer('get-deleted-patient', { id: patientId });
   const { card, survivorId = null } = removed.data ?? {};
-  const name = card && fullName(card);
   if (removed.isPending) return null;
   return (
     <WorkspacePage>
@@ -61,11 +66,7 @@ function Removed({ patientId }: { patientId: number }) {
           )
         }
       >
-        {survivorId
-          ? t('patients.merged', 'La fiche de {{name}} a été réunie avec une autre.', { name })
-          : name
-            ? t('patients.removedNamed', 'La fiche de {{name}} a été supprimée.', { name })
-            : t('patients.missing', 'Ce patient n’a plus de fiche.')}
+        {removedText(t, removed.data)}
       </Empty>
       <Slots point={textsWithoutCard} props={{ patientId }} />
     </WorkspacePage>

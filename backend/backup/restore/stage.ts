@@ -52,6 +52,8 @@ const placeOf = (doctor: DoctorCode): Place => {
 const stageOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.tmp', ...name);
 /** The replaced database stays here until the next restore. */
 const keptOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.kept', ...name);
+/** Says that the replaced database may hold texts of colleagues that the backup lacks. */
+const comparisonMark = (place: Place) => keptOf(place, 'compare');
 /** Names the stages that the next start may apply: a backup, or the copies of several doctors. */
 const ticketFile = () => userDataFile('restore-ticket.json');
 
@@ -272,12 +274,24 @@ function apply(place: Place, ticketId: string | undefined): void {
     if (existsSync(live)) move(live, previous);
     if (staged) move(staged, live);
   }
+  // Whoever undoes an import wants its texts gone.
+  if (marker.isCopy) rmSync(comparisonMark(place), { force: true });
+  else if (existsSync(keptOf(place, 'db.db'))) writeJson(comparisonMark(place), {});
   if (!staysSingle) setIsMulti(true);
   setIsClient(false);
   markDoctorRemoved(place.doctor, false);
   rmSync(stageOf(place, 'applying'));
   flushFolder(stageOf(place));
 }
+
+/** The database that a backup has replaced, if nobody has compared the two yet. */
+export function databaseToCompare(doctor: DoctorCode): string | null {
+  const place = placeOf(doctor);
+  return existsSync(comparisonMark(place)) ? keptOf(place, 'db.db') : null;
+}
+
+export const markAsCompared = (doctor: DoctorCode): void =>
+  rmSync(comparisonMark(placeOf(doctor)), { force: true });
 
 /** Undoes `apply` from any point, and can itself be repeated. If it fails, the doctor stays closed until it works. */
 function rollBack(place: Place): boolean {

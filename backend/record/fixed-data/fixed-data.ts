@@ -102,7 +102,22 @@ export function addFieldHistory(
       WHERE NOT EXISTS (SELECT 1 FROM fixed_data_history
         WHERE fixed_data_id = ${fieldId} AND text IS ${text} AND changed_at IS ${changed_at})`;
   }
-  if (history.length) announce('fixedData', doctor, { patientId });
+  announce('fixedData', doctor, { patientId });
+}
+
+/** Gives a field the text that it had in a later state of this database, with the history of that one. */
+export function replaceField(
+  here: DoctorData,
+  patientId: number,
+  later: { typeId: number; text: string | null; history: Parameters<typeof addFieldHistory>[3] },
+): void {
+  const { typeId, text, history } = later;
+  here.db.transaction(() => {
+    const field = readField(here.db, patientId, typeId);
+    if (field) here.db.run`UPDATE fixed_data SET text = ${text} WHERE id = ${field.id}`;
+    else writeField(here, patientId, typeId, text);
+    addFieldHistory(here, patientId, typeId, history);
+  });
 }
 
 /** Only for a text that stands in another database by now. */

@@ -55,7 +55,7 @@ export function findKeepers(here: DoctorData, patientId: number): FixedDataHome[
 }
 
 /** The patient's live cards at the other doctors of this computer. */
-function colleaguesCards({ doctor, db }: DoctorData, patientId: number): FixedDataHome[] {
+export function colleaguesCards({ doctor, db }: DoctorData, patientId: number): FixedDataHome[] {
   const identity = identityOf(db, patientId);
   if (!identity) return [];
   return otherDoctors(doctor).flatMap((colleague) =>

@@ -8,7 +8,7 @@ import {
   isSameFixedDataType,
 } from '#shared/records/fixed-data.ts';
 import { mergeImportedText } from '#shared/records/merge-texts.ts';
-import type { Database } from '../../core/database.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
 import {
   type DatedLines,
   deleteChronicTreatmentList,
@@ -73,11 +73,19 @@ export function giveTexts(
   });
 }
 
-/** Returns false for a type whose id means something else there: that doctor never saw this text. */
-function giveText({ typeId, type, text, history }: TextWithHistory, to: FixedDataHome): boolean {
+/**
+ * Adds a text's type where it is missing. Returns false if its id means something else there: that doctor never saw this
+ * text.
+ */
+export function shareType(to: DoctorData, { typeId, type }: TextWithHistory): boolean {
   const there = getFixedDataTypes(to.db).find(({ id }) => id === typeId);
-  if (type && there && !isSameFixedDataType(type, there)) return false;
   if (type && !there) updateFixedDataTypes(to, [{ ...type, is_active: type.is_active !== 0 }]);
+  return !type || !there || isSameFixedDataType(type, there);
+}
+
+function giveText(given: TextWithHistory, to: FixedDataHome): boolean {
+  if (!shareType(to, given)) return false;
+  const { typeId, text, history } = given;
   const field = readTexts(to.db, to.patientId).find((each) => each.typeId === typeId);
   if (!field) saveFixedDataWithConflicts(to, to.patientId, [{ fixed_data_type_id: typeId, text }]);
   addFieldHistory(to, to.patientId, typeId, history);

@@ -1,6 +1,6 @@
-import { Checkbox } from '@mantine/core';
+import { Alert, Button, Checkbox, Group } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../../data/notifications.ts';
@@ -10,6 +10,7 @@ import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { type Patient, usePatient } from '../current-patient.ts';
+import { removedText } from '../removed-text.ts';
 import { CardFields } from './card-fields.tsx';
 import {
   addressOf,
@@ -19,6 +20,7 @@ import {
   valuesFromSearch,
   valuesOf,
 } from './card-values.ts';
+import { useMarkAsEdited } from './edited-cards.ts';
 import { NewRelative } from './new-relative.tsx';
 import { NumberInUse } from './number-in-use.tsx';
 import { PayersField } from './payers-field.tsx';
@@ -29,6 +31,7 @@ import {
   relativeOfValues,
   withRelative,
 } from './relatives-field.tsx';
+import { useRestoreCard } from './restore-card.ts';
 import { type FullCard, type Holders, useSaveCard } from './save-card.ts';
 
 interface Start {
@@ -98,10 +101,13 @@ function StoredCard(props: Props & { patientId: number }) {
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
   const input = { id: props.patientId };
   const card = usePatient(props.patientId);
+  const last = useRef<Patient>(undefined);
+  if (card.data) last.current = card.data;
+  useMarkAsEdited(props.patientId);
   const relations = useAnswer('get-patient-relations', input);
   const payers = useAnswer('get-patient-payer-organizations', input);
   return (
-    <Answered by={card}>
+    <Answered by={{ ...card, data: card.data ?? last.current }}>
       {(stored) => (
         <Answered by={relations}>
           {(family) => (
@@ -109,6 +115,7 @@ function StoredCard(props: Props & { patientId: number }) {
               {(organizations) => (
                 <CardForm
                   {...props}
+                  isGone={card.data === null}
                   stored={stored}
                   start={{
                     ...valuesOf(stored, other),
@@ -129,8 +136,9 @@ function CardForm({
   patientId,
   onClose,
   onSaved,
+  isGone = false,
   ...loaded
-}: Props & { stored: Patient | null; start: FullCard }) {
+}: Props & { stored: Patient | null; start: FullCard; isGone?: boolean }) {
   const { t } = useTranslation();
   const saveCard = useSaveCard(patientId);
   const request = useRequest();
@@ -171,6 +179,7 @@ function CardForm({
         onSubmit={() => save()}
         onCancel={onClose}
       >
+        {patientId && isGone && <GoneNotice patientId={patientId} />}
         <CardFields
           values={values}
           onChange={change}
@@ -231,5 +240,25 @@ function CardForm({
         />
       )}
     </>
+  );
+}
+
+/** Somebody has deleted the card meanwhile. What was typed stays, and can be saved once the card is back. */
+function GoneNotice({ patientId }: { patientId: number }) {
+  const { t } = useTranslation();
+  const removed = useAnswer('get-deleted-patient', { id: patientId });
+  const restore = useRestoreCard();
+  if (removed.isPending) return null;
+  return (
+    <Alert color="yellow" role="alert">
+      <Group justify="space-between">
+        {removedText(t, removed.data ?? null)}
+        {removed.data && !removed.data.survivorId && (
+          <Button variant="default" onClick={() => restore(patientId).catch(notifyError)}>
+            {t('deletedPatients.restore', 'Restaurer')}
+          </Button>
+        )}
+      </Group>
+    </Alert>
   );
 }

@@ -44,7 +44,7 @@ export function useSaveCard(patientId: number | undefined) {
   const edit = useRecordEdits('update-patient');
   const doctor = use(WindowDoctor);
   const saveFamily = useSaveFamily();
-  /** The new card, if it was stored although the answer was lost, and the user has typed on. From then on it is edited. */
+  /** The new card, if the form stays open after it was stored. From then on it is edited. */
   const created = useRef<number>(undefined);
   const other = t('addOrUpdatePatient.additionalInsuranceOther', 'Autre');
 
@@ -104,7 +104,8 @@ export function useSaveCard(patientId: number | undefined) {
     }
     const id = typeof answer === 'number' ? answer : storedId!;
     const failures = typeof answer === 'number' ? [] : (answer.matriculePropagationFailures ?? []);
-    await saveFamily(id, { before: start, after: { ...written, relatives, payers }, movers });
+    // If the user goes back to the form from here, he goes on with this card.
+    created.current = id;
     const failed = failures.filter(({ doubtful }) => !doubtful);
     for (const { code, doubtful } of failures) {
       const other = doubtful && { doctorCode: code, patientId: doubtful.patientId };
@@ -118,7 +119,9 @@ export function useSaveCard(patientId: number | undefined) {
           doctors: failed.map(({ doctorName, code }) => doctorName ?? code).join(', '),
         }),
       );
-    } else {
+    }
+    await saveFamily(id, { before: start, after: { ...written, relatives, payers }, movers });
+    if (failed.length === 0) {
       notifySuccess(
         patientId
           ? t('patient.updateSuccess', 'Fiche enregistrée.')

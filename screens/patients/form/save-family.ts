@@ -3,7 +3,7 @@ import { fullName } from '#shared/documents/people.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
-import { type RecordEdit, useRecordEdits } from '../../ui/edit/use-record-edit.ts';
+import { presentRecordOf, type RecordEdit, useRecordEdits } from '../../ui/edit/use-record-edit.ts';
 import { isUnreadable, useBringPatient } from '../practice/same-person.tsx';
 import { describePayerField } from './card-conflicts.ts';
 import { type Address, addressOf, type CardValues, cardOfValues } from './card-values.ts';
@@ -18,8 +18,9 @@ interface Family {
 }
 
 /**
- * Saves what belongs to a card once it is written: relatives, payers, and the address of those who moved as well. Each
- * step tells its own failure and leaves the card as it is.
+ * Saves what belongs to a card once it is written: payers, relatives, and the address of those who moved as well. Each
+ * step tells its own failure and leaves the card as it is. Only if the user goes back to the form from a question about a
+ * payer, the call is rejected. Nothing that would be created twice has been written by then.
  */
 export function useSaveFamily() {
   const { t } = useTranslation();
@@ -106,7 +107,10 @@ export function useSaveFamily() {
         describe: describePayerField(t),
         together: { address: ['address', 'house_number', 'postal_code', 'city', 'country'] },
       };
-      await updatePayer(edit, payerFields(payer)).catch(() => failed.add(payer));
+      await updatePayer(edit, payerFields(payer)).catch((error) => {
+        if (presentRecordOf(error)) throw error;
+        failed.add(payer);
+      });
     }
     for (const { name } of failed) {
       notifyWarning(
@@ -140,14 +144,14 @@ export function useSaveFamily() {
   ): Promise<void> => {
     const steps: [boolean, () => Promise<unknown>, string][] = [
       [
-        !isSame(before.relatives.map(relationOf), after.relatives.map(relationOf)),
-        () => saveRelatives(id, before.relatives, after.relatives),
-        t('patientRelations.saveRelationsError', 'La famille n’a pas pu être enregistrée.'),
-      ],
-      [
         !isSame(before.payers, after.payers),
         () => savePayers(id, before.payers, after.payers),
         t('payerOrganizations.saveError', 'Les organismes payeurs n’ont pas pu être enregistrés.'),
+      ],
+      [
+        !isSame(before.relatives.map(relationOf), after.relatives.map(relationOf)),
+        () => saveRelatives(id, before.relatives, after.relatives),
+        t('patientRelations.saveRelationsError', 'La famille n’a pas pu être enregistrée.'),
       ],
       [
         movers.length > 0,
@@ -162,7 +166,11 @@ export function useSaveFamily() {
       ],
     ];
     for (const [isWanted, save, failure] of steps) {
-      if (isWanted) await save().catch(() => notifyWarning(failure));
+      if (!isWanted) continue;
+      await save().catch((error) => {
+        if (presentRecordOf(error)) throw error;
+        notifyWarning(failure);
+      });
     }
   };
 }

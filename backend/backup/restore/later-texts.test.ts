@@ -1,0 +1,104 @@
+import { truncateSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
+import { openSecureStorage } from '#desktop/native/secure.ts';
+import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { insert, sql } from '../../core/database.ts';
+import { setDesktop } from '../../core/desktop.ts';
+import { getDbPath, setDoctorName, setIsClient } from '../../core/installation.ts';
+import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
+import { makeCheckedCopy, stageCheckedCopy } from '../checked-copy.ts';
+import { compareReplacedDatabases } from './later-texts.ts';
+import { applyStagedRestores } from './stage.ts';
+
+const [jean, lea, paul] = ['1893120105732', '1985071412341', '1990010112345'];
+
+const addCard = ({ doctor }: TestDoctor, matricule: string, name: string) =>
+  insert(databaseOf(doctor), 'patients', {
+    ...{ uuid: sql`make_uuid()`, matricule, title: '', name, surname: 'Muller', address: '' },
+  });
+
+const write = ({ ask }: TestDoctor, matricule: string, text: string) =>
+  ask('save-fixed-data-by-matricule', { matricule, data: [{ fixed_data_type_id: 3, text }] });
+
+/** The allergies as a doctor reads them, with what they replaced. */
+async function read({ ask, doctor }: TestDoctor, matricule: string) {
+  const patientId = databaseOf(doctor).value<number>`SELECT id FROM patients WHERE matricule = ${matricule}`!;
+  return [
+    ...(await ask('get-fixed-data-by-patient-id', { patientId })),
+    ...(await ask('get-fixed-data-history', { patientId })),
+  ].map(({ text }) => text);
+}
+
+/** A doctor with yesterday's backup, into whose records a colleague has written today. */
+async function practice() {
+  const { folder, ...first } = testPractice();
+  const second = addDoctor();
+  const keyring = () => Promise.reject(new Error('none'));
+  setDesktop({ secure: await openSecureStorage({ keyFile: join(folder, 'key'), keyring }) } as Desktop);
+  vi.stubEnv('IS_TEST', '1').stubEnv('E2E_REMOVABLE_DRIVES', '[]');
+  setIsClient(false);
+  setDoctorName('Dr Weber', first.doctor);
+  for (const doctor of [first, second]) {
+    addCard(doctor, jean!, 'Jean');
+    addCard(doctor, paul!, 'Paul');
+  }
+  await write(first, jean!, 'Latex');
+  await write(first, paul!, 'Pollen');
+  await first.ask('set-backup-switch', { name: 'isLocalBackupsEnabled', value: true });
+  await first.ask('back-up-now');
+  const copy = await makeCheckedCopy(first.doctor, 'import');
+
+  await write(second, jean!, 'Latex, iode');
+  for (const doctor of [first, second]) addCard(doctor, lea!, 'Lea');
+  await write(first, lea!, 'Arachides');
+  const id = first.db.value<number>`SELECT id FROM patients WHERE name = 'Paul'`!;
+  await first.ask('delete-patient', { id });
+  await write(second, paul!, 'Pollen, chats');
+
+  const restore = async () => {
+    const seed = await first.ask('show-recovery-phrase');
+    const { items } = await first.ask('list-backups-by-seed', { seed });
+    const { id, root } = items[0]!;
+    const order = { seed, id, root, doctorCode: first.doctor as string, doctorName: 'Dr Weber' };
+    await first.ask('restore-backup-by-seed', order);
+  };
+  const restart = async (meanwhile = () => {}) => {
+    closeAllDatabases();
+    applyStagedRestores();
+    meanwhile();
+    await compareReplacedDatabases();
+    return (await first.ask('get-backup-overview')).laterTexts;
+  };
+  return { first, second, copy, restore, restart };
+}
+
+test('after a restore, everybody reads the allergies that were added since, with their history', async () => {
+  const { first, second, copy, restore, restart } = await practice();
+  await restore();
+  expect(await restart()).toEqual({ patients: ['Muller Jean', 'Muller Lea'], isIncomplete: false });
+  for (const doctor of [first, second]) {
+    expect(await read(doctor, jean!)).toEqual(['Latex, iode', 'Latex']);
+    expect(await read(doctor, paul!)).toEqual(['Pollen, chats', 'Pollen']);
+  }
+  expect(await read(second, lea!)).toEqual(['Arachides']);
+  await write(second, jean!, 'Rien');
+  await first.ask('close-later-texts');
+  expect(await restart()).toBeNull();
+  expect(await read(first, jean!)).toEqual(['Rien', 'Latex, iode', 'Latex']);
+
+  // Whoever undoes an import wants its texts gone.
+  await stageCheckedCopy(copy);
+  expect(await restart()).toBeNull();
+  expect(await read(first, jean!)).toEqual(['Latex']);
+});
+
+test('a replaced database that can’t be read is told', async () => {
+  const { first, restore, restart } = await practice();
+  await restore();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const damage = () => truncateSync(join(getDbPath(first.doctor), 'restore.kept', 'db.db'), 5000);
+  expect(await restart(damage)).toEqual({ patients: [], isIncomplete: true });
+  expect(await read(first, jean!)).toEqual(['Latex']);
+});

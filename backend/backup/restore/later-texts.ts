@@ -1,0 +1,55 @@
+import { z } from 'zod';
+import type { Database, DoctorData } from '../../core/database.ts';
+import { heldDoctors } from '../../core/installation.ts';
+import { inPieces } from '../../core/work.ts';
+import { openToRead } from '../../db/database-file.ts';
+import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
+import { readJsonSetting, writeSetting } from '../../db/settings.ts';
+import { keepLaterTexts } from '../../record/record.ts';
+import { databaseToCompare, markAsCompared } from './stage.ts';
+
+/** What became of the fixed texts that colleagues wrote after the backup. */
+export const LATER_TEXTS = 'texts-since-backup';
+const outcomeSchema = z.object({
+  /** Whose texts were kept. */
+  patients: z.array(z.string()),
+  /** The replaced database can't be read, so that texts may be missing. */
+  isIncomplete: z.boolean(),
+});
+
+type Outcome = z.infer<typeof outcomeSchema>;
+
+export const readLaterTexts = (db: Database): Outcome | null =>
+  outcomeSchema.safeParse(readJsonSetting(db, LATER_TEXTS)).data ?? null;
+
+/** Runs at the start after a restore, before anybody works in the restored database. */
+export async function compareReplacedDatabases(): Promise<void> {
+  for (const doctor of heldDoctors()) {
+    const file = databaseToCompare(doctor);
+    if (!file) continue;
+    try {
+      const here = { doctor, db: databaseOf(doctor) };
+      const found = heldColleagues(doctor).length ? await compare(here, file) : null;
+      const isWorthTelling = found?.isIncomplete || found?.patients.length;
+      writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(found) : null);
+      markAsCompared(doctor);
+    } catch (error) {
+      // The next start tries again.
+      console.error(`[backup] the restored database of doctor ${doctor} can't be compared:`, error);
+    }
+  }
+}
+
+async function compare(here: DoctorData, file: string): Promise<Outcome> {
+  let replaced: Database | undefined;
+  try {
+    const opened = openToRead(file);
+    replaced = opened;
+    return { patients: await inPieces(() => keepLaterTexts(here, opened)), isIncomplete: false };
+  } catch (error) {
+    console.error(`[backup] the replaced database of doctor ${here.doctor} can't be read:`, error);
+    return { patients: [], isIncomplete: true };
+  } finally {
+    replaced?.close();
+  }
+}
