@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseDateInput } from './dates.ts';
+import { parseDateInput, typedTime } from './dates.ts';
 import { isPublicHoliday } from './public-holidays.ts';
 
 test.each([
@@ -28,4 +28,21 @@ test('holidays move with Easter', () => {
   ];
   expect(holidays.filter(isPublicHoliday)).toEqual(holidays);
   expect(['2026-04-05', '2026-04-07', '2026-05-15', '2027-04-06'].some(isPublicHoliday)).toBe(false);
+});
+
+test.each([
+  ['9', '09:00'],
+  ['14', '14:00'],
+  ['930', '09:30'],
+  ['1405', '14:05'],
+  ['9h30', '09:30'],
+  [' 14 H ', '14:00'],
+  ['09:05:00', '09:05'],
+  ['24', '24:00'],
+  ['9:5', null],
+  ['975', null],
+  ['25', null],
+  ['midi', null],
+])('the time "%s" is %s', (typed, time) => {
+  expect(typedTime(typed)).toBe(time);
 });

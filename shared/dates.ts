@@ -94,3 +94,14 @@ export function parseDateInput(typed: string): string | null {
   const day = found ? `${found[4]}-${two(Number(found[3]))}-${two(Number(found[1]))}` : text;
   return isDay(day) ? day : null;
 }
+
+/**
+ * Parses a time as people type it, "9", "930", "9h30" or "9.30", into "09:30". "24" is the end of the day. Other
+ * programs write seconds, which are dropped.
+ */
+export function typedTime(typed: string): string | null {
+  const [, hours, minutes = '00'] =
+    /^(\d\d??)\s*[h:.,]?\s*(?:([0-5]\d)(?::[0-5]\d)?)?$/i.exec(typed.trim()) ?? [];
+  const time = hours && `${hours.padStart(2, '0')}:${minutes}`;
+  return time && time <= '24:00' ? time : null;
+}

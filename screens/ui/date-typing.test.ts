@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedDay, typedLaterDay, typedNearDay, typedRecentDay, typedTime } from './date-typing.ts';
+import { typedDay, typedLaterDay, typedNearDay, typedRecentDay } from './date-typing.ts';
 
 const today = '2026-03-14';
 
@@ -64,20 +64,4 @@ test.each([
   ['30/2', '2026-12-27', null],
 ])('the start "%s" of a leave, typed on %s, is %s', (typed, today, day) => {
   expect(typedNearDay(typed, today)).toBe(day);
-});
-
-test.each([
-  ['9', '09:00'],
-  ['14', '14:00'],
-  ['930', '09:30'],
-  ['1405', '14:05'],
-  ['9h30', '09:30'],
-  [' 14 H ', '14:00'],
-  ['24', '24:00'],
-  ['9:5', null],
-  ['975', null],
-  ['25', null],
-  ['midi', null],
-])('the time "%s" is %s', (typed, time) => {
-  expect(typedTime(typed)).toBe(time);
 });

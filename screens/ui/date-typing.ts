@@ -66,10 +66,3 @@ export function typedRecentDay(typed: string, today: string): string | null {
   const day = typedDay(typed, today, true);
   return day && day < addDays(today, -70 * 365) ? typedDay(typed, today) : day;
 }
-
-/** Parses a time as people type it, "9", "930", "9h30" or "9.30", into "09:30". "24" is the end of the day. */
-export function typedTime(typed: string): string | null {
-  const [, hours, minutes = '00'] = /^(\d\d??)\s*[h:.,]?\s*([0-5]\d)?$/i.exec(typed.trim()) ?? [];
-  const time = hours && `${hours.padStart(2, '0')}:${minutes}`;
-  return time && time <= '24:00' ? time : null;
-}

@@ -1,7 +1,7 @@
 import { TextInput, type TextInputProps } from '@mantine/core';
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { typedTime } from './date-typing.ts';
+import { typedTime } from '#shared/dates.ts';
 import { useHoldBack } from './hold-back.ts';
 
 interface Props extends Omit<TextInputProps, 'value' | 'onChange' | 'type'> {

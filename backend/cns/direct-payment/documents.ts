@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
+import { typedTime } from '#shared/dates.ts';
 import { cents, euros } from '#shared/money.ts';
 import { element, optional, type Xml } from '#shared/xml/write.ts';
 import { cnsNamespace, SCHEMA_INSTANCE } from '../exchange/namespaces.ts';
@@ -115,10 +116,10 @@ function lineV2(line: Line, providerCode: string, day: string, isFull: boolean):
 
 const amountOf = ({ tarif }: Line) => tarif && euros(cents(tarif), '.');
 
-/** "9h05" and "0905" become "09:05:00". What can't be read goes as it is, for the CNS to refuse. */
+/** What can't be read goes as it is, for the CNS to refuse. */
 function timeOf({ timeOfService }: Line): string {
-  const [, hours, minutes = '00'] = /^(\d{1,2})[:h.]?(\d{2})?$/i.exec(timeOfService) ?? [];
-  return hours ? `${hours.padStart(2, '0')}:${minutes}:00` : timeOfService;
+  const time = typedTime(timeOfService);
+  return time ? `${time}:00` : timeOfService;
 }
 
 export function contestationDocument(variant: PidVariant, contestation: Contestation): Xml {

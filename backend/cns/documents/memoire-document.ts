@@ -1,6 +1,6 @@
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { valuesOf } from '#shared/billing/line-checks.ts';
-import { localDay, parseDateInput, parseMoment } from '#shared/dates.ts';
+import { localDay, parseDateInput, parseMoment, typedTime } from '#shared/dates.ts';
 import { type Cents, cents, euros } from '#shared/money.ts';
 import { element, optional, type Xml } from '#shared/xml/write.ts';
 import { cnsNamespace, SCHEMA_INSTANCE } from '../exchange/namespaces.ts';
@@ -144,7 +144,7 @@ function memoireContent(memoire: Memoire, road: Road): Xml[] {
   return [always('entete', header, namespace), always('pages', pages, namespace)];
 }
 
-function prestation({ doctor, details }: Memoire, line: CnsCodeLine, road: Road): Xml {
+function prestation({ doctor, details, invoice }: Memoire, line: CnsCodeLine, road: Road): Xml {
   const isDeployed = road === 'saas';
   const [always, ifSet] = prefixed(isDeployed ? '' : 'dmmhrb');
   const first = (...names: string[]) => valuesOf(line, ...names)[0];
@@ -153,7 +153,7 @@ function prestation({ doctor, details }: Memoire, line: CnsCodeLine, road: Road)
   const own = (name: string, fallback?: string) => ifSet(name, first(name) ?? (isDeployed ? fallback : null));
   // The local eConnector's schema is the shortest.
   const full = <Part>(part: Part) => (road === 'econnector' ? null : part);
-  const time = /^(\d{1,2})[:h](\d\d)/.exec(first('timeOfService', 'heure', 'heurePrestation') ?? '');
+  const time = typedTime(first('timeOfService', 'heure', 'heurePrestation') ?? '');
   return always('prestation', [
     ifSet('numeroSeance', isDeployed && !(Number(line.numeroSeance) > 1) ? null : line.numeroSeance),
     always('lieuExecution', line.lieuExecution || '01'),
@@ -163,9 +163,9 @@ function prestation({ doctor, details }: Memoire, line: CnsCodeLine, road: Road)
       first('identifiantExecutant', 'codeExecutant') ?? (isDeployed ? doctor.code_prestataire : null),
     ),
     always('periode', [
-      always('dateDebut', dayOf(line.dateOfService) ?? localDay()),
+      always('dateDebut', dayOf(line.dateOfService) ?? dayOf(invoice.created_at) ?? localDay()),
       full(ifSet('dateFin', dayOf(first('dateOfServiceEnd', 'dateFinPrestation', 'dateEndService')))),
-      full(ifSet('heure', time && `${time[1]?.padStart(2, '0')}:${time[2]}:00`)),
+      full(ifSet('heure', time && `${time}:00`)),
     ]),
     always('codeActe', line.code),
     full(ifSet('libelle', first('libelle', 'description', 'desc'))),

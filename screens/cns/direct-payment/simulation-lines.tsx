@@ -9,6 +9,7 @@ import {
   type PidSimulation,
 } from '#shared/billing/direct-payment.ts';
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
+import { printedShortDay } from '#shared/dates.ts';
 import { cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
@@ -39,7 +40,7 @@ export function SimulationLines({ simulation, acts, variant, onContested }: Prop
   const anomalyRows = (anomalies: CnsAnomaly[]) =>
     anomalies.map((anomaly, index) => (
       <Table.Tr key={index}>
-        <Table.Td colSpan={6} className={classes.label}>
+        <Table.Td colSpan={7} className={classes.label}>
           <Stack gap="sm" mb="xs">
             <Alert color={isBlocking(anomaly) ? 'red' : 'yellow'}>
               <AnomalyText anomaly={anomaly} />
@@ -65,6 +66,7 @@ export function SimulationLines({ simulation, acts, variant, onContested }: Prop
       <Table aria-label={t('invoiceLines.label', 'Actes')} horizontalSpacing="md">
         <Table.Thead>
           <Table.Tr>
+            <Table.Th>{t('invoiceLines.date', 'Date')}</Table.Th>
             <Table.Th colSpan={2}>{t('ligneCard.act', 'Acte')}</Table.Th>
             <Table.Th ta="end">{t('ligneCard.reimbursedActs', 'Remboursés')}</Table.Th>
             <Table.Th ta="end">{t('ligneCard.oppAmount', 'Montant')}</Table.Th>
@@ -79,6 +81,7 @@ export function SimulationLines({ simulation, acts, variant, onContested }: Prop
             return (
               <Fragment key={line.identifiantPrestation}>
                 <Table.Tr data-demo="simulated-act">
+                  <Table.Td>{printedShortDay(act?.dateOfService)}</Table.Td>
                   <Table.Th scope="row">{act?.code}</Table.Th>
                   <Table.Td className={classes.label}>{act?.desc}</Table.Td>
                   <Table.Td ta="end">{line.nombreActeRembourse}</Table.Td>

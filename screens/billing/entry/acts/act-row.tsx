@@ -41,7 +41,8 @@ export const ActRow = memo((props: Props) => {
   const { t } = useTranslation();
   /** The line before its code was typed, so that a half-typed code never leaves its price behind. */
   const before = useRef(line);
-  const day = () => before.current.dateOfService || dayAbove || localDay();
+  const usualDay = dayAbove || localDay();
+  const day = () => before.current.dateOfService || usualDay;
 
   const isBare = !columns.some(({ field }) => field === 'tarif');
 
@@ -60,12 +61,13 @@ export const ActRow = memo((props: Props) => {
     else goTo(row + travel, 'number');
   };
   const change = (changed: Partial<CnsCodeLine>) =>
-    edit(line.uuid, (current) =>
+    edit(line.uuid, (current) => {
       // Without a price, `changeLine` would drop the suffixes.
-      isBare
-        ? { ...current, suffixes: changed.suffixes ?? current.suffixes }
-        : changeLine(current, changed, pricing),
-    );
+      if (isBare) return { ...current, suffixes: changed.suffixes ?? current.suffixes };
+      // An act may begin with its label or price.
+      const begun = { dateOfService: current.dateOfService || usualDay, number: current.number || '1' };
+      return changeLine(isFilled(current) ? current : { ...current, ...begun }, changed, pricing);
+    });
 
   const cellOf = (column: Column) => {
     const { field, title, align } = column;
@@ -76,7 +78,7 @@ export const ActRow = memo((props: Props) => {
       'aria-label': t(title.key, title.french),
     };
     if (field === 'dateOfService') {
-      return <DayCell {...common} day={line.dateOfService} fallback={dayAbove} onChange={change} />;
+      return <DayCell {...common} day={line.dateOfService} fallback={usualDay} onChange={change} />;
     }
     if (field !== 'code')
       return <TextCell {...common} {...{ column, line }} codes={pricing.codes} onChange={change} />;

@@ -41,14 +41,14 @@ export function TextCell(
   );
 }
 
-/** Accepts a date as people type it: "3/4", "0304", "h". Empty means the date of the act above, or today. */
+/** Accepts a date as people type it: "3/4", "0304", "h". Once emptied, it is the date in grey. */
 export function DayCell(props: InputProps & { day: string; fallback: string; onChange: Change }) {
   const { day, fallback, onChange, ...input } = props;
   const [typed, setTyped] = useState<string | null>(null);
   const [isWrong, setWrong] = useState(false);
   const take = () => {
     if (typed === null) return;
-    const read = typed.trim() ? typedRecentDay(typed, localDay()) : '';
+    const read = typed.trim() ? typedRecentDay(typed, localDay()) : fallback;
     setWrong(read === null);
     if (read === null) return;
     setTyped(null);
@@ -59,7 +59,7 @@ export function DayCell(props: InputProps & { day: string; fallback: string; onC
       {...input}
       className={classes.field}
       autoComplete="off"
-      placeholder={printedShortDay(fallback || localDay())}
+      placeholder={printedShortDay(fallback)}
       aria-invalid={isWrong}
       value={typed ?? printedShortDay(day)}
       onFocus={(event) => event.currentTarget.select()}

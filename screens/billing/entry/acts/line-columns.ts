@@ -2,6 +2,7 @@ import { type CnsCodeLine, isFilled } from '#shared/billing/act-line.ts';
 import { type CnsCodeTable, isCoveredByCns } from '#shared/billing/codes/cns-codes.ts';
 import { breaksRule } from '#shared/billing/line-checks.ts';
 import { isAmountBeingTyped } from '#shared/billing/payments.ts';
+import { typedTime } from '#shared/dates.ts';
 import { type Text, text } from '../../../data/text.ts';
 
 export type Field = Exclude<keyof CnsCodeLine & string, 'uuid' | 'tarifPath' | 'baseTarif'>;
@@ -58,7 +59,13 @@ const teeth: readonly Column[] = [
   { field: 'face', title: text('invoiceLines.face', 'Face'), width: '3.75rem', admits: letters(6) },
 ];
 const details: readonly Column[] = [
-  { field: 'timeOfService', title: text('invoiceLines.time', 'Heure'), width: '3.75rem', admits: letters(5) },
+  {
+    field: 'timeOfService',
+    title: text('invoiceLines.time', 'Heure'),
+    width: '3.75rem',
+    admits: letters(5),
+    isWrong: ({ timeOfService }) => !!timeOfService.trim() && typedTime(timeOfService) === null,
+  },
   {
     field: 'numeroSeance',
     title: text('invoiceLines.session', 'Séance'),
