@@ -21,7 +21,7 @@ export {
 } from './invoices/imported-invoices.ts';
 export { invoiceChanges } from './invoices/invoice-changes.ts';
 export { actLines } from './invoices/invoice-fields.ts';
-export { invoiceNumbers, upcomingInvoiceNumber } from './invoices/invoice-number.ts';
+export { findInvoiceByNumber, invoiceNumbers, upcomingInvoiceNumber } from './invoices/invoice-number.ts';
 export { knownPatient } from './invoices/known-patient.ts';
 export {
   type Correction,

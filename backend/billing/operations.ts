@@ -4,7 +4,7 @@ import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/i
 import { invoicePapers } from '#shared/billing/invoices/reminders.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { amount, count, day, filled, flag, listOf, oneOf, rowId, whole } from '../core/fields.ts';
+import { amount, count, day, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../core/worker.ts';
@@ -22,6 +22,7 @@ import type { historyTasks } from './history/history.worker.ts';
 import { addOrUpdateChildInvoice, updateInvoiceCodes } from './invoices/edit-invoice.ts';
 import { invoiceChanges } from './invoices/invoice-changes.ts';
 import { actLine, actLines, classicData } from './invoices/invoice-fields.ts';
+import { findInvoiceByNumber } from './invoices/invoice-number.ts';
 import { sourceFields } from './invoices/line-sources.ts';
 import { addInvoicePreview, deleteInvoicePreviews, listPatientInvoicePreviews } from './invoices/previews.ts';
 import { writeClassicInvoice } from './invoices/write-classic.ts';
@@ -141,6 +142,13 @@ const invoiceWrites = {
       requestKey,
     },
     run: (child, call) => addOrUpdateChildInvoice(call, child),
+  }),
+  /** Returns the invoice that has this number already, if any. */
+  'find-invoice-by-number': operation('GET invoices/by-number', {
+    needs: 'user',
+    reads: 'invoices',
+    input: { number: shortText.trim() },
+    run: ({ number }, { db }) => findInvoiceByNumber(db, number) ?? null,
   }),
   /** After an unconfirmed write: returns the invoice under the key, or null if nothing was written. */
   'find-invoice-write': operation('GET invoices/write-requests/:requestKey', {

@@ -1,4 +1,4 @@
-import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
+import { decodeNumber, printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { localDay, utcMoment } from '#shared/dates.ts';
 import type { Database } from '../../core/database.ts';
 import { lastNumber, nextNumber, raiseLastNumber } from '../../db/numbers.ts';
@@ -26,6 +26,17 @@ export function invoiceNumbers(db: Database) {
   const doctor = getDoctorRow(db);
   return (invoice: Parameters<typeof printedNumber>[0]) =>
     printedNumber(invoice, invoiceNumberFormat, doctor);
+}
+
+/** Returns the invoice that bears this number on paper. It may be deleted: the patient can hold it still. */
+export function findInvoiceByNumber(db: Database, number: string, numberOf = invoiceNumbers(db)) {
+  const id = decodeNumber(number, getDoctorRow(db)) ?? Number(number);
+  return db.all<Parameters<typeof printedNumber>[0]>`
+    SELECT id AS invoice_id, custom_invoice_number AS invoice_custom_number, invoice_number_format,
+      created_at AS invoice_created_at, v2 AS invoice_v2
+    FROM invoices WHERE custom_invoice_number = ${number} OR id = ${id}`.find(
+    (invoice) => numberOf(invoice) === number,
+  );
 }
 
 /** Returns what the next new invoice will be called, without giving the number. */

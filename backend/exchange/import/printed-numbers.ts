@@ -1,11 +1,6 @@
-import {
-  decodeNumber,
-  type NumberedInvoice,
-  printedNumber,
-} from '#shared/billing/invoices/invoice-number.ts';
-import { invoiceNumbers } from '../../billing/billing.ts';
+import { printedNumber } from '#shared/billing/invoices/invoice-number.ts';
+import { findInvoiceByNumber, invoiceNumbers } from '../../billing/billing.ts';
 import { lastNumber, NUMBERS_ELSEWHERE, raiseLastNumber } from '../../db/numbers.ts';
-import { getDoctorRow } from '../../doctors/doctors.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
 import type { ExchangeManifest } from '../manifest.ts';
 import { isOnPapers } from '../numbering.ts';
@@ -14,13 +9,12 @@ import type { ImportRun } from './import-run.ts';
 import type { Values } from './local-rows.ts';
 
 type Numbered = Partial<Pick<ExchangeRecord, 'number'>>;
-type PrintedInvoice = NumberedInvoice & { invoice_v2: number | null };
 
 /** Lets papers that somebody holds keep their numbers in this database, which gives none of these numbers again. */
 export class PrintedNumbers {
   /** The last number that each series had given here before. */
   readonly #before: ReadonlyMap<string, number>;
-  readonly #numberHere: (invoice: PrintedInvoice) => string;
+  readonly #numberHere: ReturnType<typeof invoiceNumbers>;
 
   /** Invoices come only from another database of the same doctor. */
   constructor(
@@ -64,12 +58,6 @@ export class PrintedNumbers {
 
   /** Whether an invoice here bears this number already. */
   isTaken(number: string): boolean {
-    const { db } = this.run;
-    const id = decodeNumber(number, getDoctorRow(db)) ?? Number(number);
-    const invoices = db.all<PrintedInvoice>`
-      SELECT id AS invoice_id, custom_invoice_number AS invoice_custom_number, invoice_number_format,
-        created_at AS invoice_created_at, v2 AS invoice_v2
-      FROM invoices WHERE custom_invoice_number = ${number} OR id = ${id}`;
-    return invoices.some((invoice) => this.#numberHere(invoice) === number);
+    return !!findInvoiceByNumber(this.run.db, number, this.#numberHere);
   }
 }

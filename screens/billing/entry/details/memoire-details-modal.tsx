@@ -1,4 +1,5 @@
 import { Textarea, TextInput } from '@mantine/core';
+import { useDebouncedValue } from '@mantine/hooks';
 import { useTranslation } from 'react-i18next';
 import {
   type InvoiceStepState,
@@ -7,10 +8,12 @@ import {
 } from '#shared/billing/invoices/invoice-steps.ts';
 import { fitsPrintedLine } from '#shared/billing/line-checks.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
+import { useAnswer } from '../../../data/operations.ts';
 import { DateField } from '../../../ui/date-field.tsx';
 import { Dialog } from '../../../ui/dialog.tsx';
 import { Form } from '../../../ui/form.tsx';
 import { FormRow } from '../../../ui/form-row.tsx';
+import { useHasDirectPayment } from '../payment/has-direct-payment.ts';
 
 interface Props {
   opened: boolean;
@@ -78,16 +81,38 @@ export function MemoireDetailsModal({ opened, onClose, state, setState }: Props)
           autosize
           minRows={3}
         />
-        <TextInput
-          label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
-          description={t(
-            'invoiceStep1Page.customInvoiceNumberHint',
-            'Laissé vide, le numéro suit l’ordre habituel.',
-          )}
+        <InvoiceNumberField
           value={state.customInvoiceNumber ?? ''}
-          onChange={(event) => setState({ ...state, customInvoiceNumber: event.currentTarget.value })}
+          onChange={(customInvoiceNumber) => setState({ ...state, customInvoiceNumber })}
         />
       </Form>
     </Dialog>
+  );
+}
+
+/** The number may be given twice, as the user decides, but not without his knowing. */
+function InvoiceNumberField({ value, onChange }: { value: string; onChange(number: string): void }) {
+  const { t } = useTranslation();
+  const [typed] = useDebouncedValue(value.trim(), 300);
+  const { data: holder } = useAnswer('find-invoice-by-number', { number: typed }, { enabled: !!typed });
+  const hint = t('invoiceStep1Page.customInvoiceNumberHint', 'Laissé vide, le numéro suit l’ordre habituel.');
+  const notDirect = t(
+    'invoiceStep1Page.customInvoiceNumberNotDirect',
+    'Un paiement direct garde toujours ce numéro habituel.',
+  );
+  return (
+    <TextInput
+      label={t('invoiceStep1Page.customInvoiceNumber', 'N° de la facture')}
+      description={useHasDirectPayment() ? `${hint} ${notDirect}` : hint}
+      error={
+        typed === value.trim() &&
+        holder &&
+        t('invoiceStep1Page.customInvoiceNumberTaken', 'La facture du {{day}} porte déjà ce numéro.', {
+          day: printedDay(holder.invoice_created_at),
+        })
+      }
+      value={value}
+      onChange={(event) => onChange(event.currentTarget.value)}
+    />
   );
 }
