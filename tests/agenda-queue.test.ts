@@ -138,7 +138,7 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await desk.waitForSelector('[role=dialog]', { hidden: true });
   await other.bringToFront();
   await confirm('Espèces', other);
-  await see('Un autre poste vient de facturer cette visite', other);
+  await see('a été facturé entre-temps', other);
   await other.close();
   await desk.bringToFront();
   await act(22, 'Terminer', desk);

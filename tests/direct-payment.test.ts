@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { testPkcs12 } from '#backend/doctors/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
+import { addDays, localDay, printedDay, printedShortDay } from '#shared/dates.ts';
 import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts';
 import { startSoapStandIns } from '#stand-ins/cns/soap.ts';
 import type { Application } from './application.ts';
@@ -131,6 +132,40 @@ test('acts whose payment is open aren’t billed classically, and leave the draf
   expect(invoices().length).toBe(before + 1);
 });
 
+test('the CNS pays the day that was just typed, and a visit paid in another window only once that is said', async () => {
+  const yesterday = addDays(localDay(), -1);
+  const before = cns.payments.length;
+  const other = await workstation.openPage('/invoices/invoice-step-1');
+  await other.keyboard.type('mul\n');
+  await other.waitForSelector('[data-field=code]:focus');
+  await other.keyboard.type('c1\n');
+
+  await page.bringToFront();
+  await enterActs('mul', 'rue Haute', 'c1');
+  await press('ArrowUp');
+  await press('ArrowLeft');
+  await page.keyboard.type('99/99');
+  await payDirectly();
+  await see('est à corriger');
+  await page.keyboard.type(printedDay(yesterday).slice(0, 5));
+  await payDirectly();
+  await page.waitForSelector(`[data-demo=simulated-act] ::-p-text(${printedShortDay(yesterday)})`);
+  await confirm('Espèces');
+  await see('La CNS a validé le paiement');
+  expect(cns.paidDays.at(-1)).toBe(yesterday);
+
+  page = other;
+  await page.bringToFront();
+  await payDirectly();
+  await confirm('Espèces');
+  await see('a été facturé entre-temps');
+  expect(cns.payments).toHaveLength(before + 1);
+  await click('C’est une autre facture');
+  await confirm('Espèces');
+  await see('La CNS a validé le paiement');
+  expect(cns.payments).toHaveLength(before + 2);
+});
+
 test('an unpaid classic invoice is converted from the history', async () => {
   await enterActs('thi', 'rue Basse', 'c2');
   await press('Enter');
@@ -141,12 +176,12 @@ test('an unpaid classic invoice is converted from the history', async () => {
   await click('Convertir en paiement direct');
   await confirm('Espèces');
   await see('La CNS a validé le paiement');
-  expect(invoices().slice(3)).toMatchObject([{ direct: 1, marked: 0 }]);
+  expect(invoices().slice(5)).toMatchObject([{ direct: 1, marked: 0 }]);
 
   await open('/invoices/history');
   await page.locator('tbody ::-p-text(Attendue de la CNS)').click();
   await see('identifiantReponseSimulation');
   await click('Payé par CNS');
   await see('Paiement enregistré');
-  expect(invoices().slice(3)).toMatchObject([{ marked: 1 }]);
+  expect(invoices().slice(5)).toMatchObject([{ marked: 1 }]);
 });

@@ -173,7 +173,10 @@ test('in the window, a usual visit asks for its kilometres, and another insuranc
   await press('Escape');
   await page.waitForSelector('[role=dialog]', { hidden: true });
 
-  // One click on the record would bill one kilometre.
+  // The visit is billed: more takes a second click. One alone would bill one kilometre.
+  await see('Déjà facturé');
+  expect(await page.$('button ::-p-text(V1+K1)')).toBeNull();
+  await page.locator('button ::-p-text(Facturer autre chose)').click();
   await page.locator('button ::-p-text(V1+K1)').click();
   await page.waitForSelector('[role=dialog] [data-row="1"] [data-field=number]:focus');
 });

@@ -3,7 +3,7 @@ import { text } from '../data/text.ts';
 export const refusals = {
   visit_billed: text(
     'invoiceClassicStep2.visitBilled',
-    'Cette visite vient d’être facturée à un autre poste. Pour une autre facture, repartez de la file d’attente.',
+    'Ce patient a été facturé entre-temps, dans une autre fenêtre ou à un autre poste.',
   ),
   source_gone: text(
     'invoiceClassicStep2.sourceGone',

@@ -27,10 +27,12 @@ const euros = (cents: number) => (cents / 100).toFixed(2);
  * until that is contested. It pays every validation, even a repeated one, so that tests can count them.
  */
 export function directPayments() {
-  const simulations = new Map<string, { cns: number; refused: Map<string, string> }>();
+  const simulations = new Map<string, { cns: number; refused: Map<string, string>; days: string[] }>();
   const contested = new Set<string>();
   /** The simulation id of each payment. */
   const payments: string[] = [];
+  /** The day of each act that was paid. */
+  const paidDays: string[] = [];
 
   function simulationOf(id: string) {
     const simulation = simulations.get(id);
@@ -69,7 +71,8 @@ export function directPayments() {
       };
     });
     const id = randomUUID();
-    simulations.set(id, { cns: totals.cns, refused });
+    const days = all(memoire, 'dateDebutPrestation').map(({ textContent }) => textContent ?? '');
+    simulations.set(id, { cns: totals.cns, refused, days });
     return {
       UTARetour: {
         identifiantReponseSimulation: id,
@@ -101,7 +104,7 @@ export function directPayments() {
         indicateurAcquittementParticipationPersonnelle`,
     );
     const id = text(document, 'idReponseSimulation');
-    const { cns, refused } = simulationOf(id);
+    const { cns, refused, days } = simulationOf(id);
     const isConfirmed = children(document)
       .slice(1)
       .every((flag) => flag.textContent === 'true');
@@ -111,6 +114,7 @@ export function directPayments() {
       };
     }
     payments.push(id);
+    paidDays.push(...days);
     return {
       montantPartStatutaire: euros(cns),
       montantRecouvrement: '0.00',
@@ -119,7 +123,7 @@ export function directPayments() {
     };
   }
 
-  return { payments, simulate, contest, validate };
+  return { payments, paidDays, simulate, contest, validate };
 }
 
 /** Direct payment as document models of the SOAP exchange. */

@@ -50,12 +50,16 @@ export function writeInvoiceOnce(
   });
 }
 
-/** Keeps two workstations from billing the same visit: the second one must see the first one's invoice. */
+/**
+ * Keeps two windows from billing the same visit: the second one must see the first one's invoice. A linked invoice, such
+ * as a reminder's fee, is no visit.
+ */
 export function refuseBilledVisit(db: Database, patientId: number, latestInvoiceId?: number | null): void {
   if (latestInvoiceId == null) return;
   const invoiceId = db.value<number>`
     SELECT max(id) FROM invoices
-    WHERE patient_id = ${patientId} AND id > ${latestInvoiceId} AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+    WHERE patient_id = ${patientId} AND id > ${latestInvoiceId} AND parent_id IS NULL
+      AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
   if (invoiceId) refuse('visit_billed', { invoiceId });
 }
 

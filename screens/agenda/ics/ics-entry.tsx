@@ -7,10 +7,10 @@ import { timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import type { IcsQueueEntry, IcsQueuePatient } from '#shared/agenda/ics-queue.ts';
 import { fullName, joined } from '#shared/documents/people.ts';
 import { additionalInsuranceLabel } from '#shared/patients/insurance.ts';
+import { InvoicedCodes } from '../../billing/entry/invoiced-codes.tsx';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
 import { Slots } from '../../shell/extensions.tsx';
-import { InvoicedCodes } from '../queue/invoiced-codes.tsx';
 import classes from '../queue/queue.module.css';
 import { feedVisits } from '../visit-points.ts';
 

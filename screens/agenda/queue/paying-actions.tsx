@@ -1,5 +1,5 @@
 import { Button, Group, Stack, Text } from '@mantine/core';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { detailedCodes } from '#shared/agenda/queue.ts';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
@@ -7,19 +7,20 @@ import { fastTextOf } from '#shared/billing/fast-text.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { linesFrom } from '#shared/billing/line-sources.ts';
-import { dayOfMoment, localDay, printedDay } from '#shared/dates.ts';
+import { localDay, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { euros } from '#shared/money.ts';
 import { linesOfFastText } from '../../billing/entry/acts/act-lines.ts';
 import { usePricing, useShortcuts } from '../../billing/entry/acts/reference-data.ts';
 import { TemplatesMenu } from '../../billing/entry/acts/templates-menu.tsx';
+import { BillMore, useBilledVisit } from '../../billing/entry/billed-visit.tsx';
+import { InvoicedCodes } from '../../billing/entry/invoiced-codes.tsx';
 import { fastInvoiceTypeOf, fastInvoiceTypes } from '../../billing/entry/payment/fast-invoice-types.ts';
 import { invoiceFromEstimate } from '../../billing/estimates/estimate-invoice.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Failed, Loading } from '../../ui/states.tsx';
-import { InvoicedCodes } from './invoiced-codes.tsx';
 import classes from './queue.module.css';
 import type { QueueBilling } from './queue-billing.ts';
 import type { QueueHost } from './queue-entry.tsx';
@@ -40,16 +41,12 @@ interface Props {
   billing: QueueBilling;
 }
 
-/**
- * Bills a visit with one click, and lists what the patient still owes. Once he has an invoice or a prefacture, another
- * takes a second click, so that the same visit isn't billed twice.
- */
+/** Bills a visit with one click, and lists what the patient still owes. */
 export function PayingActions({ patientId, day, host, billing }: Props) {
   const { t } = useTranslation();
   const card = usePatient(patientId);
-  const summary = useAnswer('queue-patient-summaries', { ids: [patientId], since: day });
-  const [wantsMore, setWantsMore] = useState(false);
-  const prefactures = useAnswer('queue-patient-prefactures', { patientId });
+  const visit = useBilledVisit(patientId, day);
+  const { summary, prefactures, prepared, invoiced, mayBill, wantsMore, visitDay, latestInvoiceId } = visit;
   const estimates = useAnswer('queue-patient-estimations', { patientId });
   const { pricing, error: pricingError, retry } = usePricing(card.data?.insurance);
   const { frequent, templates } = useShortcuts();
@@ -61,12 +58,10 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
   if (!pricing || !billing.isReady || reads.some((read) => read.data === undefined))
     return failure || <Loading height="var(--billing-height)" />;
   const patient = card.data;
-  const latestInvoiceId = summary.data?.[0]?.latestInvoiceId;
   if (!patient) return <Text c="dimmed">{t('calendar.queue.cardRemoved', 'La fiche a été supprimée.')}</Text>;
 
-  const visitDay = day < localDay() ? day : localDay();
   const bill = (lines: CnsCodeLine[]) => {
-    setWantsMore(false);
+    visit.setWantsMore(false);
     billing.startQueueInvoice(patient, lines, pricing.codes, { latestInvoiceId, visitDay });
   };
   const billText = (fastText: string) => bill(linesOfFastText(fastText, visitDay, pricing));
@@ -88,38 +83,23 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {label}
     </Button>
   );
-  const invoiced = summary.data?.[0]?.invoicedCodes;
-  const isOfVisit = (moment: string) => dayOfMoment(moment) >= visitDay;
-  const isPrepared = prefactures.data!.some(({ created_at }) => isOfVisit(created_at));
-  const mayBill = !(invoiced || isPrepared) || wantsMore;
   const kind = fastInvoiceTypes[fastInvoiceTypeOf(billing.type)].short;
   const offersActs = billing.buttonsType === 'topCnsCodes';
   /** The prefacture of this visit is what the desk bills, in place of the acts. Its doctor only prepares it. */
-  const takesPlaceOfActs = (moment: string) => isOfVisit(moment) && billing.type !== 'Prefacture';
-  const unpaid = summary.data?.[0]?.unpaidInvoices ?? [];
+  const takesPlaceOfActs = (id: number) =>
+    billing.type !== 'Prefacture' && prepared.some((prefacture) => prefacture.id === id);
   const filters = [
     { id: 'patient_id', value: patientId },
     { id: 'invoice_status', value: unpaidStatuses },
   ];
 
-  const more = (
-    <Button
-      variant="subtle"
-      size="compact-sm"
-      aria-expanded={wantsMore}
-      onClick={() => setWantsMore(!wantsMore)}
-    >
-      {t('calendar.queue.billMore', 'Facturer autre chose')}
-    </Button>
-  );
-
   return (
     <Stack gap="xs" className={classes.block}>
       {failure}
-      {unpaid.length > 0 && (
+      {visit.unpaid.length > 0 && (
         <Row label={t('calendar.queue.unpaid', 'Factures impayées')}>
           <div>
-            {unpaid.map(({ id, createdAt, patientAmount, data }) => (
+            {visit.unpaid.map(({ id, createdAt, patientAmount, data }) => (
               <Text key={id}>
                 {joined(
                   ' • ',
@@ -142,7 +122,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {invoiced && (
         <Row label={t('calendar.queue.invoiced', 'Déjà facturé')}>
           <InvoicedCodes codes={invoiced} />
-          {more}
+          <BillMore {...visit} />
         </Row>
       )}
       {mayBill && (
@@ -163,7 +143,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {prefactures.data!.length > 0 && (
         <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
           {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
-            (offersActs && !takesPlaceOfActs(created_at)) || (invoiced && !wantsMore) ? (
+            (offersActs && !takesPlaceOfActs(id)) || (invoiced && !wantsMore) ? (
               <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
             ) : (
               button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
@@ -171,7 +151,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
               )
             ),
           )}
-          {isPrepared && !invoiced && more}
+          {prepared.length > 0 && !invoiced && <BillMore {...visit} />}
         </Row>
       )}
       {mayBill && offersActs && estimates.data!.length > 0 && (

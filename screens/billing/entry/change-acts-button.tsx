@@ -7,12 +7,13 @@ import { invoicePages } from './payment/classic-invoice.ts';
 /** Leads from a payment back to its acts, which must still be in the patient's draft. */
 export function ChangeActsButton({ state }: { state: InvoiceStepState }) {
   const { t } = useTranslation();
+  const { patientId, latestInvoiceId } = state;
   return (
     <Button
       variant="subtle"
       component={Link}
       to={invoicePages.entry}
-      state={{ patientId: state.patientId, ...visitOf(state) }}
+      state={{ patientId, latestInvoiceId, ...visitOf(state) }}
     >
       {t('invoiceClassicStep2.changeActs', 'Modifier les actes')}
     </Button>

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, use, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, use, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { isFilled } from '#shared/billing/act-line.ts';
@@ -14,6 +15,7 @@ import { isFastText, linesOfFastText, useActLines } from './acts/act-lines.ts';
 import { pointAtProblem } from './acts/act-problem.ts';
 import { LineEditor } from './acts/line-editor.tsx';
 import { usePricing, useShortcuts } from './acts/reference-data.ts';
+import { fetchLatestInvoiceId } from './billed-visit.tsx';
 import { useOfficialDistanceLines } from './details/official-distance.ts';
 import { EntryActions } from './entry-actions.tsx';
 import { EntryFooter } from './entry-footer.tsx';
@@ -27,7 +29,7 @@ import classes from './steps.module.css';
 interface Props {
   /** Give the component a new `key` when the patient changes. */
   patientId: number;
-  /** The initial state when the patient has no draft. */
+  /** The initial state when the patient has no draft. Its `latestInvoiceId` counts in any case. */
   given?: InvoiceStepState;
   /** The day of new acts, today by default. */
   day?: string;
@@ -42,9 +44,10 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
   const doctor = use(WindowDoctor);
   const drafts = useInvoiceDrafts();
   const step = useRef<HTMLDivElement>(null);
-  const [state, setState] = useState<InvoiceStepState>(
-    () => drafts.get(patientId) ?? { ...given, patientId },
-  );
+  const [state, setState] = useState<InvoiceStepState>(() => {
+    const begun = drafts.get(patientId) ?? { ...given, patientId };
+    return { ...begun, latestInvoiceId: given?.latestInvoiceId ?? begun.latestInvoiceId };
+  });
   const [lines, change] = useActLines(state.codesCNS);
   const [problem, setProblem] = useState<string | null>(null);
   /** Incremented to make the editor take the focus. */
@@ -74,6 +77,12 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
   const acts = useMemo(() => lines.filter(isFilled), [lines]);
   useEffect(() => drafts.set(patientId, { ...state, codesCNS: acts }), [drafts, patientId, state, acts]);
 
+  const noted = useRef<Promise<number | undefined>>(undefined);
+  const noteLatestInvoice = () => {
+    noted.current = fetchLatestInvoiceId(patientId, doctor).catch(() => undefined);
+    void noted.current.then((latestInvoiceId) => setState((before) => ({ ...before, latestInvoiceId })));
+  };
+
   /** Acts that the CNS has paid leave the draft, also if another workstation has settled their payment. */
   const removePaid = async (): Promise<boolean> => {
     const sent = unconfirmed('payment', doctor, patientId);
@@ -82,12 +91,16 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
     if (!(await makeRequest('find-invoice-write', { requestKey }, doctor).catch(() => null))) return false;
     sent.clear();
     change((all) => all.filter(({ uuid }) => !paid.includes(uuid)));
+    noteLatestInvoice();
     setProblem(
       t('invoiceStep1.paidMeanwhile', 'La CNS a payé ces actes entre-temps : ils sont déjà facturés.'),
     );
     return true;
   };
-  useEffect(() => void removePaid(), []);
+  useEffect(() => {
+    if (state.latestInvoiceId === undefined) noteLatestInvoice();
+    void removePaid();
+  }, []);
 
   const goOn = async (way: PidVariant | 'classic' | 'classic-v1' = 'classic') => {
     if (await removePaid()) return;
@@ -100,15 +113,20 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
       : t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
+    const begun = { ...state, latestInvoiceId: state.latestInvoiceId ?? (await noted.current) };
     const surcharge = hasSurcharge(settings.nonCnsInsuranceSurcharge, patient.insurance);
     const his = acts.map((line) => repriceLine(line, pricing, { ...pricing, surcharge }));
     if (way === 'classic' || way === 'classic-v1') {
-      return onClassic({ ...state, ...classicInvoice(patient, his), v2: way === 'classic' });
+      return onClassic({ ...begun, ...classicInvoice(patient, his), v2: way === 'classic' });
     }
     const direct = directPayment(patient, his, pricing.codes, way);
     if (typeof direct === 'string') setProblem(direct);
-    else onDirect({ ...state, ...direct });
+    else onDirect({ ...begun, ...direct });
   };
+  const latestGoOn = useRef(goOn);
+  useLayoutEffect(() => {
+    latestGoOn.current = goOn;
+  });
   const navigate = useNavigate();
   const request = useRequest();
   const estimate = useAction('add-estimation', {
@@ -130,7 +148,12 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isInDialogAbove) return;
     event.preventDefault();
     event.stopPropagation();
-    void goOn(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
+    // A field hands over its text when it loses the focus. If something remains to be corrected, the keys go on there.
+    const field = event.target as HTMLElement;
+    flushSync(() => field.blur());
+    if (field.isConnected) field.focus();
+    else flushSync(() => setTurn(turn + 1));
+    void latestGoOn.current(hasDirectPayment ? lastPidVariant.get(doctor) : undefined);
   };
   const replaceAll = (text: string) => {
     if (!pricing) return;

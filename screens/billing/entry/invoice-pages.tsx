@@ -58,6 +58,7 @@ export function InvoiceEntryPage() {
       <EntryStep
         key={patientId}
         patientId={patientId}
+        given={{ latestInvoiceId: state?.latestInvoiceId }}
         day={state?.visitDay}
         onClassic={open('classic')}
         onDirect={open('pid')}

@@ -72,7 +72,7 @@ export function useInvoiceFlow() {
         const typed =
           draft?.codesCNS?.filter(({ uuid }) => !codesCNS?.some((line) => line.uuid === uuid)) ?? [];
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
-        state = { patientId, ...visitOf(state) };
+        state = { patientId, latestInvoiceId, ...visitOf(state) };
       }
       if (isInModal || doctor) openPaymentModal({ ...request, state });
       else void navigate(starts[flow].page, { state });

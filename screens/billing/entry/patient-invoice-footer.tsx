@@ -7,6 +7,7 @@ import { mayLeavePage } from '../../ui/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
+import { BilledVisitNote } from './billed-visit.tsx';
 import { patientFooters } from './footer-point.ts';
 import { useNewInvoiceDialog } from './new-invoice-point.ts';
 import { useFastBilling } from './payment/fast-billing.ts';
@@ -29,7 +30,7 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   };
   const hasDirectPayment = useHasDirectPayment();
   const openDialog = useNewInvoiceDialog();
-  const { bill, billLines, type, openInvoice, paymentModal } = useFastBilling(patientId, leave);
+  const { bill, billLines, type, openInvoice, paymentModal, visit } = useFastBilling(patientId, leave);
   return (
     <div className={classes.atFoot}>
       {hasDirectPayment ? (
@@ -41,14 +42,20 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
             // A double click would store two pre-invoices.
             onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
           >
-            <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
-            {frequent.map((text) => (
-              <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
-                {text}
-              </Button>
-            ))}
+            {visit.mayBill ? (
+              <>
+                <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
+                {frequent.map((text) => (
+                  <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
+                    {text}
+                  </Button>
+                ))}
+              </>
+            ) : (
+              <BilledVisitNote {...visit} />
+            )}
           </Group>
-          <TemplatesMenu templates={templates} onChoose={bill} />
+          {visit.mayBill && <TemplatesMenu templates={templates} onChoose={bill} />}
         </>
       ) : (
         <div className={classes.frequent}>

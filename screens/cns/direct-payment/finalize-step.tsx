@@ -1,10 +1,11 @@
-import { Alert, Button, Checkbox, Stack } from '@mantine/core';
+import { Alert, Button, Checkbox, Group, Stack } from '@mantine/core';
 import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { withAllActs } from '#shared/billing/invoices/invoice-steps.ts';
 import type { Cents } from '#shared/money.ts';
 import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payment-point.ts';
+import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
 import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import steps from '../../billing/entry/steps.module.css';
 import { shownAmount } from '../../billing/history/amounts.ts';
@@ -37,6 +38,7 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
       {t('invoiceStep3.back', 'Revenir à la simulation')}
     </Button>
   );
+  const isBilled = kind === 'refused' && payment.error.code === 'visit_billed';
   const isOpen = kind === 'unknown' || kind === 'write-error';
   return (
     <div className={classes.step} data-fills-page>
@@ -55,7 +57,15 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
         {isOpen && <OpenPayments only={({ requestKey }) => requestKey === paymentKey} />}
         {kind === 'unknown' && <FailureDetail failure={payment.failure} />}
         {kind === 'validation-error' && <NotPaid reason={payment.failure}>{back}</NotPaid>}
-        {kind === 'refused' && <NotPaid reason={payment.error}>{back}</NotPaid>}
+        {kind === 'refused' && (
+          <NotPaid reason={payment.error}>
+            {isBilled ? (
+              <BilledMeanwhile {...host} invoiceId={Number(payment.error.detail.invoiceId)} />
+            ) : (
+              back
+            )}
+          </NotPaid>
+        )}
         {kind === 'anomalies' && (
           <NotPaid reason={null}>
             <Stack gap="sm" align="start">
@@ -73,6 +83,31 @@ export function PidFinalizeStep(host: DirectPaymentHost & { paymentKey: string }
         kind !== 'validating' && kind !== 'lost' && <InvoiceStepFooter {...host} />
       )}
     </div>
+  );
+}
+
+/** The patient has got an invoice since these acts were begun. The user says whether it bills the same visit. */
+function BilledMeanwhile({ invoiceId, state, go, onDone }: DirectPaymentHost & { invoiceId: number }) {
+  const { t } = useTranslation();
+  const drafts = useInvoiceDrafts();
+  const { patientId = 0, codesCNS = [] } = withAllActs(state);
+  const leave = () => {
+    const acts = codesCNS.map(({ uuid }) => uuid);
+    drafts.removeActs(patientId, acts);
+    onDone();
+  };
+  return (
+    <Stack gap="sm" align="start">
+      <InvoiceLine invoiceId={invoiceId} />
+      <Group gap="sm">
+        <Button variant="default" onClick={leave}>
+          {t('invoiceStep3.sameVisit', 'C’est la même visite : ne rien payer')}
+        </Button>
+        <Button variant="default" onClick={() => go({ ...state, latestInvoiceId: invoiceId })}>
+          {t('invoiceClassicStep2.another', 'C’est une autre facture')}
+        </Button>
+      </Group>
+    </Stack>
   );
 }
 

@@ -1,10 +1,12 @@
-import { useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
+import { fetchLatestInvoiceId } from '../../billing/entry/billed-visit.tsx';
 import { ChoosePatient, EntryPatient } from '../../billing/entry/entry-patient.tsx';
 import { classicInvoice } from '../../billing/entry/payment/classic-invoice.ts';
 import { PaymentStep } from '../../billing/entry/payment/payment-step.tsx';
 import { StepTitle } from '../../billing/entry/step-title.tsx';
+import { WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
@@ -18,7 +20,7 @@ interface Props extends InvoiceOptions {
 }
 
 /** Bills a course's sessions to the CNS on a fee note, and anything else to the patient on a classic invoice. */
-export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClose, ...options }: Props) {
+export function InvoiceDialog({ patientId: given, lines, onClose, ...options }: Props) {
   const { t } = useTranslation();
   const [patientId, setPatientId] = useState(given);
   const card = usePatient(patientId ?? null);
@@ -29,6 +31,12 @@ export function InvoiceDialog({ patientId: given, lines, latestInvoiceId, onClos
     day: options.day ?? today,
     services: {},
   });
+  const doctor = use(WindowDoctor);
+  const [latestInvoiceId, setLatestInvoiceId] = useState(options.latestInvoiceId);
+  useEffect(() => {
+    if (patientId && latestInvoiceId === undefined)
+      fetchLatestInvoiceId(patientId, doctor).then(setLatestInvoiceId, () => {});
+  }, [patientId, latestInvoiceId, doctor]);
   /** What is being paid. */
   const [invoiced, setInvoiced] = useState<readonly CnsCodeLine[] | undefined>(lines);
   const [isLocked, setLocked] = useState(false);

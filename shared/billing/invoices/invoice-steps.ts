@@ -21,7 +21,7 @@ export interface InvoiceStepState {
   convertInvoiceId?: number;
   /** Where in the agenda to return. */
   calendarReturn?: { mode: 'practice' | 'doctor'; selectedPersonId: string };
-  /** From the queue: the newest of all invoices that its user knew. A later one of the patient bills the same visit. */
+  /** The newest of all invoices when the acts were begun. A later one of the patient may bill the same visit. */
   latestInvoiceId?: number;
   /** The day of the visit, which may be billed later. */
   visitDay?: string;
@@ -66,7 +66,6 @@ export const pidVariantFlags = (variant: PidVariant) => ({
 /** What an invoice from the agenda's queue carries through all its steps. It isn't part of the patient's draft. */
 export const visitOf = (state: InvoiceStepState | null) => ({
   calendarReturn: state?.calendarReturn,
-  latestInvoiceId: state?.latestInvoiceId,
   visitDay: state?.visitDay,
 });
 

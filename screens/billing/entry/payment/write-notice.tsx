@@ -48,7 +48,10 @@ function Written({ invoiceId, isUndecided, elsewhere, takeWritten, correct, star
                   'invoiceClassicStep2.estimateBilled',
                   'Ce devis vient d’être facturé dans une autre fenêtre.',
                 )
-              : t('invoiceClassicStep2.billedElsewhere', 'Un autre poste vient de facturer cette visite.')
+              : t(
+                  'invoiceClassicStep2.visitBilled',
+                  'Ce patient a été facturé entre-temps, dans une autre fenêtre ou à un autre poste.',
+                )
             : elsewhere.source?.startsWith('healthnetSession')
               ? t(
                   'invoiceClassicStep2.sessionGone',
