@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
+import { localDay } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
@@ -140,6 +141,43 @@ test('43 acts of an accident before the index changed cost what they did then, o
   );
   expect(sheets[4]).toMatch(/Total : 2233,85 /);
   expect(invoices().at(-1)).toEqual({ total: 223385, method: 'aaa', sent: 0 });
+});
+
+test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
+  const openRecord = async () => {
+    await open('/patients/patient-search');
+    await page.keyboard.type('thill\n');
+    await page.waitForSelector('textarea:focus');
+  };
+  const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
+  const visits = () =>
+    db.all<{ data: string; day: string }>`SELECT data, date(created_at) AS day FROM consultation_data`;
+  db.run`INSERT INTO settings (key, value) VALUES ('settings/footer-fast-invoice-type', 'Classicv2')`;
+  await openRecord();
+  await page.keyboard.type('Toux');
+  await page.locator('button ::-p-text(C1)').click();
+  await confirm('Oui');
+  await confirm('Espèces');
+  await confirm('Imprimer');
+  await see('Enregistrer la consultation');
+  expect(visits()).toEqual([{ data: expect.stringContaining('Toux'), day: localDay() }]);
+
+  await openRecord();
+  await page.keyboard.type('Contrôle');
+  await see('Brouillon conservé');
+  await page.close();
+  db.run`UPDATE auto_savings SET begun_at = '2026-03-12 18:30:00'`;
+  page = await application.openPage('/misc');
+  await openRecord();
+  await page.waitForSelector('nav [aria-label="Saisie en cours"]');
+  await page.keyboard.down('Control');
+  await press('s');
+  await page.keyboard.up('Control');
+  await confirm('Au 12/03/2026');
+  await see('Consultation enregistrée');
+  expect(visits()[1]).toEqual({ data: expect.stringContaining('Contrôle'), day: '2026-03-12' });
+  await page.waitForSelector('nav [aria-label="Saisie en cours"]', { hidden: true });
+  db.close();
 });
 
 test('in the window, a usual visit asks for its kilometres, and another insurance pays more', async () => {

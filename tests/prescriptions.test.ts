@@ -209,3 +209,38 @@ test('a renewal states the latest weight, not that of the prescription it copies
     `Poids : 15 kg (${printedDay(localDay())})`,
   ]);
 });
+
+test('a medicine that was begun and left marks the tab, and is named before it goes out with the next ones', async () => {
+  await withControl('s');
+  await page.waitForSelector('nav [aria-label="Saisie en cours"]', { hidden: true });
+  await page.focus(newLine);
+  await choose('paracetmol 1g', 'Paracétamol 1 g');
+  await page.waitForSelector('nav [title*=Thill] [aria-label="Saisie en cours"]');
+  await page.locator('nav button[aria-label^="Fermer"]').click();
+  await page.waitForSelector('[role=dialog] li ::-p-text(Ordonnance)');
+  await page.locator('button ::-p-text(Continuer la saisie)').click();
+  await dialogIsClosed();
+  await withControl('k');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type('muller\n');
+  await page.waitForSelector('[data-patient-header="1"]');
+  await dialogIsClosed();
+
+  const db = new Database(databaseIn(application.data));
+  db.run`UPDATE auto_savings SET begun_at = datetime('now', 'localtime', '-2 hours')`;
+  db.close();
+  await withControl('1');
+  await page.waitForSelector('[data-patient-header="2"]');
+  await page.locator('input[aria-label$="· Médicaments"]').click();
+  await composerHolds(1);
+  const before = count('medications_list');
+  await withControl('p');
+  await page.waitForSelector('[role=alert]:focus li::-p-text(Paracétamol)');
+  await press('Enter');
+  await page.locator('[role=alert] button ::-p-text(Retirer)').click();
+  await pressPrint();
+  await dialogIsClosed();
+  expect((await printer.sheets())[0]).toMatch(/^(?!.*Paracétamol).*Amoxicilline/);
+  expect(count('medications_list')).toBe(Number(before) + 1);
+  await page.waitForSelector('nav [title*=Thill] [aria-label="Saisie en cours"]', { hidden: true });
+});

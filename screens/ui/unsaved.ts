@@ -9,7 +9,7 @@ import {
   useLayoutEffect,
   useRef,
 } from 'react';
-import { useBlocker } from 'react-router';
+import { type Location, useBlocker } from 'react-router';
 import { confirm } from './confirm.tsx';
 
 /** The forms with typed work that only their own button saves, and whether it is still there. */
@@ -65,28 +65,31 @@ export function askBeforeClose(nameUnsaved: () => ReactNode): () => void {
   return () => void untilClose.delete(nameUnsaved);
 }
 
-interface Leaving {
+export interface Leaving {
   /** The window is closing, not only changing its page. */
   isClosing: boolean;
   /** The patient's tab closes with the page, so nothing will remind the user of what he leaves for later. */
   isTabClosing: boolean;
+  /** An invoice is made next, so its patient's visit is over. Without an id, it is for whoever is open. */
+  invoice: { patientId?: number | null } | null;
   /** Raises the window before a question, which may otherwise go unseen. */
   showWindow(): void;
 }
 type LeaveGuard = (leaving: Leaving) => Promise<boolean>;
+type LeaveNeed = (leaving: Pick<Leaving, 'invoice'>) => boolean;
 /** Each guard, and whether it has anything to do before a change of page. */
-const guards = new Map<LeaveGuard, () => boolean>();
+const guards = new Map<LeaveGuard, LeaveNeed>();
 
 /**
  * Runs before every way off the page, and can save or ask. The user stays if it resolves to false. While `isNeeded` says
  * no, a change of page needn't wait for it.
  */
-export function useLeaveGuard(guard: LeaveGuard, isNeeded = () => true): void {
+export function useLeaveGuard(guard: LeaveGuard, isNeeded: LeaveNeed = always): void {
   const latest = useEffectEvent(guard);
   const latestNeed = useEffectEvent(isNeeded);
   useEffect(() => {
     const registered: LeaveGuard = (leaving) => latest(leaving);
-    guards.set(registered, () => latestNeed());
+    guards.set(registered, (leaving) => latestNeed(leaving));
     return () => void guards.delete(registered);
   }, []);
 }
@@ -94,9 +97,10 @@ export function useLeaveGuard(guard: LeaveGuard, isNeeded = () => true): void {
 let checking: Promise<boolean> | null = null;
 
 /** Runs the guards once, however many ways off the page are tried meanwhile. */
-function runGuards(leaving: Leaving): Promise<boolean> {
+function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
+  const given = { isClosing: false, isTabClosing: false, invoice: null, showWindow() {}, ...leaving };
   checking ??= (async () => {
-    for (const guard of [...guards.keys()]) if (!(await guard(leaving))) return false;
+    for (const guard of [...guards.keys()]) if (!(await guard(given))) return false;
     return true;
   })().finally(() => {
     checking = null;
@@ -111,7 +115,7 @@ export async function discardForClose(showWindow: () => void): Promise<boolean> 
     showWindow();
     if (!(await askToGiveUp(elsewhere))) return false;
   }
-  return runGuards({ isClosing: true, isTabClosing: false, showWindow });
+  return runGuards({ isClosing: true, showWindow });
 }
 
 /** A reload asks only about forms, since drafts survive it. */
@@ -120,9 +124,11 @@ export const discardForReload = async (): Promise<boolean> => !isUnsaved() || as
 let isCleared = false;
 
 /** For a step that must know before it navigates. After true, the navigation that follows at once isn't held back. */
-export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boolean> {
+export async function mayLeavePage(
+  leaving: Partial<Pick<Leaving, 'isTabClosing' | 'invoice'>> = {},
+): Promise<boolean> {
   if (isUnsaved() && !(await askToGiveUp())) return false;
-  if (!(await runGuards({ isClosing: false, isTabClosing, showWindow: () => {} }))) return false;
+  if (!(await runGuards(leaving))) return false;
   unsaved.clear();
   isCleared = true;
   setTimeout(() => {
@@ -131,16 +137,28 @@ export async function mayLeavePage({ isTabClosing = false } = {}): Promise<boole
   return true;
 }
 
+/** For an invoice that is made over the page. Returns false if the user goes on with the visit. */
+export const mayInvoice = (patientId: number | null | undefined): Promise<boolean> =>
+  runGuards({ invoice: { patientId } });
+
+/** The invoice that is made on a page. An estimate isn't one. */
+const invoiceAt = ({ pathname, state }: Location): Leaving['invoice'] =>
+  pathname.startsWith('/invoices/invoice-') && pathname !== '/invoices/invoice-devis'
+    ? { patientId: state?.patientId }
+    : null;
+
 /** Holds back links, the way back and the choice of another doctor. Call it once, inside the router. */
 export function useUnsavedGuard(): void {
-  const blocker = useBlocker(
-    () => !isCleared && (isUnsaved() || [...guards.values()].some((isNeeded) => isNeeded())),
-  );
+  const blocker = useBlocker(({ nextLocation }) => {
+    const leaving = { invoice: invoiceAt(nextLocation) };
+    return !isCleared && (isUnsaved() || [...guards.values()].some((isNeeded) => isNeeded(leaving)));
+  });
   // A later navigation replaces the blocked one, and the last choice wins.
   const settle = useEffectEvent((mayLeave: boolean) => (mayLeave ? blocker.proceed?.() : blocker.reset?.()));
   const isBlocked = blocker.state === 'blocked';
   useEffect(() => {
-    if (isBlocked) void mayLeavePage().then((mayLeave) => settle(mayLeave));
+    if (isBlocked)
+      void mayLeavePage({ invoice: invoiceAt(blocker.location) }).then((mayLeave) => settle(mayLeave));
   }, [isBlocked]);
 }
 

@@ -5,6 +5,7 @@ import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
+import { mayInvoice } from '../../ui/unsaved.ts';
 import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';
@@ -61,7 +62,7 @@ export function useInvoiceFlow() {
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   return {
     paymentModal,
-    openInvoice: (request: InvoiceFlowRequest) => {
+    openInvoice: async (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
       const { calendarReturn, latestInvoiceId, visitDay, ...given } = state;
@@ -74,8 +75,9 @@ export function useInvoiceFlow() {
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
         state = { patientId, latestInvoiceId, ...visitOf(state) };
       }
-      if (isInModal || doctor) openPaymentModal({ ...request, state });
-      else void navigate(starts[flow].page, { state });
+      if (isInModal || doctor) {
+        if (await mayInvoice(patientId)) openPaymentModal({ ...request, state });
+      } else void navigate(starts[flow].page, { state });
     },
   };
 }

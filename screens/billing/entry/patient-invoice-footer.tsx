@@ -1,9 +1,9 @@
 import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
-import { hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
+import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { mayLeavePage } from '../../ui/unsaved.ts';
+import { mayInvoice, mayLeavePage } from '../../ui/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';
@@ -24,9 +24,11 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   /** A stored pre-invoice ends the visit: the secretary takes over. */
   const leave = async () => {
     const { tabs } = patients.state;
-    if (tabs.length > 1 || tabs.some(hasLosableDrafts) || !(await mayLeavePage())) return;
+    if (tabs.length > 1 || tabs.some(hasLosableDrafts)) return mayInvoice(patientId);
+    if (!(await mayLeavePage({ invoice: { patientId } }))) return;
     await navigate('/');
-    patients.closeAll();
+    // What is left for later keeps its tab.
+    if (!patients.state.tabs.some(hasDrafts)) patients.closeAll();
   };
   const hasDirectPayment = useHasDirectPayment();
   const openDialog = useNewInvoiceDialog();
@@ -76,9 +78,10 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         size="compact-sm"
         title="F2"
         aria-keyshortcuts="F2"
-        onClick={() =>
-          openDialog ? openDialog(patientId) : openInvoice({ flow: 'invoice', state: { patientId } })
-        }
+        onClick={async () => {
+          if (!openDialog) return openInvoice({ flow: 'invoice', state: { patientId } });
+          if (await mayInvoice(patientId)) openDialog(patientId);
+        }}
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
       </Button>

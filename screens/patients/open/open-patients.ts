@@ -20,6 +20,8 @@ export interface Draft {
   isDisposable?: boolean;
   /** The patient's record keeps it, so closing the tab asks but loses nothing. */
   isStored?: boolean;
+  /** The open record asks about it by itself, and can save it. */
+  isAskedInRecord?: boolean;
 }
 
 interface State {

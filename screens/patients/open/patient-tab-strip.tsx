@@ -216,7 +216,8 @@ const Tab = memo(function Tab(props: TabProps) {
   };
   const close = async () => {
     const tab = patients.tabOf(patientId);
-    if (tab && isAsked(tab, isOnScreen) && !(await confirmClose(tab))) return;
+    const asked = tab && askedOf(tab, isOnScreen);
+    if (asked && hasDrafts(asked) && !(await confirmClose(asked))) return;
     if (isOnScreen) {
       if (!(await mayLeavePage({ isTabClosing: true }))) return;
       const { tabs } = patients.state;
@@ -285,9 +286,12 @@ const Tab = memo(function Tab(props: TabProps) {
   );
 });
 
-/** An open record asks about its visit itself, and can save it. */
-const isAsked = (tab: PatientTab, isOnScreen: boolean): boolean =>
-  isOnScreen && tab.page.path === RECORD_PATH ? hasLosableDrafts(tab) : hasDrafts(tab);
+/** Returns the tab with the drafts that are asked about before it closes. An open record asks about its visit itself. */
+function askedOf(tab: PatientTab, isOnScreen: boolean): PatientTab {
+  if (!isOnScreen || tab.page.path !== RECORD_PATH) return tab;
+  const asked = Object.entries(tab.drafts).filter(([, { isAskedInRecord }]) => !isAskedInRecord);
+  return { ...tab, drafts: Object.fromEntries(asked) };
+}
 
 /** Asks before the account or the window closes on drafts, and closes all patients with the account. */
 function useDraftGuards(isOnScreen: (tab: PatientTab) => boolean): void {
@@ -302,7 +306,7 @@ function useDraftGuards(isOnScreen: (tab: PatientTab) => boolean): void {
     [patients],
   );
   useLeaveAccountGuard(async () => {
-    const unsaved = patients.state.tabs.filter((tab) => isAsked(tab, isOnScreen(tab)));
+    const unsaved = patients.state.tabs.map((tab) => askedOf(tab, isOnScreen(tab))).filter(hasDrafts);
     const isLosing = unsaved.some(hasLosableDrafts);
     const question = {
       title: isLosing

@@ -7,22 +7,28 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { shownComposerTabs } from '#shared/records/layout/history-actions.ts';
 import { useSlice } from '../../data/observable.ts';
+import { text } from '../../data/text.ts';
 import { type BlockProps, fillControls, historyActions } from '../../record/extension-points.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
+import { useDraftMark } from '../../record/store/draft-mark.ts';
 import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
 import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
 import { type ComposerTab, composerTabs } from '../extension-points.ts';
 import { useDrugSearch } from '../lines/use-search.ts';
+import { ForgottenFirst } from '../print/forgotten-first.tsx';
 import classes from './composer.module.css';
 import { medicinesTarget, textTarget } from './fill.ts';
 import { type Composer, useComposer } from './store.ts';
+
+const markLabel = text('composer.prescription', 'Ordonnance');
 
 /** Where prescriptions are written. F8 goes there, and again to the next tab; Ctrl+P prints. */
 export function ComposerBlock({ patientId, item }: BlockProps) {
   const { t } = useTranslation();
   const composer = useComposer(patientId);
   const drafts = useComposerDrafts(composer);
+  useDraftMark(patientId, composer, 'prescription', markLabel);
   const config = useRecordSettings().data?.historyActions;
   const actions = useExtensions(historyActions);
   const all = useExtensions(composerTabs);
@@ -131,7 +137,9 @@ export function ComposerBlock({ patientId, item }: BlockProps) {
         </div>
       ))}
       {printed && (
-        <SlotContent slot={printed.printDialog} props={{ patientId, onClose: () => setPrinted(null) }} />
+        <ForgottenFirst composer={composer} tab={printed} onClose={() => setPrinted(null)}>
+          <SlotContent slot={printed.printDialog} props={{ patientId, onClose: () => setPrinted(null) }} />
+        </ForgottenFirst>
       )}
     </div>
   );
@@ -156,7 +164,10 @@ function ComposerFill({ composer, tab }: { composer: Composer; tab: ComposerTab[
 export function useComposerDrafts(composer: Composer) {
   useSaveBeforeClose(() => composer.drafts.flush());
   useWindowEvent('pagehide', () => composer.drafts.flushQuietly());
-  useEffect(() => () => composer.drafts.flushQuietly(), [composer]);
+  useEffect(() => {
+    composer.open();
+    return () => composer.drafts.flushQuietly();
+  }, [composer]);
   return useQuery({
     queryKey: ['get-auto-savings-by-patient-id', { patientId: composer.patientId }, composer.doctor ?? null],
     queryFn: () => composer.load(),

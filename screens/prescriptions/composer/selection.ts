@@ -6,7 +6,7 @@ import type { ComposerState } from './store.ts';
 /** A line of the history, a template or a chronic list. It is ticked while the composer holds it. */
 export type Pickable = { block: MedicationBlock } | { textLine: TextLine } | { analysis: AnalysisBlock };
 
-const isSameMedicine = (one: MedicationBlock, other: MedicationBlock) =>
+export const isSameMedicine = (one: MedicationBlock, other: MedicationBlock) =>
   one.line1 === other.line1 && (one.line2 ?? '') === (other.line2 ?? '');
 
 export function isPicked({ blocks, textLines, analyses }: ComposerState, line: Pickable): boolean {

@@ -1,6 +1,7 @@
 import i18next from 'i18next';
 import { use } from 'react';
-import type { AnalysisBlock } from '#shared/prescriptions/prescription.ts';
+import { localDay } from '#shared/dates.ts';
+import { type AnalysisBlock, namedBlocks } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
 import { type Draft, prescriptionDraftTypes as draftTypes } from '#shared/records/consultations.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
@@ -55,6 +56,11 @@ export class Composer extends Observable<ComposerState> {
   /** The drafts that went along with the attempts under a key whose answers were lost. */
   readonly #sent = new WeakMap<RequestKey, Texts>();
   readonly #queue = createQueue();
+  /** Something was typed or ticked in this window. */
+  #isEdited = false;
+  #isForgotten = false;
+  /** The drafts that stood here when the record was opened. Null until they are read. */
+  #atOpening: readonly Draft[] | null = [];
 
   constructor(
     readonly doctor: string | undefined,
@@ -93,6 +99,30 @@ export class Composer extends Observable<ComposerState> {
     const now = draftsOf(this.state);
     for (const tab of tabs)
       if (before[draftTypes[tab]] && !now[draftTypes[tab]]) this.#keys[tab] = new RequestKey();
+    if (!this.isWritten) this.#isEdited = false;
+  }
+
+  get isWritten(): boolean {
+    const { blocks, analyses } = this.state;
+    return Boolean(this.text.trim() || namedBlocks(blocks).length || analyses.length);
+  }
+
+  get isToBeFinished(): boolean {
+    return this.#isEdited || this.#isForgotten;
+  }
+
+  get atOpening(): readonly Draft[] {
+    return this.#atOpening ?? [];
+  }
+
+  /** The record was opened, and its drafts are read next. */
+  open(): void {
+    this.#atOpening = null;
+  }
+
+  /** The user has decided on what stood here when the record was opened. */
+  keepAll(): void {
+    this.#atOpening = [];
   }
 
   /** Another object for each prescription that the tab holds. */
@@ -105,13 +135,22 @@ export class Composer extends Observable<ComposerState> {
   }
 
   set(changes: Partial<ComposerState>): void {
+    if (changes.blocks || changes.textLines || changes.analyses) this.#isEdited = true;
+    this.#put(changes);
+  }
+
+  #put(changes: Partial<ComposerState>): void {
     this.update(changes);
     if (!this.text) this.update({ isAnalys: false });
     this.drafts.schedule();
   }
 
   setText(text: string): void {
-    this.set({ textLines: text ? rematchTextLines(this.state.textLines, text.split('\n')) : [] });
+    this.set({ textLines: this.#linesOf(text) });
+  }
+
+  #linesOf(text: string): TextLine[] {
+    return text ? rematchTextLines(this.state.textLines, text.split('\n')) : [];
   }
 
   /**
@@ -128,11 +167,15 @@ export class Composer extends Observable<ComposerState> {
       const found = textsOf(drafts);
       const readCard = () => makeRequest('get-patient', { id: this.patientId }, this.doctor);
       if (await this.drafts.isWithoutCard(found, readCard)) return drafts;
+      this.#atOpening ??= drafts;
+      this.#isForgotten = drafts.some(
+        ({ prescription_type_id: type, begun_at }) => type && begun_at && begun_at < localDay(),
+      );
       const wasEmpty = !Object.values(draftsOf(this.state)).some(Boolean) && !this.state.isLetter;
       for (const [type, text] of Object.entries(this.drafts.receive(found))) this.#take(Number(type), text);
       // Ctrl+P prints the current tab, so that must be one that holds something.
       const filled = tabs.find((tab) => found[draftTypes[tab]]);
-      if (wasEmpty && filled) this.update({ tab: filled });
+      this.update(wasEmpty && filled ? { tab: filled } : {});
       return drafts;
     });
   }
@@ -190,7 +233,7 @@ export class Composer extends Observable<ComposerState> {
   #take(type: number, text: string): void {
     const tab = tabs.find((tab) => draftTypes[tab] === type);
     if (tab) this.#keys[tab] = new RequestKey();
-    if (type === draftTypes.text) this.setText(text);
+    if (type === draftTypes.text) this.#put({ textLines: this.#linesOf(text) });
     if (type === draftTypes.textKind)
       this.update({ isLetter: text === 'letter', isAnalys: text === 'analyses' });
     if (type === draftTypes.medications) this.update({ blocks: listOf(text) });
@@ -200,6 +243,10 @@ export class Composer extends Observable<ComposerState> {
 
 export const textOf = ({ textLines }: Pick<ComposerState, 'textLines'>): string =>
   textLines.map(({ line_text }) => line_text).join('\n');
+
+/** A text that was ticked with a renewed treatment belongs to it; one that was typed may be meant for a letter. */
+export const isTextAttached = ({ isLetter, isAnalys, textLines }: ComposerState): boolean =>
+  !isLetter && !isAnalys && textLines.every(({ line_id }) => line_id);
 
 const draftsOf = (state: ComposerState): Texts => ({
   [draftTypes.text]: textOf(state).trim() && textOf(state),
@@ -214,7 +261,8 @@ const textsOf = (drafts: readonly Draft[]): Texts =>
     drafts.flatMap(({ prescription_type_id: type, text }) => (type ? [[type, text ?? '']] : [])),
   );
 
-function listOf<Item>(json: string | undefined): Item[] {
+/** A stored draft of medicines or analyses. */
+export function listOf<Item>(json: string | undefined): Item[] {
   try {
     return JSON.parse(json || '[]').filter(Boolean);
   } catch {

@@ -7,7 +7,7 @@ import { namedBlocks, type PrescriptionHead, trimLines } from '#shared/prescript
 import { useAnswer, useRequest } from '../../data/operations.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
-import { textOf, useComposer } from '../composer/store.ts';
+import { isTextAttached, textOf, useComposer } from '../composer/store.ts';
 import { type ComposerDialogProps, letterDialogs } from '../extension-points.ts';
 import { NewPrescriptionDialog } from './print-dialog.tsx';
 import { useRecordTokens } from './record-tokens.ts';
@@ -33,11 +33,7 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   const { fill, latestWeight } = useRecordTokens(patientId);
   const addsWeight = useRecordSettings().data?.historyActions.addWeightByDefault;
   const [chosenWeight, setWithWeight] = useState<boolean>();
-  // A text that was ticked with a renewed treatment belongs to it; one that was typed may be meant for a letter.
-  const [withText, setWithText] = useState(
-    !hasMedicines ||
-      (!written.isLetter && !written.isAnalys && written.textLines.every(({ line_id }) => line_id)),
-  );
+  const [withText, setWithText] = useState(!hasMedicines || isTextAttached(written));
   const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
   const [letterDialog] = useExtensions(letterDialogs);
   const [isLetter, setLetter] = useState(!hasMedicines && written.isLetter);

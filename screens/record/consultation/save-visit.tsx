@@ -1,6 +1,7 @@
 import { Button, Text } from '@mantine/core';
 import { useHotkeys } from '@mantine/hooks';
 import { notifications } from '@mantine/notifications';
+import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ConnectionLostError, Refusal } from '../../data/bridge.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
@@ -9,6 +10,7 @@ import { useSlice } from '../../data/observable.ts';
 import { errorText } from '../../data/refusals.ts';
 import { useRecordStore } from '../store/record.ts';
 import { hasText } from '../store/visit.ts';
+import { VisitDayDialog } from './visit-day.tsx';
 
 /** Saves today's consultation into the history, and the fixed data with it. */
 export function SaveVisitButton({ patientId }: { patientId: number }) {
@@ -17,12 +19,16 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
   const isWritten = useSlice(visit, ({ texts }) => hasText(texts));
   const isSaving = useSlice(visit, (state) => state.isSaving);
 
-  async function saveOpenVisit() {
+  const [isAskingDay, setAskingDay] = useState(false);
+
+  async function saveOpenVisit(createdAt?: string) {
     if (visit.state.isSaving) return;
+    if (visit.begunEarlier && !createdAt) return setAskingDay(true);
+    setAskingDay(false);
     // A field that fails says so itself.
     fixed.save().catch(() => {});
     try {
-      if (await visit.save()) notifySuccess(t('record.visitSaved', 'Consultation enregistrée'));
+      if (await visit.save(createdAt)) notifySuccess(t('record.visitSaved', 'Consultation enregistrée'));
     } catch (error) {
       console.error('Error saving dossier:', error);
       const notice = { role: 'alert', autoClose: 8000 };
@@ -51,15 +57,20 @@ export function SaveVisitButton({ patientId }: { patientId: number }) {
   );
 
   return (
-    <Button
-      variant={isWritten ? 'filled' : 'default'}
-      title={t('record.saveKey', 'Ctrl+S')}
-      aria-keyshortcuts="Control+S"
-      loading={isSaving}
-      onClick={saveOpenVisit}
-    >
-      {t('record.saveVisit', 'Enregistrer la consultation')}
-    </Button>
+    <>
+      <Button
+        variant={isWritten ? 'filled' : 'default'}
+        title={t('record.saveKey', 'Ctrl+S')}
+        aria-keyshortcuts="Control+S"
+        loading={isSaving}
+        onClick={() => saveOpenVisit()}
+      >
+        {t('record.saveVisit', 'Enregistrer la consultation')}
+      </Button>
+      {isAskingDay && (
+        <VisitDayDialog visit={visit} save={saveOpenVisit} onClose={() => setAskingDay(false)} />
+      )}
+    </>
   );
 }
 

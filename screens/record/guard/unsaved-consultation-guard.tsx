@@ -4,38 +4,42 @@ import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { dialogSizes } from '../../ui/dialog.tsx';
-import { useLeaveGuard } from '../../ui/unsaved.ts';
+import { type Leaving, useLeaveGuard } from '../../ui/unsaved.ts';
+import { VisitDayButtons } from '../consultation/visit-day.tsx';
+import type { Visit } from '../store/visit.ts';
 
-export interface UnsavedConsultation {
-  /** Whether anything was typed that isn't saved yet. Otherwise another page opens at once. */
-  isEdited(): boolean;
-  /** Whether the user has written text that isn't saved as a consultation. */
-  hasUnsaved(isTabClosing: boolean): boolean;
-  /** Calls the listener after each change of the visit. Returns an unsubscribe function. */
-  subscribe(listener: () => void): () => void;
-  /** Saves the visit. Rejects on failure. */
-  save(): Promise<unknown>;
-  /** "Later": stores the text as a draft. Rejects on failure. */
-  skip(): Promise<unknown>;
+interface UnsavedRecord {
+  patientId: number;
+  visit: Visit;
+  /** Whether the patient's tab says that his visit isn't saved. */
+  isLeftForLater(): boolean;
+  hasUnsavedFixedData(): boolean;
   saveWithoutAsking: boolean;
   /** Saves the edited fixed data, with its own dialog on failure. Resolves to false if the user stays. */
   saveFixedData(): Promise<boolean>;
 }
 
 /** Saves the record, or asks about it, before any way off the page: a link, another patient, closing the window. */
-export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
-  useLeaveGuard(async ({ isClosing, isTabClosing, showWindow }) => {
+export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
+  const { patientId, visit, saveWithoutAsking } = record;
+  const isBilled = ({ invoice }: Pick<Leaving, 'invoice'>) =>
+    invoice !== null && (invoice.patientId ?? patientId) === patientId;
+  const guard = async (leaving: Leaving) => {
+    const { isClosing, isTabClosing, showWindow } = leaving;
     if (!(await record.saveFixedData())) return false;
-    if (!record.hasUnsaved(isTabClosing)) return true;
-    if (record.saveWithoutAsking && (await succeeds(record.save))) return true;
+    // Later, nothing would remind the user of what he has left unsaved.
+    const isLast = isTabClosing || isBilled(leaving);
+    const hasUnsaved = () => visit.isEdited || (isLast && record.isLeftForLater());
+    if (!hasUnsaved()) return true;
+    if (saveWithoutAsking && (await succeeds(() => visit.save(visit.usualMoment)))) return true;
     showWindow();
-    return new Promise((resolve) => {
+    return new Promise<boolean>((resolve) => {
       const answer = (mayLeave: boolean) => {
         resolve(mayLeave);
         modals.close(id);
       };
       // A save whose answer was lost may have gone through: once the connection is back, nothing is left to save.
-      const unsubscribe = record.subscribe(() => record.hasUnsaved(isTabClosing) || answer(true));
+      const unsubscribe = visit.subscribe(() => hasUnsaved() || answer(true));
       const id = modals.open({
         title: i18next.t('unsavedConsultationGuard.title', 'Données de consultation non sauvegardées'),
         closeOnClickOutside: false,
@@ -45,10 +49,25 @@ export function useUnsavedConsultationGuard(record: UnsavedConsultation): void {
           unsubscribe();
           resolve(false);
         },
-        children: <Question record={record} canDiscard={isClosing} onLeave={() => answer(true)} />,
+        children: (
+          <Question
+            visit={visit}
+            // When saving without asking, the question comes only after that save has failed.
+            hasFailedBefore={saveWithoutAsking}
+            // Half a note must not become a visit by a stray Enter, but one that is billed is complete.
+            isSaveUsual={saveWithoutAsking || isBilled(leaving)}
+            canDiscard={isClosing}
+            onLeave={() => answer(true)}
+          />
+        ),
       });
     });
-  }, record.isEdited);
+  };
+  useLeaveGuard(
+    guard,
+    (leaving) =>
+      visit.isEdited || record.hasUnsavedFixedData() || (isBilled(leaving) && record.isLeftForLater()),
+  );
 }
 
 const succeeds = (step: () => Promise<unknown>): Promise<boolean> =>
@@ -57,16 +76,24 @@ const succeeds = (step: () => Promise<unknown>): Promise<boolean> =>
     () => false,
   );
 
-function Question(props: { record: UnsavedConsultation; canDiscard: boolean; onLeave(): void }) {
-  const { record, canDiscard, onLeave } = props;
+interface QuestionProps {
+  visit: Visit;
+  hasFailedBefore: boolean;
+  isSaveUsual: boolean;
+  canDiscard: boolean;
+  onLeave(): void;
+}
+
+function Question({ visit, hasFailedBefore, isSaveUsual, canDiscard, onLeave }: QuestionProps) {
   const { t } = useTranslation();
-  // When saving without asking, the question comes only after that save has failed.
-  const [hasFailed, setFailed] = useState(record.saveWithoutAsking);
+  const [hasFailed, setFailed] = useState(hasFailedBefore);
   const [running, setRunning] = useState<'save' | 'skip' | null>(null);
-  const run = async (step: 'save' | 'skip') => {
+  const [isOfEarlierDay] = useState(visit.begunEarlier !== null);
+  const run = async (step: 'save' | 'skip', createdAt?: string) => {
     if (running) return;
     setRunning(step);
-    const isDone = await succeeds(record[step]);
+    // "Later" stores the text as a draft.
+    const isDone = await succeeds(() => (step === 'save' ? visit.save(createdAt) : visit.drafts.flush()));
     setRunning(null);
     setFailed(!isDone);
     if (isDone) onLeave();
@@ -101,25 +128,32 @@ function Question(props: { record: UnsavedConsultation; canDiscard: boolean; onL
             {t('unsavedConsultationGuard.discard', 'Fermer sans enregistrer')}
           </Button>
         )}
-        {/* Half a note must not become a visit by a stray Enter. */}
         <Button
-          data-autofocus={!record.saveWithoutAsking || undefined}
+          data-autofocus={!isSaveUsual || undefined}
           variant="default"
           loading={running === 'skip'}
           onClick={() => run('skip')}
         >
           {t('unsavedConsultationGuard.skip', 'Je sauvegarderai plus tard')}
         </Button>
-        <Button
-          data-autofocus={record.saveWithoutAsking || undefined}
-          variant={hasFailed ? 'filled' : 'default'}
-          loading={running === 'save'}
-          onClick={() => run('save')}
-        >
-          {hasFailed
-            ? t('unsavedConsultationGuard.tryAgain', 'Réessayer')
-            : t('unsavedConsultationGuard.save', 'Oui')}
-        </Button>
+        {isOfEarlierDay ? (
+          <VisitDayButtons
+            visit={visit}
+            save={(createdAt) => run('save', createdAt)}
+            hasFocus={isSaveUsual}
+          />
+        ) : (
+          <Button
+            data-autofocus={isSaveUsual || undefined}
+            variant={hasFailed || isSaveUsual ? 'filled' : 'default'}
+            loading={running === 'save'}
+            onClick={() => run('save')}
+          >
+            {hasFailed
+              ? t('unsavedConsultationGuard.tryAgain', 'Réessayer')
+              : t('unsavedConsultationGuard.save', 'Oui')}
+          </Button>
+        )}
       </Group>
     </Stack>
   );

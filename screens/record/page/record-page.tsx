@@ -2,6 +2,7 @@ import { Divider } from '@mantine/core';
 import { useWindowEvent } from '@mantine/hooks';
 import { memo, useEffect } from 'react';
 import { fullName } from '#shared/documents/people.ts';
+import { text } from '../../data/text.ts';
 import type { Patient } from '../../patients/current-patient.ts';
 import { patientActions, patientFooter } from '../../patients/extension-points.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
@@ -18,9 +19,9 @@ import { PatientLabelButton } from '../labels/label-button.tsx';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { FirstLayoutChoice } from '../layout/template-picker.tsx';
 import { PatientNotesButton } from '../memos/patient-notes.tsx';
+import { useDraftMark } from '../store/draft-mark.ts';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 import { useRecordData, useRecordStore } from '../store/record.ts';
-import { useVisitMark } from '../store/visit-mark.ts';
 import { Columns } from './columns.tsx';
 import { CopyPatientButton } from './copy-button.tsx';
 import { RecordFailures } from './record-failures.tsx';
@@ -90,19 +91,17 @@ function PrefetchHistory({ patientId }: { patientId: number }) {
   return null;
 }
 
+const visitLabel = text('recordBlocks.consultationData', 'Consultation');
+
 /** Covers every way off the record: a link, another patient, a reload, the end of the window. */
 function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   const store = useRecordStore(patient.id);
   const { visit, fixed } = store;
-  const isLeftForLater = useVisitMark(patient.id);
+  const isLeftForLater = useDraftMark(patient.id, visit, 'visit', visitLabel, { isAskedInRecord: true });
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
-    isEdited: () => visit.isEdited || fixed.unsavedTypeIds.length > 0,
-    hasUnsaved: (isTabClosing) => visit.isEdited || (isTabClosing && isLeftForLater()),
-    subscribe: visit.subscribe,
-    save: () => visit.save(),
-    skip: () => visit.drafts.flush(),
-    saveWithoutAsking,
+    ...{ patientId: patient.id, visit, isLeftForLater, saveWithoutAsking },
+    hasUnsavedFixedData: () => fixed.unsavedTypeIds.length > 0,
     saveFixedData: () => store.saveFixedDataOrAsk({ canStay: true }),
   });
   useSaveBeforeClose(() => store.flush());

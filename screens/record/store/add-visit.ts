@@ -11,13 +11,16 @@ export function visitWriter(doctor: string | undefined, patientId: number) {
   const key = new RequestKey(`visit ${doctor} ${patientId}`);
 
   return {
-    add(drafts: Texts, cnsOrdonnanceId: number | null) {
-      const input = { patientId, data: drafts, drafts, cnsOrdonnanceId };
+    add(drafts: Texts, cnsOrdonnanceId: number | null, createdAt?: string) {
+      const input = { patientId, data: drafts, drafts, cnsOrdonnanceId, createdAt };
       const insert = (key?: string) => makeRequest('insert-consultation-data', input, doctor, key);
       return key.create(input, insert, async (stored) => {
         const id = stored?.lastInsertRowid;
         const addTo = (id: number) => makeRequest('add-drafts-to-consultation-data', { id, drafts }, doctor);
         if (!id || !(await addTo(id)).changes) await insert();
+        // The other attempt may have been for another day.
+        else if (createdAt)
+          await makeRequest('update-consultation-data', { id, createdAt, base: null }, doctor);
       });
     },
     /** Once the fields are empty, what is typed next is another visit. */

@@ -47,6 +47,8 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
   readonly #unanswered = new Map<number, Sent>();
   /** What this window held before a reload and hadn't stored. The owner puts it back into its fields. */
   readonly kept: Texts;
+  /** Whether the stored drafts were read since the window was opened. */
+  isRead = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(source: Source) {
@@ -79,6 +81,7 @@ export class Drafts extends Observable<{ stored: Texts; error: unknown }> {
       if (now !== mine) news[typeId] = now;
       return [typeId, now];
     });
+    this.isRead = true;
     this.setStored(Object.fromEntries(stored));
     return news;
   }

@@ -12,7 +12,7 @@ import { visitWriter } from './add-visit.ts';
 import type { Texts } from './drafts.ts';
 import { FixedTexts } from './fixed-texts.ts';
 import { createQueue } from './queue.ts';
-import { Visit } from './visit.ts';
+import { type BegunTimes, Visit } from './visit.ts';
 
 /**
  * What is being typed in one patient's record. A store is bound to its doctor and patient for good and outlives the
@@ -43,7 +43,7 @@ export class RecordStore {
           ...{ patientId, text, base, attempt },
           consultation_data_type_id: typeId,
         }),
-      addConsultation: (texts) => visits.add(texts, this.visitCourseId),
+      addConsultation: (texts, createdAt) => visits.add(texts, this.visitCourseId, createdAt),
     });
     visits.watch(this.visit);
     this.fixed = new FixedTexts({
@@ -73,7 +73,7 @@ export class RecordStore {
       const drafts = textsBy('consultation_data_type_id', autoSavings);
       const readCard = () => makeRequest('get-patient', { id: this.patientId }, this.doctor);
       if (!failed.includes('autoSavings') && !(await this.visit.drafts.isWithoutCard(drafts, readCard)))
-        this.visit.receive(drafts);
+        this.visit.receive(drafts, begunTimes(autoSavings));
       if (!failed.includes('fixedData')) {
         this.fixed.receive(
           textsBy('fixed_data_type_id', fixedData),
@@ -142,6 +142,11 @@ askBeforeClose(
 /** A lost connection comes back by itself; a refusal would only be repeated. */
 export const isRetryable = (error: unknown): boolean =>
   ['server', 'backEnd'].includes(connectionProblemOf(error) ?? '');
+
+const begunTimes = (drafts: readonly Draft[]): BegunTimes =>
+  Object.fromEntries(
+    drafts.flatMap(({ consultation_data_type_id: typeId, begun_at }) => (typeId ? [[typeId, begun_at]] : [])),
+  );
 
 function textsBy<Key extends keyof Draft>(
   key: Key,

@@ -1,3 +1,4 @@
+import { localDay, localMoment } from '#shared/dates.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
 import { Observable } from '../../data/observable.ts';
 import { Drafts, type Texts, typeIdsOf } from './drafts.ts';
@@ -8,10 +9,13 @@ export interface VisitServices {
   /** Keeps what isn't stored yet over a reload; see `Drafts`. */
   place?: string;
   writeDraft(typeId: number, text: string, base: string, attempt: string): Promise<unknown>;
-  /** Also deletes the drafts of these texts, in the same transaction. */
-  addConsultation(texts: Texts): Promise<unknown>;
+  /** Also deletes the drafts of these texts, in the same transaction. `createdAt` is local time; the default is now. */
+  addConsultation(texts: Texts, createdAt?: string): Promise<unknown>;
   isRetryable(error: unknown): boolean;
 }
+
+/** When each draft was begun, in local time. Null if nobody knows it. */
+export type BegunTimes = Readonly<Record<number, string | null>>;
 
 export const hasText = (texts: Texts): boolean => Object.values(texts).some((text) => text.trim());
 
@@ -21,6 +25,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   readonly #services: VisitServices;
   /** The fields that were typed in since the record was opened in this window. */
   readonly #typed = new Set<number>();
+  #begun: BegunTimes = {};
   #saving: Promise<boolean> | null = null;
   #key = {};
 
@@ -41,7 +46,29 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
 
   /** False for drafts that were only read: they may be another workstation's unfinished sentences. */
   get isEdited(): boolean {
-    return this.#typed.size > 0 && hasText(this.state.texts);
+    return this.#typed.size > 0 && this.isWritten;
+  }
+
+  get isWritten(): boolean {
+    return hasText(this.state.texts);
+  }
+
+  get isToBeFinished(): boolean {
+    return this.isEdited || this.begunEarlier !== null;
+  }
+
+  /** When the visit was begun, in local time, if that was before today. Then the user can save it under that day. */
+  get begunEarlier(): string | null {
+    const { texts } = this.state;
+    const [first] = typeIdsOf(texts)
+      .flatMap((typeId) => (texts[typeId]?.trim() && this.#begun[typeId]) || [])
+      .sort();
+    return first && first.slice(0, 10) < localDay() ? first : null;
+  }
+
+  /** The moment that the visit gets if nobody chooses: its own, or now if something was typed since it was opened. */
+  get usualMoment(): string | undefined {
+    return (!this.isEdited && this.begunEarlier) || undefined;
   }
 
   /** Another object for each visit. While one is being saved, it takes nothing more. */
@@ -53,7 +80,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
    * Takes the drafts that were just read. All workstations share them: one may have written on, or saved them as a
    * visit. What is not stored yet stays.
    */
-  receive(stored: Texts): void {
+  receive(stored: Texts, begun: BegunTimes = {}): void {
+    this.#begun = { ...this.#begun, ...begun };
     const news = this.drafts.receive(stored);
     for (const typeId of typeIdsOf(news)) this.#typed.delete(typeId);
     const texts = { ...this.state.texts, ...news };
@@ -69,16 +97,26 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
   }
 
   setTexts(changes: Texts): void {
-    for (const typeId of typeIdsOf(changes)) this.#typed.add(typeId);
+    for (const typeId of typeIdsOf(changes)) {
+      this.#typed.add(typeId);
+      if (!this.state.texts[typeId]?.trim()) this.#begin(typeId);
+    }
     this.update({ texts: { ...this.state.texts, ...changes } });
     this.drafts.schedule();
   }
 
-  /** Stores the texts as a new consultation and empties the fields. Returns false when there was no text. */
-  save(): Promise<boolean> {
+  #begin(typeId: number): void {
+    this.#begun = { ...this.#begun, [typeId]: localMoment() };
+  }
+
+  /**
+   * Stores the texts as a new consultation, as of now or of another moment, and empties the fields. Returns false when
+   * there was no text.
+   */
+  save(createdAt?: string): Promise<boolean> {
     this.update({ isSaving: true });
     this.#saving ??= this.#services
-      .queue(() => this.#store())
+      .queue(() => this.#store(createdAt))
       .finally(() => {
         this.#saving = null;
         this.update({ isSaving: false });
@@ -86,7 +124,7 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
     return this.#saving;
   }
 
-  async #store(): Promise<boolean> {
+  async #store(createdAt: string | undefined): Promise<boolean> {
     const written = typeIdsOf(this.state.texts).filter((typeId) => this.state.texts[typeId]?.trim());
     // What is saved is what the drafts hold: another window may have saved some of it. And if the answer gets lost, the
     // drafts that are gone tell every window.
@@ -100,7 +138,8 @@ export class Visit extends Observable<{ texts: Texts; isSaving: boolean }> {
           .filter(([, text]) => String(text).trim()),
       );
     if (hasText(saved)) {
-      await this.#services.addConsultation(saved);
+      await this.#services.addConsultation(saved, createdAt);
+      for (const typeId of written) this.#begin(typeId);
       this.drafts.setStored(rest(this.drafts.state.stored));
       this.#key = {};
     }

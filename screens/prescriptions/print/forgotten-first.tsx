@@ -1,0 +1,59 @@
+import { Alert, Button, Group, List, Text } from '@mantine/core';
+import { type ReactNode, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { Dialog } from '../../ui/dialog.tsx';
+import { forgottenIn, without } from '../composer/forgotten.ts';
+import type { Composer } from '../composer/store.ts';
+import type { ComposerTab } from '../extension-points.ts';
+
+interface Props {
+  composer: Composer;
+  tab: ComposerTab;
+  onClose(): void;
+  /** The print dialog. It takes its copy of the composer once this is answered. */
+  children: ReactNode;
+}
+
+/** Names the forgotten lines that a print would take along, before its dialog opens. */
+export function ForgottenFirst({ composer, tab, onClose, children }: Props) {
+  const { t } = useTranslation();
+  const [{ blocks, textLines, analyses }, setForgotten] = useState(() => forgottenIn(composer, tab.key));
+  const lines = [
+    ...blocks.map(({ line1, line2 }) => [line1, line2].filter(Boolean).join(' · ')),
+    ...textLines.map(({ line_text }) => line_text),
+    ...analyses.map(({ label, desc }) => label || desc),
+  ];
+  if (!lines.length) return children;
+
+  const keep = () => {
+    composer.keepAll();
+    setForgotten({ blocks: [], textLines: [], analyses: [] });
+  };
+  const remove = () => {
+    // The composer may have been read again meanwhile.
+    composer.set(without(composer.state, forgottenIn(composer, tab.key)));
+    keep();
+    if (!tab.isFilled(composer.state)) onClose();
+  };
+  return (
+    <Dialog title={t('composer.forgottenTitle', 'Imprimer aussi ces lignes ?')} onClose={onClose}>
+      {/* The notice takes the focus, so that a habitual Enter decides nothing. */}
+      <Alert tabIndex={-1} data-autofocus color="yellow" role="alert">
+        <Text fw={600}>{t('composer.forgotten', 'Déjà là à l’ouverture du dossier :')}</Text>
+        <List my="xs">
+          {lines.map((line, index) => (
+            <List.Item key={`${index} ${line}`}>{line}</List.Item>
+          ))}
+        </List>
+        <Group gap="sm" justify="end">
+          <Button variant="default" onClick={remove}>
+            {t('composer.removeForgotten', 'Retirer')}
+          </Button>
+          <Button variant="default" onClick={keep}>
+            {t('composer.keepForgotten', 'Garder')}
+          </Button>
+        </Group>
+      </Alert>
+    </Dialog>
+  );
+}
