@@ -40,8 +40,10 @@ beforeAll(async () => {
       db.run`UPDATE patients SET phone_clean = replace(phone, ' ', '')`;
       addAgendaPatient(db, 11, 'Muller', 'Élise');
       addAgendaPatient(db, 12, 'Thill', 'Jos', 2);
+      addAgendaPatient(db, 13, 'Muller', 'Tom');
       addAppointment(db, { id: 21, person: 2, patient: 11, day, minute: 540, length: 30 });
       addAppointment(db, { id: 22, person: 2, patient: 12, day, minute: 570, length: 30 });
+      addAppointment(db, { id: 23, person: 1, patient: 13, day, minute: 540, length: 30 });
       db.run`INSERT INTO settings (key, value) VALUES ('calendarDoctorQueueViewFastInvoiceType', 'Prefacture'),
         ('calendarPracticeQueueViewFastInvoiceType', 'Classicv2')`;
     });
@@ -147,6 +149,18 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await see('Plus personne n’attend');
   expect(stored((db) => db.value`SELECT count(*) FROM invoices WHERE patient_id = 2`)).toBe(1);
   expect(stored((db) => db.value`SELECT count(*) FROM invoices_preview`)).toBe(0);
+});
+
+test('a child gets his mother’s card only if somebody says that they are one person', async () => {
+  await click('[data-calendar-sidebar-person-id="1"] button');
+  await act(23, 'même téléphone');
+  await see('Est-ce la même personne');
+  await click(button('Annuler', '[role=dialog]'));
+  await page.waitForSelector('[role=dialog]', { hidden: true });
+  await page.waitForSelector(button('même téléphone', '[data-queue-entry="23"]'));
+  expect(stored((db) => db.value`SELECT external_patient_id FROM calendar_temp_patients WHERE id = 13`)).toBe(
+    null,
+  );
 });
 
 test('another agenda’s feed shows the day with its cards, and keeps it when the feed refuses', async () => {

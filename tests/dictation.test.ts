@@ -4,7 +4,6 @@ import { join, relative, sep } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
-import { writeCard } from '#backend/patients/cards/card.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { demoAccess } from '#shared/demo-access.ts';
@@ -69,9 +68,13 @@ function arrangeRecord(data: string): void {
 /** Her patient was opened on this computer before. */
 function addColleague(data: string): void {
   const doctorCode = addDoctor(data, '90000002', 'Dr Léa Kremer');
-  const patient = { surname: 'Kayser', name: 'Tom', matricule: '1970010112345' };
-  const patientId = inDatabase(data, doctorCode, (db) => writeCard(db, null, patient));
-  const recent = { patientId, patientName: 'Kayser Tom', doctorCode, doctorName: 'Dr Léa Kremer' };
+  inDatabase(
+    data,
+    doctorCode,
+    (db) => db.run`INSERT INTO patients (id, title, surname, name, matricule, address)
+      VALUES (7, 'Monsieur', 'Kayser', 'Tom', 1970010112345, '')`,
+  );
+  const recent = { patientId: 7, patientName: 'Kayser Tom', doctorCode, doctorName: 'Dr Léa Kremer' };
   writeJson(join(data, 'recentPatients.json'), [{ ...recent, openedAt: new Date().toISOString() }]);
 }
 
