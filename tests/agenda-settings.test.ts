@@ -110,3 +110,23 @@ test('a leave whose answer was lost is there once after a second click', async (
   await page.waitForSelector('[role=dialog] form', { hidden: true });
   expect(backend.agenda.exceptions).toHaveLength(1);
 });
+
+test('whoever changes the same of a person as a colleague sees names and days to choose from', async () => {
+  const { practices, persons } = backend.agenda;
+  const add = (name: string) => {
+    practices.push({ ...practices[0]!, id: backend.nextId(), name });
+    return practices.at(-1)!.id;
+  };
+  const theirs = add('Cabinet de la Gare');
+  add('Cabinet du Parc');
+  const page = await application.openPage('/settings/calendar-person-settings');
+  await page.locator('[data-person-card] [aria-label*=Modifier]').click();
+  await page.locator('[role=dialog] input::-p-aria(Cabinet)').click();
+  await page.locator('[role=option]::-p-text(Cabinet du Parc)').click();
+  await page.locator('[role=dialog] input::-p-aria(Réservations autorisées jusqu’au)').fill('31.12.2027');
+  Object.assign(persons[0]!, { practiceId: theirs, bookingAllowedUntilDate: '2027-06-30' });
+  await page.locator('[role=dialog] button ::-p-text(Enregistrer)').click();
+  await page.waitForSelector('::-p-text(Modifié entre-temps)');
+  for (const shown of ['Cabinet de la Gare', 'Cabinet du Parc', '30/06/2027', '31/12/2027'])
+    await page.waitForSelector(`[role=dialog] form ::-p-text(${shown})`);
+});
