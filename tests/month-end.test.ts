@@ -25,6 +25,8 @@ beforeAll(async () => {
     db.run`INSERT INTO dent_estimations (patient_id, created_at, data, total_amount)
       VALUES (1, datetime('now'), '[{"code":"DC1","dent":"11","desc":"Consultation","tarif":"90,00"}]', 9000)`;
     db.run`INSERT INTO consultation_data (patient_id, created_at, data) VALUES (3, ${`${yesterday} 10:00:00`}, '{"1":"Toux"}')`;
+    db.run`INSERT INTO auto_savings (patient_id, consultation_data_type_id, text, begun_at)
+      VALUES (2, 1, 'Lumbago', ${`${localDay()} 00:00:01`})`;
     db.close();
   });
   page = await application.openPage('/invoices/history');
@@ -68,7 +70,8 @@ test('a bank statement and a CNS statement are settled, and dashboard and report
   await see('Paiement noté.');
 
   await go('/invoices/dashboard');
-  await see('120\u00a0€');
+  await click('120\u00a0€');
+  expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
   await click('Comptabilité', 'a');
   await click('Totaux des paiements');
   expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
@@ -89,6 +92,14 @@ test('an estimate is put right and printed, and its acts go on to an invoice', a
   expect((await printer.sheets())[0]).toMatch(/Devis dentaire.*DC1.*95,00.*Couronne en céramique/);
   await click('Facturer');
   await page.waitForSelector('input[value=DC1]');
+});
+
+test('the day is closed on one page, which shows what is not saved and what must be in the drawer', async () => {
+  await go('/misc/invoice-tracking');
+  await click('Paiements', 'main button');
+  expect(await print()).toContain('TOTAL GÉNÉRAL 2 transactions 120.00');
+  await click('Pas encore enregistré', 'main');
+  await page.waitForFunction(() => document.querySelector('main')?.textContent?.includes('Lumbago'));
 });
 
 test('a visit of another day that is billed from the day’s overview gets the date of that day', async () => {

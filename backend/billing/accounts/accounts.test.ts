@@ -3,7 +3,7 @@ import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { statementsOf } from '#shared/billing/cns-statements.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
-import { type Columns, insert } from '../../core/database.ts';
+import { type Columns, insert, sql } from '../../core/database.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 import { getDashboard } from './dashboard.ts';
@@ -111,6 +111,20 @@ test('a day lists who was seen without an invoice, and an invoice written later 
   expect(countBilledCodes(db, {}).byCode).toMatchObject([
     { invoiceCount: 2, quantity: 3, totalAmount: 20000 },
   ]);
+});
+
+test('a day also lists whose visit was begun then and never saved, who owes nothing for that alone', () => {
+  const { db } = practiceWith();
+  const begin = (patientId: number, begunAt: string | null, column = 'consultation_data_type_id') =>
+    db.run`INSERT INTO auto_savings (patient_id, ${sql.named(column)}, text, begun_at)
+      VALUES (${patientId}, 1, 'Toux', ${begunAt})`;
+  begin(1, '2025-03-05 18:40:00');
+  begin(2, null);
+  begin(2, '2025-03-05 09:00:00', 'prescription_type_id');
+  expect(getDayOverview(db, '2025-03-05').rows).toMatchObject([
+    { patient: { id: 1 }, time: '18:40', hasDraft: true, toInvoice: false },
+  ]);
+  expect(getDayOverview(db, '2025-03-06').rows).toEqual([]);
 });
 
 test('transfers are recorded on their booking day, and never over a payment', async () => {

@@ -39,24 +39,33 @@ interface PatientSummary {
   birth_date: string | null;
 }
 
-/** Everybody who was seen or billed on a day, and whether an invoice is still missing. */
+/**
+ * Everybody who was seen or billed on a day, and whether an invoice is still missing. Whoever has only a draft of a visit
+ * that was begun that day owes nothing yet: it may be another's unfinished sentence.
+ */
 export function getDayOverview(db: Database, day: string, sessions: readonly CourseSession[] = []) {
   const consultations = listConsultations(db, day);
   const invoices = listInvoicesOfDayOrPatient(db, { day });
+  const drafts = listBegunVisits(db, day);
   const patients = db.all<PatientSummary>`
     SELECT id, surname, maiden_name, name, matricule, no_matricule, birth_date FROM patients
-    WHERE deleted_at IS NULL AND id IN ${sql.list([...consultations, ...invoices, ...sessions].map(({ patientId }) => patientId))}`;
+    WHERE deleted_at IS NULL AND id IN ${sql.list(
+      [...consultations, ...invoices, ...sessions, ...drafts].map(({ patientId }) => patientId),
+    )}`;
   const rows = patients.map((patient) => {
     const seen = consultations.filter(({ patientId }) => patientId === patient.id);
     const billed = invoices.filter(({ patientId }) => patientId === patient.id).reverse();
+    const begun = drafts.find(({ patientId }) => patientId === patient.id);
     const held = sessions.filter(({ patientId }) => patientId === patient.id);
     // A visit that is a session of a course is billed with the course.
     const standalone = seen.filter(({ id }) => !held.some(({ consultationId }) => consultationId === id));
     const isOpen = ({ memoId, privateInvoiceId }: CourseSession) => !memoId && !privateInvoiceId;
     return {
       patient,
-      time: seen[0]?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
+      time: seen[0]?.time ?? begun?.time ?? (billed[0] ? printedMoment(billed[0].createdAt).slice(11) : ''),
       consultations: seen,
+      /** A visit that was begun that day is still not saved. */
+      hasDraft: !!begun,
       invoices: billed,
       courseSessions: held.length
         ? held.map(({ patientId, privateInvoiceId, ...session }) => ({
@@ -90,6 +99,14 @@ function listConsultations(db: Database, day: string) {
     return { ...consultation, blocks };
   });
 }
+
+/** Nobody knows the day of drafts from before their time was stored. */
+const listBegunVisits = (db: Database, day: string) =>
+  db.all<{ patientId: number; time: string }>`
+    SELECT patient_id AS patientId, substr(min(begun_at), 12, 5) AS time FROM auto_savings
+    WHERE consultation_data_type_id IS NOT NULL AND trim(text) <> ''
+      AND begun_at >= ${day} AND begun_at < ${addDays(day, 1)}
+    GROUP BY patient_id`;
 
 const summarised = [
   ['invoice', historyKinds.invoice, sql`item.deleted_at IS NULL`],

@@ -31,8 +31,8 @@ import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { shownAmount } from '../history/amounts.ts';
-import { everything, type HistoryView } from '../history/history-view.ts';
 import { monthEndPages } from './pages.ts';
+import { PaymentsOfDay } from './report-dialog.tsx';
 
 const inEuros = (amount: number) => `${shownAmount(amount).replace(/,00$/, '')}\u00a0€`;
 
@@ -43,6 +43,7 @@ export function InvoiceDashboardPage() {
   const dashboard = useAnswer('get-billing-dashboard', { today });
   const payments = t('dashboard.payments', 'Paiements reçus');
   const year = t('dashboard.year', 'Année');
+  const [isListing, setListing] = useState(false);
   return (
     <WorkspacePage mainAction={<ClosingOfDay />}>
       <Answered by={dashboard}>
@@ -56,7 +57,7 @@ export function InvoiceDashboardPage() {
                   title={payments}
                   period={t('dashboard.today', 'Aujourd’hui')}
                   value={received((day) => day === today)}
-                  list={{ ...everything, period: { of: 'paid', from: today, to: today } }}
+                  onOpen={() => setListing(true)}
                 />
                 <StatCard
                   title={payments}
@@ -89,6 +90,7 @@ export function InvoiceDashboardPage() {
           );
         }}
       </Answered>
+      {isListing && <PaymentsOfDay day={today} onClose={() => setListing(false)} />}
     </WorkspacePage>
   );
 }
@@ -111,25 +113,25 @@ interface StatCardProps {
   title: string;
   period: string;
   value: string;
-  /** The invoices behind the figure, to which it then leads. */
-  list?: HistoryView;
+  /** Shows what is behind the figure. */
+  onOpen?(): void;
 }
 
-function StatCard({ title, period, value, list }: StatCardProps) {
+function StatCard({ title, period, value, onOpen }: StatCardProps) {
   const content = (
     <>
       <Group justify="space-between">
         <Text c="dimmed">{title}</Text>
         <Badge variant="default">{period}</Badge>
       </Group>
-      <Text fz="h1" fw={600} c={list && 'var(--accent-text)'}>
+      <Text fz="h1" fw={600} c={onOpen && 'var(--accent-text)'}>
         {value}
       </Text>
     </>
   );
-  if (!list) return <Card p="md">{content}</Card>;
+  if (!onOpen) return <Card p="md">{content}</Card>;
   return (
-    <Card p="md" component={Link} to="/invoices/history" state={{ view: list }}>
+    <Card p="md" component="button" type="button" ta="start" onClick={onOpen}>
       {content}
     </Card>
   );

@@ -13,13 +13,15 @@ import {
 } from '@mantine/core';
 import { useSessionStorage } from '@mantine/hooks';
 import {
+  IconCash,
   IconChevronLeft,
   IconChevronRight,
   IconHistory,
   IconPrinter,
   IconReceipt,
 } from '@tabler/icons-react';
-import { type ReactNode, useState } from 'react';
+import type { TFunction } from 'i18next';
+import { type ReactNode, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { lines } from '#shared/documents/html.ts';
@@ -35,6 +37,7 @@ import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { Slots } from '../../shell/extensions.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
+import { withReadableMeasures } from '../../ui/measures-line.ts';
 import { SegmentedControl } from '../../ui/segmented-control.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useInvoicePaymentModal } from '../entry/invoice-window.tsx';
@@ -42,6 +45,7 @@ import { useNewInvoiceDialog } from '../entry/new-invoice-point.ts';
 import { StatusMark, statusWords } from '../history/status-mark.tsx';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 import { PatientInvoicesDialog } from './patient-invoices-dialog.tsx';
+import { PaymentsOfDay } from './report-dialog.tsx';
 import { daySessions, type DayRow as Row } from './session-points.ts';
 
 /** The patients of a day with their consultations and invoices. The day and the filter last as long as the window. */
@@ -53,13 +57,15 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
     getInitialValueInEffect: false,
   });
   const setDay = (day: string | null) => day && choose({ day, filter });
-  const overview = useAnswer('get-day-consultations-invoices', { day });
+  // Drafts are listed too, and they announce no change.
+  const overview = useAnswer('get-day-consultations-invoices', { day }, { staleTime: 0 });
   const doctor = useAnswer('get-doctor', {});
   const [isPrinting, setPrinting] = useState(false);
+  const [isListingPayments, setListingPayments] = useState(false);
   const [listed, setListed] = useState<Row['patient'] | null>(null);
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   const openDialog = useNewInvoiceDialog();
-  const all = overview.data?.rows ?? [];
+  const all = useMemo(() => (overview.data?.rows ?? []).map((row) => readable(row, t)), [overview.data, t]);
   const toInvoice = all.filter((row) => row.toInvoice);
   const rows = filter === 'all' ? all : toInvoice;
   const numberIn = (list: Row[]) => (overview.data ? list.length : '…');
@@ -77,6 +83,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
     { title: t('consultationsInvoices.consultation', 'Consultation') },
     { title: t('consultationsInvoices.dayInvoices', 'Factures du jour'), width: 40 },
   ];
+  const notSaved = t('consultationsInvoices.notSaved', 'Pas encore enregistré');
   const title = `${t('invoiceTracking.consultations', 'Consultations')} ${printedDay(day)}`;
   const sheetOf = (doctor: PrintedDoctor) => {
     const written = dateInWords(new Date(`${day}T12:00`), { dateStyle: 'full' });
@@ -90,7 +97,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
         row.time,
         fullName(row.patient),
         numberOf(row.patient),
-        textOf(row),
+        joined(' · ', textOf(row), row.hasDraft ? notSaved : ''),
         lines(joined('\n', ...invoices, missing)),
       ];
     };
@@ -136,6 +143,13 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
           value={filter}
           onChange={(filter) => choose({ day, filter })}
         />
+        <Button
+          variant="default"
+          leftSection={<IconCash size={16} />}
+          onClick={() => setListingPayments(true)}
+        >
+          {t('dashboard.paymentHistory', 'Paiements')}
+        </Button>
         <Button
           variant="default"
           leftSection={<IconPrinter size={16} />}
@@ -190,6 +204,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
         <SheetDialog title={title} by={doctor} htmlOf={sheetOf} onClose={() => setPrinting(false)} />
       )}
       {listed && <PatientInvoicesDialog patient={listed} day={day} onClose={() => setListed(null)} />}
+      {isListingPayments && <PaymentsOfDay day={day} onClose={() => setListingPayments(false)} />}
       {paymentModal}
     </WorkspacePage>
   );
@@ -236,18 +251,25 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
       </Table.Td>
       <Table.Td style={{ whiteSpace: 'nowrap' }}>{numberOf(patient)}</Table.Td>
       <Table.Td w="20%">
-        <Tooltip
-          label={inFull}
-          disabled={!textOf(row)}
-          multiline
-          maw="32rem"
-          openDelay={300}
-          style={{ whiteSpace: 'pre-line' }}
-        >
-          <Text lineClamp={2} c={textOf(row) ? undefined : 'dimmed'}>
-            {textOf(row) || '—'}
-          </Text>
-        </Tooltip>
+        {(textOf(row) || !row.hasDraft) && (
+          <Tooltip
+            label={inFull}
+            disabled={!textOf(row)}
+            multiline
+            maw="32rem"
+            openDelay={300}
+            style={{ whiteSpace: 'pre-line' }}
+          >
+            <Text lineClamp={2} c={textOf(row) ? undefined : 'dimmed'}>
+              {textOf(row) || '—'}
+            </Text>
+          </Tooltip>
+        )}
+        {row.hasDraft && (
+          <Anchor component="button" type="button" ta="start" onClick={() => openVisit(patient.id)}>
+            {t('consultationsInvoices.notSaved', 'Pas encore enregistré')}
+          </Anchor>
+        )}
       </Table.Td>
       <Table.Td>
         {courseSessions && (
@@ -307,6 +329,18 @@ function PatientCard({ id }: { id: number }) {
     </Answered>
   );
 }
+
+/** The same with its stored measures in words, for the table, its hint and the paper. */
+const readable = (row: Row, t: TFunction): Row => ({
+  ...row,
+  consultations: row.consultations.map((consultation) => ({
+    ...consultation,
+    blocks: consultation.blocks.flatMap((block) => {
+      const text = withReadableMeasures(block.text, t);
+      return text ? { ...block, text } : [];
+    }),
+  })),
+});
 
 const textOf = ({ consultations }: Row) =>
   consultations.flatMap(({ blocks }) => blocks.map(({ text }) => text)).join(' · ');

@@ -9,15 +9,14 @@ import type { ReportList } from '#shared/billing/accounts/report-sheets.ts';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { shownCount } from '../../data/numbers.ts';
-import { type AnswerOf, type InputOf, useAnswer, useRequest } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer, useRequest } from '../../data/operations.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import { DateField } from '../../ui/date-field.tsx';
 import { ListPage } from '../../ui/layouts.tsx';
 import { Empty } from '../../ui/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { shownAmount } from '../history/amounts.ts';
-import { usePaymentName } from '../payment-names.ts';
-import { SheetDialog } from '../print/sheet-dialog.tsx';
+import { ReportDialog, useMethodLabels } from './report-dialog.tsx';
 
 /** The figures of a year or of any period, with the lists and the export for the accountant. */
 export function TaxesReportPage() {
@@ -32,12 +31,7 @@ export function TaxesReportPage() {
   const [from, to] = cut === 'free' ? [start, end] : [`${year}-01-01`, `${year}-12-31`];
   const period = from && to ? { from, to, cut } : null;
 
-  const nameOf = usePaymentName();
-  const methods = useAnswer('get-payment-methods-interface-settings', {}).data ?? [];
-  const labels = ['bank', ...methods.flatMap(({ name }) => name ?? [])].map((name): [string, string] => [
-    name,
-    nameOf(name),
-  ]);
+  const labels = useMethodLabels();
   const request = useRequest();
   const exporting = useMutation({
     onError: notifyError,
@@ -137,22 +131,10 @@ export function TaxesReportPage() {
         <Empty>{t('taxesPage.datesMissing', 'Choisissez le début et la fin de la période.')}</Empty>
       )}
       {period && list && (
-        <ListDialog title={lists[list]} report={{ ...period, list, labels }} onClose={() => setList(null)} />
+        <ReportDialog title={lists[list]} report={{ ...period, list }} onClose={() => setList(null)} />
       )}
     </ListPage>
   );
-}
-
-function ListDialog({
-  report,
-  ...dialog
-}: {
-  title: string;
-  report: InputOf<'get-printed-report'>;
-  onClose(): void;
-}) {
-  const printed = useAnswer('get-printed-report', report, { gcTime: 0 });
-  return <SheetDialog {...dialog} by={printed} htmlOf={(html) => html} />;
 }
 
 type Row = AnswerOf<'get-report-totals'>[number];
