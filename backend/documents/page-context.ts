@@ -1,10 +1,11 @@
 import type { PageContext } from '#shared/documents/pages/context.ts';
 import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import type { Database } from '../core/database.ts';
+import { extensionsOf } from '../core/feature.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { getCnsAddresses, getCnsIdentifiers } from '../printing/printing.ts';
-import { authorOf } from '../record/record.ts';
+import { authorOf, originalIds } from '../record/record.ts';
 import { printedPatient } from './store.ts';
 import { shippedHtml, templateInUse } from './templates.ts';
 
@@ -21,6 +22,7 @@ export function pageContext(db: Database, patientId: number, stored?: StoredDocu
   const context = {
     ...blankContext(db),
     patient: printedPatient(db, patientId) ?? refuse('patient_missing'),
+    originalId: stored && originalIdOf(db, stored),
   };
   if (!author) return { ...context, requestTemplate: isEdited ? html : undefined };
   return {
@@ -28,6 +30,10 @@ export function pageContext(db: Database, patientId: number, stored?: StoredDocu
     doctor: { name: author.doctorName, code_prestataire: author.doctorCode },
     letterTemplate: { html: shippedHtml('lettre'), isEdited: false },
   };
+}
+
+function originalIdOf(db: Database, { kind, id }: StoredDocument): number | undefined {
+  for (const find of extensionsOf(originalIds)) return find(db, recordKinds[kind].table, id);
 }
 
 /** For a form without a patient. */

@@ -1,9 +1,10 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
-import { historyReaders } from '../record/record.ts';
+import { historyReaders, originalIds } from '../record/record.ts';
 import { listDocumentAuthors } from './authors.ts';
 import { exportOperations } from './export/export-operations.ts';
 import { removeAllUnfinished } from './export/unfinished.ts';
+import { originalIdOf } from './identities.ts';
 import { importOperations } from './import/import-operations.ts';
 import { closeSessionsOf, removeUnpacked } from './import/import-sessions.ts';
 
@@ -15,6 +16,7 @@ export const exchange = defineFeature({
   start: removeAllUnfinished,
   extensions: [
     historyReaders.add({ authors: listDocumentAuthors }),
+    originalIds.add(originalIdOf),
     // The tables below the features.
     ...leaveOut('apart', 'settings'),
     ...leaveOut(

@@ -85,6 +85,13 @@ export const readInstallId = (db: Database): string =>
 
 const INSTALL_ID_DIGITS = 16;
 
+/** The id that a row has in the database that wrote it. Undefined unless it came from one. */
+export function originalIdOf(db: Database, table: string, id: number): number | undefined {
+  const identity = db.value<string>`SELECT foreign_id FROM exchange_ids
+    WHERE table_name = ${table} AND local_id = ${id} ORDER BY created_at, foreign_id LIMIT 1`;
+  return identity ? Number.parseInt(identity.slice(INSTALL_ID_DIGITS), 16) : undefined;
+}
+
 export const isIdentity = (value: unknown): value is string =>
   typeof value === 'string' && /^[\da-f]{17,32}$/.test(value);
 

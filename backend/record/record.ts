@@ -21,6 +21,7 @@ export {
   getPatientAggregateFixedData,
   getPatientAggregateHistory,
   historyReaders,
+  originalIds,
   readHistoryMembers,
   requireOwnDocument,
 } from './history/aggregate.ts';

@@ -49,7 +49,7 @@ export function renderPrescription(
   const form = {
     ...head,
     formCode,
-    number: id === null ? '' : `TE${id}`,
+    number: id === null ? '' : `TE${context.originalId ?? id}`,
     title: 'Médicaments, aliments médicaux et dispositifs médicaux',
   };
   const pages = [
@@ -67,7 +67,8 @@ export function renderLabPrescription(
   context: PageContext,
 ): PrintedDocument {
   const { formCode, title } = recordKinds.analyses;
-  const form = { ...head, formCode, number: `AN${id}`, title: 'Analyses médicales et de biologie clinique' };
+  const number = `AN${context.originalId ?? id}`;
+  const form = { ...head, formCode, number, title: 'Analyses médicales et de biologie clinique' };
   return { title, sheets: prescriptionSheets(context, form, actPages(tests.filter(({ code }) => code))) };
 }
 

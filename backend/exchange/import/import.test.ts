@@ -273,7 +273,7 @@ test('an older file undoes nothing, and of two versions written apart none repla
   expect(textOf(home)).toBe('for the other');
 });
 
-test('a document keeps its author, whoever passes it on', async () => {
+test('a document keeps its author and its number, whoever passes it on', async () => {
   const path = packageFile();
   const author = testPractice();
   const { patient } = fill(author);
@@ -289,13 +289,14 @@ test('a document keeps its author, whoever passes it on', async () => {
     const { id, patient_id: patientId } = db.get<{ id: number; patient_id: number }>`
       SELECT id, patient_id FROM certificates_travail`!;
     const document = { kind: 'certTravail', id } as const;
-    const { doctor } = await ask('get-document-context', { patientId, document });
+    const { doctor, originalId = id } = await ask('get-document-context', { patientId, document });
     const { authors } = await ask('get-patient-aggregate-history', { patientId });
-    return [doctor.code_prestataire, authors[authorKey('certificates_travail', id)]?.doctorCode];
+    return [doctor.code_prestataire, authors[authorKey('certificates_travail', id)]?.doctorCode, originalId];
   };
-  expect(await printed(author)).toEqual(['10000001', undefined]);
-  expect(await printed(colleague)).toEqual(['10000001', '10000001']);
-  expect(await printed(third)).toEqual(['10000001', '10000001']);
+  const number = author.db.value`SELECT id FROM certificates_travail`;
+  expect(await printed(author)).toEqual(['10000001', undefined, number]);
+  expect(await printed(colleague)).toEqual(['10000001', '10000001', number]);
+  expect(await printed(third)).toEqual(['10000001', '10000001', number]);
   const id = third.db.value<number>`SELECT id FROM texts`!;
   await expect(third.ask('update-text', { id, text: 'Repos', is_letter: false })).rejects.toThrow(
     'document_of_colleague',
@@ -307,7 +308,7 @@ test('a document keeps its author, whoever passes it on', async () => {
   await exportTo(path, colleague);
   await importFrom(path, author);
   expect(author.db.value`SELECT end_date_of_work_incapacity FROM certificates_travail`).toBe('2026-07-05');
-  expect(await printed(author)).toEqual(['10000001', undefined]);
+  expect(await printed(author)).toEqual(['10000001', undefined, number]);
 });
 
 test('a prescription names its product also where the list of medicines lacks it', async () => {

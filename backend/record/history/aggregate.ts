@@ -59,6 +59,9 @@ const ownReaders: Record<string, Read<unknown>> = {
   authors: () => ({}),
 };
 
+/** Tells which id a stored document has in the database that wrote it, if that is another one. */
+export const originalIds = extensionPoint<(db: Database, table: string, id: number) => number | undefined>();
+
 const readersInUse = (): HistoryReaders => Object.assign({}, ownReaders, ...extensionsOf(historyReaders));
 
 /** Returns who wrote a stored document that was taken in from another doctor's database. */

@@ -37,7 +37,9 @@ export async function loadDocumentForm(kind: DocumentKind): Promise<ComponentTyp
   const [loaded, page] = await Promise.all([loadForm(kind), loadPage(kind)]);
   return function KindFormScreen(props) {
     const form = useMemo(() => formOfType(loaded, props.formType || undefined), [props.formType]);
-    const context = useAnswer('get-document-context', { patientId: props.patientId });
+    const { patientId, id, isUpdate } = props;
+    const document = isUpdate && id ? { kind, id } : undefined;
+    const context = useAnswer('get-document-context', { patientId, document });
     const { expires = false, displayKey } = screenOf[kind];
     const defaults = useAnswer('get-document-expiration-defaults', {}, { enabled: expires });
     const expiry = defaultExpiry(defaults.data, displayKey, localDay());

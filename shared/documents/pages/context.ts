@@ -15,6 +15,8 @@ export interface PageContext extends PrintChoices {
   /** The practice's own template for lab requests written as text, if it has edited the shipped one. */
   requestTemplate?: string;
   signature?: Signature | null;
+  /** Of a document that another database wrote: the id that it has there, whose number its papers bear. */
+  originalId?: number;
   /** For the forms that propose them. */
   measures?: LatestMeasures;
   /** For a numbered kind, set by `renderRecord`: its prefix and the row's id. Empty in a preview without id. */

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { renderPrescription } from '../../prescriptions/pages.ts';
+import { headOf } from '../../prescriptions/prescription.ts';
 import { type DocumentKind, documentKinds } from '../kinds/kinds.ts';
 import { fieldOf } from './columns.ts';
 import type { PageContext } from './context.ts';
@@ -34,6 +36,16 @@ test('each sheet of a certificate that the CNS has cancelled says so, and so doe
   const { title, sheets } = await renderRecord('certTravail', row, { patient, doctor });
   expect(title).toMatch(/ \(annulé\)$/);
   expect(sheets.map((sheet) => String(sheet).includes('ANNULÉ'))).toEqual([true, true, true]);
+});
+
+test('a document from another database bears the number that its author gave it', async () => {
+  const context = { patient, doctor, originalId: 12 };
+  const kine = await renderRecord('kine', { ...rowOf('kine', {}, patient), id: 345 } as never, context);
+  const head = headOf({ created_at: null, incident_date: null, incident_number: null, meta: null });
+  const medicines = renderPrescription(345, head, { blocks: [], text: 'Repos' }, context);
+  const numberOn = ({ sheets }: { sheets: readonly object[] }) =>
+    /ordonnance : 0+(\w+)/.exec(String(sheets[0]))?.[1];
+  expect([kine, medicines].map(numberOn)).toEqual(['KI12', 'TE12']);
 });
 
 test('a school certificate speaks of going out only with an incapacity', async () => {

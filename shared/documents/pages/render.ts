@@ -13,7 +13,7 @@ export async function renderRecord<Kind extends DocumentKind>(
   context: PageContext,
 ): Promise<PrintedDocument> {
   const prefix = numberPrefixOf(kind);
-  const { id } = record as { id?: number };
+  const id = context.originalId ?? (record as { id?: number }).id;
   if (prefix && !id && !context.isPreview) throw new Error(`${kind}: not stored, so it has no number`);
   const number = prefix && id ? `${prefix}${id}` : '';
   const sheets = (await loadPage(kind)).render(record, { ...context, number });
