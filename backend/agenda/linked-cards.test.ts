@@ -68,18 +68,26 @@ describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
   });
 
   test('an edit of a card takes only what it changed to the agenda, and a deleted telephone goes', async () => {
-    const { here, mother, caller, link, book, expectDay } = await practice();
+    const { here, colleague, mother, caller, link, book, expectDay } = await practice();
     const id = await caller({ surname: 'Muster', name: 'Anna', phone: '691 222 222' });
     await book('08:00', id);
     await link(id, mother);
     await expectDay([{ patientPhone: '691 222 222', patientCity: 'Esch', patientInsurance: 'CNS' }]);
+
+    const localPatientId = addPatient(colleague, anna, { confirmSameNumberOwner: true }) as number;
+    const { tempPatientId: patientTempId } = await colleague.ask('add-temp-patient-from-card', {
+      localPatientId,
+    });
+    await colleague.book('08:00', { patientTempId, reasonId: colleague.reason });
+    await expectDay([{ patientPhone: phone }], colleague);
 
     updatePatient(here, mother, { city: 'Mersch' });
     await expectDay([{ patientPhone: '691 222 222', patientStreet: 'rue Haute', patientCity: 'Mersch' }]);
     updatePatient(here, mother, { phone: '691222222' });
     await expectDay([{ patientPhone: '691222222' }]);
     updatePatient(here, mother, { phone: '' });
-    await expectDay([{ patientPhone: null, patientCity: 'Mersch' }]);
+    for (const doctor of [here, colleague])
+      await expectDay([{ patientPhone: null, patientCity: 'Mersch' }], doctor);
   });
 
   test('a link to another card takes along nothing of the former one', async () => {
