@@ -62,7 +62,7 @@ export function useInvoiceFlow() {
   const { openPaymentModal, paymentModal } = useInvoicePaymentModal();
   return {
     paymentModal,
-    openInvoice: async (request: InvoiceFlowRequest) => {
+    openInvoice: (request: InvoiceFlowRequest) => {
       const { flow, doctor } = request;
       let { state } = request;
       const { calendarReturn, latestInvoiceId, visitDay, ...given } = state;
@@ -75,9 +75,9 @@ export function useInvoiceFlow() {
         if (codesCNS) drafts.set(patientId, { ...draft, ...given, codesCNS: [...typed, ...codesCNS] });
         state = { patientId, latestInvoiceId, ...visitOf(state) };
       }
-      if (isInModal || doctor) {
-        if (await mayInvoice(patientId)) openPaymentModal({ ...request, state });
-      } else void navigate(starts[flow].page, { state });
+      if (isInModal || doctor)
+        void mayInvoice(patientId).then((may) => may && openPaymentModal({ ...request, state }));
+      else void navigate(starts[flow].page, { state });
     },
   };
 }

@@ -1,4 +1,5 @@
 import { extensionPoint, useExtensions } from '../../shell/extensions.tsx';
+import { mayInvoice } from '../../ui/unsaved.ts';
 
 /** The day is that of the visit, today if none is given. */
 type OpenInvoice = (patientId?: number, day?: string) => void;
@@ -7,8 +8,10 @@ type OpenInvoice = (patientId?: number, day?: string) => void;
 export const newInvoiceDialogs = extensionPoint<{ useOpen(): OpenInvoice | undefined }>();
 
 /** Opens the doctor's own dialog for a new invoice, if he has one in place of the invoice page. */
-export const useNewInvoiceDialog = (): OpenInvoice | undefined =>
+export function useNewInvoiceDialog(): OpenInvoice | undefined {
   // The list never changes, so the hooks are called in a fixed order.
-  useExtensions(newInvoiceDialogs)
+  const open = useExtensions(newInvoiceDialogs)
     .map(({ useOpen }) => useOpen())
-    .find((open) => open);
+    .find((each) => each);
+  return open && ((patientId, day) => void mayInvoice(patientId).then((may) => may && open(patientId, day)));
+}

@@ -78,10 +78,9 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
         size="compact-sm"
         title="F2"
         aria-keyshortcuts="F2"
-        onClick={async () => {
-          if (!openDialog) return openInvoice({ flow: 'invoice', state: { patientId } });
-          if (await mayInvoice(patientId)) openDialog(patientId);
-        }}
+        onClick={() =>
+          openDialog ? openDialog(patientId) : openInvoice({ flow: 'invoice', state: { patientId } })
+        }
       >
         {t('headers.invoiceStep1', 'Nouvelle facture')}
       </Button>

@@ -56,8 +56,9 @@ export class Composer extends Observable<ComposerState> {
   /** The drafts that went along with the attempts under a key whose answers were lost. */
   readonly #sent = new WeakMap<RequestKey, Texts>();
   readonly #queue = createQueue();
-  /** Something was typed or ticked in this window. */
+  /** Something was typed or ticked since the record was opened in this window. */
   #isEdited = false;
+  /** It was begun before today. */
   #isForgotten = false;
   /** The drafts that stood here when the record was opened. Null until they are read. */
   #atOpening: readonly Draft[] | null = [];
@@ -117,6 +118,7 @@ export class Composer extends Observable<ComposerState> {
 
   /** The record was opened, and its drafts are read next. */
   open(): void {
+    this.#isEdited = false;
     this.#atOpening = null;
   }
 

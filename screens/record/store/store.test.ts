@@ -165,6 +165,27 @@ test('a visit whose answer was lost leaves its fields, also if it was saved with
   expect([visit.state.texts[1], server.drafts]).toEqual(['', {}]);
 });
 
+test('a visit knows on which day it was begun, and is of today once it is typed on', () => {
+  vi.setSystemTime(new Date('2026-03-14T09:00:00'));
+  const { visit } = backEnd();
+  const facts = () => [visit.isToBeFinished, visit.begunEarlier, visit.usualMoment];
+  const [monday, tuesday] = ['2026-03-09 18:30:00', '2026-03-10 08:00:00'];
+  visit.receive({ 1: 'toux', 2: 'fièvre', 3: 'vaccin' }, { 1: tuesday, 2: monday, 3: null });
+  expect(facts()).toEqual([true, monday, monday]);
+  visit.setTexts({ 2: '' });
+  expect(facts()).toEqual([true, tuesday, undefined]);
+  visit.setTexts({ 1: '' });
+  visit.setTexts({ 1: 'rhume' });
+  expect(facts()).toEqual([true, null, undefined]);
+
+  // Nobody knows the day of this one, or somebody is just writing it.
+  for (const begun of [null, '2026-03-14 08:55:00']) {
+    const { visit: other } = backEnd();
+    other.receive({ 1: 'toux' }, { 1: begun });
+    expect([other.isToBeFinished, other.begunEarlier]).toEqual([false, null]);
+  }
+});
+
 test('overlapping saves of a field do not conflict with each other', async () => {
   const { server, fixed } = backEnd();
   fixed.receive({ 3: 'A' }, {});
