@@ -84,6 +84,19 @@ test('what is being written on two cards stands on the surviving one after a mer
   expect(await ask('get-deleted-patient', { id: third })).toBeNull();
 });
 
+test('a prescription that is being written stays one when its card is merged with another’s letter', async () => {
+  const { ask, patientId, db } = withPatient();
+  const twice = addCard({ db }, { matricule: '1893120100000', no_matricule: 1 });
+  const write = (id: number, prescription_type_id: number, text: string) =>
+    ask('update-auto-saving', { patientId: id, prescription_type_id, text });
+  await write(patientId, 1, 'Repos');
+  await write(twice, 1, 'Chère consœur');
+  await write(twice, 4, 'letter');
+  await ask('merge-patients', { id: patientId, otherId: twice });
+  const drafts = await ask('get-auto-savings-by-patient-id', { patientId });
+  expect(drafts.map(({ text }) => text)).toEqual(['Repos\nChère consœur']);
+});
+
 test('a draft knows when it was begun, also once it was typed on or joined with another', async () => {
   const { ask, patientId, db } = withPatient();
   const twice = addCard({ db }, { matricule: '1893120100000', no_matricule: 1 });

@@ -113,14 +113,18 @@ export function resetDrafts(db: Database, patientId: number, key: DraftKey): voi
 /** Before two cards are merged: what is being written on both stands in the surviving one's drafts. */
 export function joinDrafts(db: Database, survivorId: number, goneId: number): void {
   const kept = listDrafts(db, [survivorId]);
+  const hasText = kept.some(
+    ({ prescription_type_id: type, text }) => type === prescriptionDraftTypes.text && text,
+  );
   for (const draft of listDrafts(db, [goneId])) {
     const key = draftKeys.find((each) => draft[each] !== null)!;
     const typeId = draft[key]!;
     const own = kept.find((each) => each[key] === typeId);
+    // One word tells the kind of a text. Two can't be joined, and a plain prescription, which has none, stays one.
+    const isKind = key === 'prescription_type_id' && typeId === prescriptionDraftTypes.textKind;
+    if (isKind && hasText) writeDraft(db, goneId, key, typeId, '');
     // Without one of its own, the surviving card takes the draft over with the rest of the record.
     if (!own?.text) continue;
-    // One word tells the kind of a text. Two can't be joined.
-    const isKind = key === 'prescription_type_id' && typeId === prescriptionDraftTypes.textKind;
     if (!isKind)
       writeDraft(db, survivorId, key, typeId, mergeDraft('', own.text, draft.text ?? '', getBmiFormula(db)));
     // Null if either time is unknown: min() of a null is one.

@@ -37,10 +37,12 @@ export function ComposerPrintDialog({ patientId, onClose }: ComposerDialogProps)
   const [isAnalys, setAnalys] = useState(!hasMedicines && written.isAnalys);
   const [letterDialog] = useExtensions(letterDialogs);
   const [isLetter, setLetter] = useState(!hasMedicines && written.isLetter);
-  // A renewal brings the weight of its time along, on which a dose must not be based. The latest takes its place.
-  const textLines = written.textLines.filter(
-    ({ line_id, line_text }) => !(latestWeight && line_id && WEIGHT_LINE.test(line_text)),
-  );
+  // A renewal brings the weight of its time along, on which a dose must not be based. The latest takes its place. If there
+  // is none, only one that states its day stays.
+  const textLines = written.textLines.filter(({ line_id, line_text }) => {
+    const [isWeight, day] = WEIGHT_LINE.exec(line_text) ?? [];
+    return !(line_id && isWeight && (latestWeight || !day));
+  });
   const hadWeight = textLines.length < written.textLines.length;
   // The default is for prescriptions: the letter's dialog has no box to take the weight out again.
   const withWeight = chosenWeight ?? (hadWeight || (!!addsWeight && !isLetter));
