@@ -117,7 +117,7 @@ function LaterTexts({ patients, isIncomplete }: NonNullable<AnswerOf<'get-backup
             )
           : t(
               'laterTexts.kept',
-              'Pour ces patients, ce qui a été ajouté depuis, comme une allergie, est resté : {{patients}}.',
+              'Ce que des confrères ont ajouté après la sauvegarde, comme une allergie, a été gardé pour : {{patients}}.',
               { patients: patients.join(', ') },
             )}
       </Text>

@@ -25,12 +25,25 @@ export function passTextsOn(here: DoctorData, patientId: number): () => void {
   };
 }
 
+/** A commit waits for the disk, so that many patients share one at each doctor. */
+const PATIENTS_AT_ONCE = 20;
+
 /** Before a doctor is removed. */
 export function* passAllTextsOn(here: DoctorData): Pieces {
-  const patients = otherDoctors(here.doctor).length ? listPatientsWithTexts(here) : [];
-  for (const [index, { id }] of patients.entries()) {
-    passTextsOn(here, id)();
-    yield index / patients.length;
+  const colleagues = otherDoctors(here.doctor);
+  const patients = colleagues.length ? listPatientsWithTexts(here) : [];
+  for (let next = 0; next < patients.length; next += PATIENTS_AT_ONCE) {
+    const pass = () => {
+      for (const { id } of patients.slice(next, next + PATIENTS_AT_ONCE)) passTextsOn(here, id)();
+    };
+    // The colleagues' commits come first.
+    [...colleagues, here].reduce<() => void>(
+      (inner, { db }) =>
+        () =>
+          db.transaction(inner),
+      pass,
+    )();
+    yield next / patients.length;
   }
 }
 
