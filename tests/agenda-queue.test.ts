@@ -128,6 +128,14 @@ test('the doctor prepares the acts, and the front desk bills them without leavin
   await click('[data-calendar-sidebar-person-id="3"] [data-testid=calendar-person-pin]', desk);
   await openQueue(desk);
   await desk.waitForSelector('[data-calendar-person-id="3"] ::-p-text(Aucun rendez-vous)');
+  // What the desk types is no draft of a patient's tab.
+  await act(22, 'Facturer autre chose', desk);
+  await act(22, 'Saisir les actes', desk);
+  await desk.waitForSelector('[data-field=code]:focus');
+  await desk.keyboard.type('c2\n');
+  await desk.keyboard.press('Escape');
+  await click(button('Abandonner'), desk);
+  await desk.waitForSelector('[role=dialog]', { hidden: true });
   const other = await application.open();
   await other.goto(new URL('/calendar', other.url()).href);
   await openQueue(other);

@@ -76,12 +76,12 @@ test('the question on leaving a record goes away once the visit turns out to be 
   await page.waitForSelector('[role=dialog]', { hidden: true });
 });
 
-test('a prefacture is stored once by a double click after a lost answer', async () => {
+test('a prefacture is stored once by a double click, and shows also if its answer was lost', async () => {
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
   db.run`INSERT INTO doctors (title, name, surname, health_id, code_prestataire) VALUES ('Dr', '', '', '', '90000001')`;
   // Otherwise no act is frequent, and the only patient's record closes at once.
   db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, data, total_amount, patient_amount, cns_amount)
-    VALUES (1, 1, datetime('now'), 0, ${writeClassicData([{ ...blankCodeLine('1'), code: 'C1' }])}, 5235, 5235, 0)`;
+    VALUES (1, 1, datetime('now', '-1 day'), 0, ${writeClassicData([{ ...blankCodeLine('1'), code: 'C1' }])}, 5235, 5235, 0)`;
   db.run`INSERT INTO patients (title, surname, name, matricule, address) VALUES ('', 'Kayser', 'Paul', 1962110754321, '')`;
   const page = await application.openPage('/misc');
   for (const name of ['kayser', 'thill']) {
@@ -96,11 +96,9 @@ test('a prefacture is stored once by a double click after a lost answer', async 
   await page.waitForSelector('button ::-p-text(Préfacture)');
   const act = (await page.waitForSelector('button ::-p-text(C1)'))!;
   await loseAnswerTo(page, 'add-invoice-preview');
-  await act.click();
-  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
   await act.click({ count: 2, delay: 300 });
-  await page.waitForSelector('::-p-text(Préfacture enregistrée)');
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await page.waitForSelector('[role=alert] ::-p-text(Vuzo ne répond pas)');
+  await page.waitForSelector('::-p-text(Préfacture prête)');
   expect(db.value`SELECT count(*) FROM invoices_preview`).toBe(1);
   db.close();
 });

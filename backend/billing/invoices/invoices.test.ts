@@ -143,6 +143,17 @@ test('an act of last year is billed at the index of its day, today at the new on
   expect([act.tarif, backdated.tarif]).toEqual(['60,00', '50,00']);
 });
 
+test('a number that an invoice has on paper is found, whatever gave it', async () => {
+  const { ask } = billingPractice();
+  const bill = (customInvoiceNumber: string | null) =>
+    ask('add-facture-classique', { ...invoiceOf(['50,00']), customInvoiceNumber });
+  const invoices = [await bill(null), await bill('A 7'), await bill('9')];
+  const holderOf = async (number: string) =>
+    (await ask('find-invoice-by-number', { number }))?.invoice_id ?? null;
+  const found = await Promise.all(['1', ' A 7 ', '9', '3', 'A'].map(holderOf));
+  expect(found).toEqual([...invoices.map(({ invoiceId }) => invoiceId), null, null]);
+});
+
 test('reminders follow one another, and a removed invoice comes back as it was', async () => {
   const practice = billingPractice();
   const { db, ask } = practice;

@@ -256,6 +256,8 @@ test('two workstations that bill the same visit from the queue make one invoice'
   expect([payments, db.value`SELECT count(*) FROM invoices WHERE patient_id = 1`]).toEqual([[], 1]);
 
   const aware = { ...direct, latestInvoiceId: await latestOf(1) };
+  // Such as a reminder's fee.
+  await ask('add-or-update-child-invoice', { parentInvoiceId: invoiceId, data: act() });
   expect(await ask('write-direct-payment', aware)).toMatchObject({ kind: 'saved' });
 });
 

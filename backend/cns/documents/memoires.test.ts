@@ -172,7 +172,8 @@ test('what the CNS prints is checked first, and details go into their fields or 
 
   db.run`UPDATE doctors SET telephone = NULL, bank_details = '<p>LU00 &amp; {matricule}</p>'`;
   const details = { medecin_prescripteur: 'Dr Thill', date_ordonnance: '5/3/2025' };
-  db.run`UPDATE invoices SET data = json_remove(data, '$[1]'), details = ${JSON.stringify(details)},
+  db.run`UPDATE invoices SET data = json_set(json_remove(data, '$[1]'), '$[0].timeOfService', '905'),
+    created_at = '2025-03-04 10:00:00', details = ${JSON.stringify(details)},
     patient_amount = 500, paid_by_patient_at = '2025-03-06 10:00:00'`;
   await ask('econnector-send-mh', deposit);
   const { xml } = cns.documents[0]!;
@@ -181,6 +182,7 @@ test('what the CNS prints is checked first, and details go into their fields or 
       text(xml, name),
     ),
   ).toEqual(['Méd. prescripteur : Dr Thill', '2025-03-05', '5.00', '16.00', 'false']);
+  expect([text(xml, 'dateDebut'), text(xml, 'heure')]).toEqual(['2025-03-04', '09:05:00']);
   expect(text(xml, 'texteLibreVirement').split('\n')[1]).toBe('LU00 & 1985031512345');
 });
 

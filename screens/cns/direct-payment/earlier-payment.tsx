@@ -17,9 +17,10 @@ import { useStoredPayment } from './payment-run.ts';
 export function EarlierPaymentCheck({
   children,
   ...host
-}: Omit<EarlierProps, 'earlier'> & { children: ReactNode }) {
+}: Omit<EarlierProps, 'earlier' | 'onAnother'> & { children: ReactNode }) {
   const earlier = useEarlierPayment(host.state.patientId ?? 0);
-  return earlier.kind === 'none' ? children : <EarlierPayment earlier={earlier} {...host} />;
+  if (earlier.kind === 'none') return children;
+  return <EarlierPayment earlier={earlier} {...host} onAnother={host.onAnotherVisit} />;
 }
 
 /**
@@ -74,11 +75,14 @@ function useSent(way: 'invoice' | 'payment', patientId: number) {
 interface EarlierProps extends Pick<DirectPaymentHost, 'state' | 'go'> {
   earlier: ReturnType<typeof useEarlierPayment> | ReturnType<typeof useEarlierInvoice>;
   onClassic?: DirectPaymentHost['onClassic'];
+  /** Called when the user says that the earlier invoice is of another visit. */
+  onAnother?(invoiceId: number): void;
   /** Bills classically although a direct payment isn't settled. */
   onAnotherVisit?(): void;
 }
 
-export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }: EarlierProps) {
+export function EarlierPayment(props: EarlierProps) {
+  const { earlier, state, go, onClassic, onAnother, onAnotherVisit } = props;
   const { t } = useTranslation();
   return (
     <div className={classes.notice} data-fills-page>
@@ -98,6 +102,7 @@ export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }
       {earlier.kind === 'classic' && (
         <WrittenInvoice
           {...earlier}
+          onAnother={onAnother}
           title={t('invoiceClassicStep2.isWritten', 'Une facture est déjà enregistrée.')}
           open={t('invoicePIDStep2.openWritten', 'L’imprimer ou la corriger')}
           onOpen={() => onClassic?.(withAllActs(state))}
@@ -106,6 +111,7 @@ export function EarlierPayment({ earlier, state, go, onClassic, onAnotherVisit }
       {earlier.kind === 'saved' && (
         <WrittenInvoice
           {...earlier}
+          onAnother={onAnother}
           title={t('invoicePIDStep2.paidAlready', 'La CNS a déjà payé une facture de ce patient')}
           open={t('invoicePIDStep2.showPaid', 'C’est celle-ci : l’imprimer')}
           onOpen={() => go(paidOf(state, earlier.acts), earlier.requestKey)}
@@ -123,16 +129,22 @@ function WrittenInvoice(props: {
   onOpen(): void;
   /** Starts another invoice. */
   dismiss(): void;
+  onAnother?(invoiceId: number): void;
 }) {
   const { t } = useTranslation();
+  const { invoiceId } = props;
+  const startAnother = () => {
+    props.dismiss();
+    props.onAnother?.(invoiceId);
+  };
   return (
     <Alert color="yellow" role="alert" title={props.title}>
-      <InvoiceLine invoiceId={props.invoiceId} />
+      <InvoiceLine invoiceId={invoiceId} />
       <Group gap="sm" mt="sm">
         <Button variant="default" onClick={props.onOpen}>
           {props.open}
         </Button>
-        <Button variant="default" onClick={props.dismiss}>
+        <Button variant="default" onClick={startAnother}>
           {t('invoiceClassicStep2.another', 'C’est une autre facture')}
         </Button>
       </Group>

@@ -29,7 +29,7 @@ import { InvoiceStepFooter } from './step-footer.tsx';
 export function PidSimulationStep(host: DirectPaymentHost) {
   const { t } = useTranslation();
   const doctor = use(WindowDoctor);
-  const [state] = useState(() => prepared(host.state));
+  const [state, setState] = useState(() => prepared(host.state));
   const { patientId = 0, codesCNS = [], codesNotCNS = [], convertInvoiceId } = state;
   const acts = [...codesCNS, ...codesNotCNS];
   const variant = pidVariantOf(state);
@@ -86,7 +86,14 @@ export function PidSimulationStep(host: DirectPaymentHost) {
     host.go(host.state, requestKey);
   };
 
-  if (earlier.kind !== 'none') return <EarlierPayment earlier={earlier} {...host} />;
+  if (earlier.kind !== 'none') {
+    const know = (invoiceId: number) => {
+      const { latestInvoiceId } = state;
+      if (latestInvoiceId !== undefined)
+        setState({ ...state, latestInvoiceId: Math.max(latestInvoiceId, invoiceId) });
+    };
+    return <EarlierPayment earlier={earlier} {...host} onAnother={know} />;
+  }
   const { data } = simulation;
   const isGateShut = gate.isShut && simulation.isIdle;
   const error = isGateShut

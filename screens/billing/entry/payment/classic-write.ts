@@ -88,7 +88,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
         const mayBeBilledAgain = source.latestInvoiceId !== undefined && known.invoiceId;
         return mayBeBilledAgain ? { ...source, latestInvoiceId: known.invoiceId } : [];
       }),
-      latestInvoiceId: isAnother ? null : state.latestInvoiceId,
+      latestInvoiceId: isAnother || isAnotherVisit ? null : state.latestInvoiceId,
       isAnotherVisit,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
