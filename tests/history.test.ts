@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
+import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';
 import { testPrinter } from './printer.ts';
@@ -113,6 +114,20 @@ test('a deposit is found by typing, its rest taken in cash, and the memoire prin
   expect(await printer.sheets()).toEqual([
     expect.stringMatching(/X1 Certificat 1 100,00 .*Pour acquit, le : \d/),
   ]);
+
+  // The card was cash after all, and it came a day later.
+  await click('aside button ::-p-text(40,00 €)');
+  await page.waitForSelector('[role=dialog] input:focus');
+  await page.keyboard.type(printedDay(addDays(localDay(), -2)));
+  await click('[role=dialog] ::-p-aria(Moyen de paiement)');
+  await press('ArrowDown', 'Enter');
+  await click('[role=dialog] button ::-p-text(Enregistrer)');
+  await see('Paiement corrigé');
+  expect(invoice(1)).toMatchObject({
+    patient_amount: 4000,
+    payment_method: 'cash',
+    paid_by_patient_at: addDays(localDay(), -2),
+  });
 });
 
 test('an invoice is removed and restored by keyboard, however fast one types', async () => {
@@ -175,7 +190,7 @@ test('acts are put right without touching what was paid, and never below it', as
   await see('Encaisser 60,00 € le');
   await priceAt('80,00');
   await see('Encaisser 40,00 € le');
-  expect(invoice(1)).toMatchObject({ total_amount: 8000, patient_amount: 4000, payment_method: 'card' });
+  expect(invoice(1)).toMatchObject({ total_amount: 8000, patient_amount: 4000, payment_method: 'cash' });
   await see('100,00 € → 80,00 €');
 });
 

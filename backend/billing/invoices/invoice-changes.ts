@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import { type PaymentPart, paymentColumns } from '#shared/billing/payments.ts';
 import type { Permission } from '#shared/permissions.ts';
 import { logActivity } from '../../core/activity-log.ts';
@@ -38,22 +38,46 @@ const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_p
 const isOwed = sql`(
   SELECT ${invoiceStatusExpression} FROM invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id
   WHERE item.id = invoices.id) NOT IN ('paid', 'deleted')`;
+const shownPayment = z
+  .object({ time: z.string(), paymentMethod: z.string().nullable(), bankAccountId: rowId.nullable() })
+  .optional();
 const payment = {
   time: moment,
   paymentMethod: filled,
   bankAccountId,
   /** Don't overwrite a payment that somebody else has recorded meanwhile. */
   unlessPaid: flag.default(false),
+  /** Corrects this payment, as it stands in the invoice. */
+  shown: shownPayment,
+};
+
+type Correction = Pick<z.output<z.ZodObject<typeof payment>>, 'time' | 'shown'> & {
+  paymentMethod?: string;
+  bankAccountId: number | null;
+};
+/**
+ * A correction meets the payment that it was made from. One that a colleague has removed must not come back as a new
+ * one. After a lost answer the correction is there already.
+ */
+const isShown = (part: PaymentPart, { shown, ...corrected }: Correction) => {
+  if (!shown) return sql`1`;
+  const { paidAt, method, account } = paymentColumns[part];
+  if (!method) return sql`${sql.named(paidAt)} IN (${shown.time}, ${corrected.time})`;
+  const columns = sql`(${sql.named(paidAt)}, ${sql.named(method)}, ${sql.named(account)})`;
+  const [before, after] = [shown, corrected].map(
+    ({ time, paymentMethod, bankAccountId }) => sql`(${time}, ${paymentMethod ?? null}, ${bankAccountId})`,
+  );
+  return sql`(${columns} IS ${before!} OR ${columns} IS ${after!})`;
 };
 
 const setPayment = ({ time, paymentMethod, bankAccountId }: z.output<z.ZodObject<typeof payment>>) =>
   sql`paid_by_patient_at = ${time}, payment_method = ${paymentMethod}, bank_account_id = ${bankAccountId}`;
 /** A payment that is taken back stays in the change history. */
 const withPaymentTakenBack = (part: PaymentPart) => {
-  const { paidAt, method, account } = paymentColumns[part];
+  const { amount, paidAt, method, account } = paymentColumns[part];
   return withHistory(
     part === 'cns' ? 'paid_by_cns' : 'paid_by_patient',
-    sql`json_object('paid_at', ${sql.named(paidAt)}, 'payment_method', ${method ? sql.named(method) : sql`NULL`},
+    sql`json_object('amount', ${sql.named(amount)}, 'paid_at', ${sql.named(paidAt)}, 'payment_method', ${method ? sql.named(method) : sql`NULL`},
       'bank_account_id', ${sql.named(account)})`,
     sql`NULL`,
   );
@@ -106,14 +130,15 @@ export const invoiceChanges = {
     {
       input: payment,
       check: checkPayable,
-      only: ({ unlessPaid }) => (unlessPaid ? sql`paid_by_patient_at IS NULL` : sql`1`),
+      only: ({ unlessPaid, ...payment }) =>
+        unlessPaid ? sql`paid_by_patient_at IS NULL` : isShown('patient', payment),
       set: setPayment,
     },
   ),
   'change-pid-invoice-paid-by-patient-at': changeOfOne(
     'PUT invoices/:id/change-pid-paid-by-patient',
     'changePIDInvoicePaidByPatientAt',
-    { input: payment, only: isPid, set: setPayment },
+    { input: payment, only: (payment) => sql`${isPid} AND ${isShown('patient', payment)}`, set: setPayment },
   ),
   // A second payment is the rest of a first one.
   'change-invoice-paid-by-patient-at-2': changeOfOne(
@@ -121,10 +146,9 @@ export const invoiceChanges = {
     'changeInvoicePaidByPatientAt2',
     {
       input: payment,
-      only: ({
-        unlessPaid,
-      }) => sql`${isClassic} AND paid_by_patient_at IS NOT NULL AND patient_amount < total_amount
-        AND (paid_by_patient_at_2 IS NULL OR NOT ${unlessPaid})`,
+      only: ({ unlessPaid, ...payment }) => sql`${isClassic} AND paid_by_patient_at IS NOT NULL
+        AND patient_amount < total_amount AND (paid_by_patient_at_2 IS NULL OR NOT ${unlessPaid})
+        AND ${isShown('second', payment)}`,
       set: ({ time, paymentMethod, bankAccountId }) => sql`
         patient_amount_2 = total_amount - patient_amount, paid_by_patient_at_2 = ${time},
         payment_method_2 = ${paymentMethod}, bank_account_id_2 = ${bankAccountId}`,
@@ -171,10 +195,13 @@ export const invoiceChanges = {
     'PUT invoices/:id/change-paid-by-cns',
     'changeInvoicePaidByCNSAt',
     {
-      input: { time: moment, bankAccountId },
-      only: isPaidByCns,
-      set: ({ time, bankAccountId }, db) =>
-        sql`paid_by_cns_at = ${time}, cns_bank_account_id = ${bankAccountId ?? cnsBankAccountIdOf(db)}`,
+      input: { time: moment, bankAccountId, shown: shownPayment },
+      only: (payment) => sql`${isPaidByCns} AND ${isShown('cns', payment)}`,
+      set: (
+        { time, bankAccountId, shown },
+        db,
+      ) => sql`paid_by_cns_at = ${time}, cns_bank_account_id = coalesce(
+        ${bankAccountId}, iif(${!!shown}, cns_bank_account_id, NULL), ${cnsBankAccountIdOf(db)})`,
     },
   ),
   'reset-invoice-paid-by-cns-at': changeOfOne(

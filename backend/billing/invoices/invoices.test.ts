@@ -117,7 +117,18 @@ test('a payment on account and the rest pay an invoice of 43 acts, and can be ta
   );
   expect(await Promise.all(two)).toEqual([{ changes: 1 }, { changes: 0 }]);
   expect(stored(practice, id)?.payment_method).toBe('bank');
+  // One corrects the day while a colleague takes the payment back: it doesn't come again.
+  const shown = {
+    time: stored(practice, id)!.paid_by_patient_at!,
+    paymentMethod: 'bank',
+    bankAccountId: 101,
+  };
+  const corrected = { ...rest, time: '2026-04-03', paymentMethod: 'cash', bankAccountId: null, shown };
+  const correct = () => ask('change-invoice-paid-by-patient-at', corrected);
+  expect([await correct(), await correct()]).toEqual([{ changes: 1 }, { changes: 1 }]);
+  expect(stored(practice, id)).toMatchObject({ paid_by_patient_at: '2026-04-03', payment_method: 'cash' });
   await ask('reset-invoice-paid-by-patient-at', { id });
+  expect(await correct()).toEqual({ changes: 0 });
   // Nothing was paid yet that a second payment could complete.
   expect(await ask('change-invoice-paid-by-patient-at-2', rest)).toEqual({ changes: 0 });
   await expect(

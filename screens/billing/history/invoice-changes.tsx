@@ -2,6 +2,7 @@ import { Text, Title } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { printedDay } from '#shared/dates.ts';
+import { asObject } from '#shared/json.ts';
 import { shownAmount } from './amounts.ts';
 import { usePayerWords } from './payer-words.ts';
 
@@ -66,8 +67,12 @@ function useChangeWords() {
         after: total(after),
       });
     }
-    if (field === 'paid_by_cns') return t('invoiceHistory.cnsPaymentChange', 'Paiement de la CNS retiré');
-    if (field === 'paid_by_patient') return t('invoiceHistory.paymentChange', 'Paiement du patient retiré');
+    const { amount } = asObject(before);
+    const sum = typeof amount === 'number' ? ` : ${shownAmount(amount)} €` : '';
+    if (field === 'paid_by_cns')
+      return t('invoiceHistory.cnsPaymentChange', 'Paiement de la CNS retiré') + sum;
+    if (field === 'paid_by_patient')
+      return t('invoiceHistory.paymentChange', 'Paiement du patient retiré') + sum;
   };
 }
 

@@ -1,4 +1,4 @@
-import { ActionIcon, Button, Group, Stack, Text, Title } from '@mantine/core';
+import { ActionIcon, Button, Group, Stack, Text, Title, UnstyledButton } from '@mantine/core';
 import { IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -6,7 +6,7 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { type PaymentChoice, paymentChoices } from '#shared/billing/payments.ts';
 import { printedDay, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
-import { notifyError, notifySuccess, notifyWarning } from '../../data/notifications.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { moveFocus } from '../../ui/arrow-keys.ts';
 import { confirm } from '../../ui/confirm.tsx';
@@ -16,6 +16,8 @@ import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import classes from './history.module.css';
 import { openLinkedInvoices } from './linked-invoices.ts';
+import { PaymentCorrection } from './payment-correction.tsx';
+import { paymentsOf, type RecordedPayment, useOutcome } from './recorded-payments.ts';
 
 /** The payments of an invoice, and the form for a new one. */
 export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
@@ -34,6 +36,7 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
           row={row}
           payment={payment}
           // The second payment depends on the first, so only the last can be removed.
+          canChange={!isDeleted && payment.amount > 0}
           canGo={!isDeleted && (row.invoice_is_pid ? payment.amount > 0 : payment === payments.at(-1))}
         />
       ))}
@@ -43,63 +46,20 @@ export function InvoicePayments({ row }: { row: InvoiceHistoryRow }) {
   );
 }
 
-interface Payment {
-  place: 'first' | 'second' | 'cns';
-  at: string;
-  amount: Cents;
-  method: string | null;
-  bankAccountId: number | null;
-}
-
-/** In the order in which they came in. */
-function paymentsOf(row: InvoiceHistoryRow): Payment[] {
-  const payments: (Omit<Payment, 'at'> & { at: string | null })[] = [
-    {
-      place: 'first',
-      at: row.invoice_paid_by_patient_at,
-      amount: row.invoice_patient_amount,
-      method: row.invoice_payment_method,
-      bankAccountId: row.invoice_bank_account_id,
-    },
-    {
-      place: 'second',
-      at: row.invoice_paid_by_patient_at_2,
-      amount: row.invoice_patient_amount_2 ?? 0,
-      method: row.invoice_payment_method_2,
-      bankAccountId: row.invoice_bank_account_id_2,
-    },
-    {
-      place: 'cns',
-      at: row.invoice_paid_by_cns_at,
-      amount: row.invoice_cns_amount,
-      method: row.invoice_is_pid ? 'CNS' : row.invoice_other_payer,
-      bankAccountId: null,
-    },
-  ];
-  return payments.flatMap((payment) => (payment.at ? { ...payment, at: payment.at } : []));
-}
-
-/** Somebody else may have changed the invoice since it was loaded. */
-function useOutcome(done: string) {
-  const { t } = useTranslation();
-  const unchanged = t(
-    'invoiceHistory.changedMeanwhile',
-    'Rien n’a été enregistré : un collègue vient de modifier cette facture.',
-  );
-  return {
-    onSuccess: ({ changes }: { changes: number }) =>
-      changes ? notifySuccess(done) : notifyWarning(unchanged),
-  };
-}
-
 const removals = {
   first: 'reset-invoice-paid-by-patient-at',
   second: 'reset-invoice-paid-by-patient-at-2',
   cns: 'reset-invoice-paid-by-cns-at',
 } as const;
 
-function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: boolean }) {
-  const { row, payment, canGo } = props;
+function PaymentLine(props: {
+  row: InvoiceHistoryRow;
+  payment: RecordedPayment;
+  canGo: boolean;
+  canChange: boolean;
+}) {
+  const { row, payment, canGo, canChange } = props;
+  const [isCorrected, setCorrected] = useState(false);
   const { t } = useTranslation();
   const nameOf = usePaymentName();
   const accounts = useAnswer('get-doctor-bank-accounts', {}).data;
@@ -119,15 +79,23 @@ function PaymentLine(props: { row: InvoiceHistoryRow; payment: Payment; canGo: b
     if (await confirm(question)) remove.mutate({ id: row.invoice_id! });
   };
   return (
-    <div className={classes.payment}>
-      <span>{printedDay(payment.at)}</span>
-      <span>{account || (payment.method && nameOf(payment.method))}</span>
-      <span>{amount}</span>
+    <div className={classes.payments}>
+      <UnstyledButton
+        className={classes.payment}
+        disabled={!canChange}
+        title={canChange ? t('invoiceHistory.correct', 'Corriger') : undefined}
+        onClick={() => setCorrected(true)}
+      >
+        <span>{printedDay(payment.at)}</span>
+        <span>{account || (payment.method && nameOf(payment.method))}</span>
+        <span>{amount}</span>
+      </UnstyledButton>
       {canGo && (
         <ActionIcon size="sm" aria-label={t('invoiceHistory.removePayment', 'Retirer')} onClick={removeIt}>
           <IconX size={14} />
         </ActionIcon>
       )}
+      {isCorrected && <PaymentCorrection {...{ row, payment }} onClose={() => setCorrected(false)} />}
     </div>
   );
 }
