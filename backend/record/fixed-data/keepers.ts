@@ -6,7 +6,7 @@ import type { Pieces } from '../../core/work.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { findRemovedCard, readCard } from '../../patients/patients.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
-import { findFixedDataHome, findKeepers, hasFields } from './home.ts';
+import { colleaguesCards, findKeepers, hasFields } from './home.ts';
 import { dropTexts, giveTexts } from './move-texts.ts';
 
 /*
@@ -74,7 +74,8 @@ const listPatientsWithTexts = ({ db }: DoctorData) =>
 export function fetchTexts(here: DoctorData, patientId: number): void {
   const { db, doctor } = here;
   const card = readCard(db, patientId);
-  if (!card || !identityOf(db, patientId) || hasFields(findFixedDataHome(here, patientId))) return;
+  if (!card || !identityOf(db, patientId)) return;
+  if ([{ db, patientId }, ...colleaguesCards(here, patientId)].some(hasFields)) return;
   for (const colleague of otherDoctors(doctor)) {
     const removed = findRemovedCard(colleague, personOf(card));
     if (!removed) continue;
