@@ -102,10 +102,12 @@ test('a prescription gets the id that was announced, and an imaging update keeps
     patientId,
     ...accident,
   });
+  // Another program has stored a key of its own.
+  db.run`UPDATE imagerie_medicale SET information = '{"GRS":0,"PACE":1}' WHERE id = ${id}`;
   await ask('update-imagerie-medicale', { id, isPregnant: 1 });
   expect(await ask('get-imagerie-medicale', { id })).toMatchObject({
     accident_number: 'U1',
-    information: expect.stringContaining('"GRS":1'),
+    information: expect.stringMatching(/^{"GRS":1,"PACE":1,/),
   });
   await ask('update-imagerie-medicale', { id, accidentNumber: '' });
   expect(await ask('get-imagerie-medicale', { id })).toMatchObject({

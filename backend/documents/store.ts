@@ -11,7 +11,7 @@ import {
   type Transmission,
 } from '#shared/documents/pages/row-of.ts';
 import type { PrintedPatient } from '#shared/documents/people.ts';
-import { isObject, parseJson } from '#shared/json.ts';
+import { asObject, isObject, parseJson } from '#shared/json.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
@@ -69,6 +69,17 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
     };
   }
 
+  /** Other programs may have stored more than the body has fields for. */
+  function withRest(row: StoredRow<Kind>, values: Record<string, unknown>) {
+    for (const [column, restOf] of Object.entries(layoutOf(kind)?.packed?.rest ?? {})) {
+      const [stored, written] = [row as Record<string, unknown>, values].map((from) =>
+        asObject(parseJson(from[column] as string)),
+      );
+      values[column] = JSON.stringify({ ...restOf(stored!), ...written });
+    }
+    return values;
+  }
+
   /** Its JSON may still be recovered by hand, so it must not be saved over. */
   const isUnreadable = (row: object) => storage === 'json' && !(row as JsonRow).data;
 
@@ -100,7 +111,7 @@ export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentSt
           canUpdate(row) &&
           !isUnreadable(row) &&
           rows.update(here, id, {
-            ...valuesOf(here.db, row.patient_id, body),
+            ...withRest(row, valuesOf(here.db, row.patient_id, body)),
             ...(isStamped && { created_at: undefined, form_type: undefined }),
           })
         );

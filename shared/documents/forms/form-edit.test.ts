@@ -70,6 +70,16 @@ test.each<[string, DocumentKind, string | undefined, stored: object, FormState, 
   expect(row).not.toHaveProperty('data.textes.reproPreFiv');
 });
 
+test('an edit keeps what a garment holds beside the form', async () => {
+  const line = { model: 'tronc', tricotage: 'circulaire', nombre: '1', couleur: 'beige' };
+  const row = await edit(
+    'compression',
+    { body_parts: JSON.stringify({ lines: [line] }) },
+    { remarques: 'x' },
+  );
+  expect(JSON.parse((row as RowOf<'compression'>).body_parts).lines).toMatchObject([line]);
+});
+
 const journey = { voyageDebut: '2026-03-10', voyageFin: '2026-03-12' };
 
 test.each<

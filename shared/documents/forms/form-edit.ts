@@ -33,6 +33,9 @@ export function writeEdit(
     if (values.every((value) => value && typeof value === 'object'))
       body[field] = JSON.stringify(withUnknown(...values));
   }
+  const unpacked = form.unpack?.(stored);
+  for (const field of Object.keys(layout.packed?.fields ?? {}))
+    body[field] = withUnknown(unpacked?.[field], before[field], body[field]);
   return body;
 }
 

@@ -11,6 +11,8 @@ export interface Layout {
   packed?: {
     fields: Readonly<Record<string, ColumnType>>;
     pack(body: Readonly<Record<string, unknown>>): object;
+    /** By column of JSON: what an update keeps beside the keys that it writes. */
+    rest: Readonly<Record<string, (stored: Record<string, unknown>) => Record<string, unknown>>>;
   };
   /** For a prescription: other programs read the answer of its add under this key. Without a date, it is dated now. */
   answerKey?: string;

@@ -24,6 +24,8 @@ export const layout = {
   packed: {
     fields: { lines: 'list' },
     pack: ({ lines }) => ({ body_parts: JSON.stringify({ lines: lines ?? [] }), ...olderColumns }),
+    // What an older version stored there has become lines.
+    rest: { body_parts: (stored) => (stored.lines ? stored : {}) },
   },
   answerKey: 'compressionId',
 } as const satisfies Layout;

@@ -40,6 +40,7 @@ export const layout = {
         accident_date: storedValue.day(body.accidentDate),
       }),
     }),
+    rest: { information: (stored) => stored },
   },
   answerKey: 'imagerieMedicaleId',
 } as const satisfies Layout;
