@@ -35,13 +35,14 @@ export function WithOpenPatient({ children }: { children(patient: Patient): Reac
   if (patientId === null) return <Navigate to="/patients/patient-search" replace />;
   const shown = isStillEdited && last.current?.id === patientId ? last.current : card.data;
   return (
-    <Answered by={{ ...card, data: shown }} empty={<Removed patientId={patientId} />}>
+    <Answered by={{ ...card, data: shown }} empty={<RemovedPatient patientId={patientId} />}>
       {children}
     </Answered>
   );
 }
 
-function Removed({ patientId }: { patientId: number }) {
+/** Names a patient whose card is gone, and leads to the one that took over his record. */
+export function RemovedPatient({ patientId }: { patientId: number }) {
   const { t } = useTranslation();
   const removed = useAnswer('get-deleted-patient', { id: patientId });
   const { card, survivorId = null } = removed.data ?? {};

@@ -45,7 +45,8 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
   const drafts = useInvoiceDrafts();
   const step = useRef<HTMLDivElement>(null);
   const [state, setState] = useState<InvoiceStepState>(() => {
-    const begun = drafts.get(patientId) ?? { ...given, patientId };
+    // A draft may come from a card that was merged into this one.
+    const begun = { ...(drafts.get(patientId) ?? given), patientId };
     return { ...begun, latestInvoiceId: given?.latestInvoiceId ?? begun.latestInvoiceId };
   });
   const [lines, change] = useActLines(state.codesCNS);

@@ -3,7 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, Navigate, useLocation, useNavigate } from 'react-router';
 import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice-steps.ts';
+import { usePatient } from '../../patients/current-patient.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
+import { RemovedPatient } from '../../patients/patient-page.tsx';
 import { WorkspacePage } from '../../ui/layouts.tsx';
 import { ChangeActsButton } from './change-acts-button.tsx';
 import { ChoosePatient } from './entry-patient.tsx';
@@ -26,6 +28,7 @@ export function InvoiceEntryPage() {
   // Navigation takes a moment, and the user is already typing the first act.
   const [chosen, setChosen] = useState<{ key: string; patientId: number } | null>(null);
   const patientId: number | undefined = chosen?.key === key ? chosen.patientId : state?.patientId;
+  const card = usePatient(patientId ?? null);
   const { openInvoice, paymentModal } = useInvoiceFlow();
   const openDialog = useNewInvoiceDialog();
   const choose = (id: number) => {
@@ -46,6 +49,8 @@ export function InvoiceEntryPage() {
       </WorkspacePage>
     );
   }
+  // What was typed stays with his tab, and goes along to the card that took over.
+  if (card.data === null) return <RemovedPatient patientId={patientId} />;
   return (
     <WorkspacePage
       banner={<PatientHeader patientId={patientId} />}
