@@ -105,6 +105,8 @@ test('a letter reaches two colleagues through the service, and the one who is ne
   await page.locator('[role=dialog] button ::-p-text(Imprimer)').click();
   await page.waitForSelector('[role=dialog]', { hidden: true });
   expect(messaging.sent.size).toBe(2);
+  // The invitation went out with the letter, so only the patient's copy is printed again.
+  expect(await printer.sheets()).toEqual([expect.not.stringContaining('INVITE8')]);
 });
 
 test('the service’s website opens only from the program’s own window, and the page says so', async () => {

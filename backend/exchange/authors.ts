@@ -2,17 +2,19 @@ import type { Origin } from '#shared/records/aggregate.ts';
 import { authorKey, recordKinds } from '#shared/records/kinds.ts';
 import { type Database, sql } from '../core/database.ts';
 
-/* Who wrote the documents that an import inserted. It never changes, whoever corrects them and sends them on. */
+/* Who wrote the visits and documents that an import inserted. It never changes, whoever corrects them and sends them on. */
 
 export interface Author {
   code: string;
   name: string | null;
 }
 
-const documentTables = [...new Set(Object.values(recordKinds).map(({ table }) => table))];
+const writtenTables: readonly string[] = [
+  ...new Set(['consultation_data', ...Object.values(recordKinds).map(({ table }) => table)]),
+];
 
 export function noteAuthor(db: Database, table: string, id: number, { code, name }: Author): void {
-  if (documentTables.some((each) => each === table))
+  if (writtenTables.includes(table))
     db.run`INSERT OR REPLACE INTO exchange_authors (table_name, local_id, doctor_code, doctor_name)
       VALUES (${table}, ${id}, ${code}, ${name})`;
 }
@@ -28,7 +30,7 @@ export const findAuthors = (db: Database, table: string, ids: readonly number[])
 export function listDocumentAuthors(db: Database, patientIds: readonly number[]): Record<string, Origin> {
   if (!db.value`SELECT 1 FROM exchange_authors LIMIT 1`) return {};
   return Object.fromEntries(
-    documentTables.flatMap((table) =>
+    writtenTables.flatMap((table) =>
       db.all<Author & { id: number }>`
         SELECT id, doctor_code AS code, doctor_name AS name FROM ${sql.named(table)}
         JOIN exchange_authors ON table_name = ${table} AND local_id = id

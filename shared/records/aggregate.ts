@@ -26,7 +26,7 @@ export interface HistoryMembers extends Record<ListMember, DocumentRow[]> {
   memos: PatientMemo[];
   /** Only in a colleague's history. */
   invoices: InvoiceHistoryRow[];
-  /** By `authorKey`, who wrote the documents that were taken in from other doctors. */
+  /** By `authorKey`, who wrote the visits and documents that were taken in from other doctors. */
   authors: Record<string, Origin>;
 }
 

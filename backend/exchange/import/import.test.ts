@@ -273,12 +273,14 @@ test('an older file undoes nothing, and of two versions written apart none repla
   expect(textOf(home)).toBe('for the other');
 });
 
-test('a document keeps its author and its number, whoever passes it on', async () => {
+test('a document keeps its author and its number, and a visit its author, whoever passes them on', async () => {
   const path = packageFile();
   const author = testPractice();
   const { patient } = fill(author);
   const leave = { patient_id: patient, end_date_of_work_incapacity: '2026-07-03' };
   insert(author.db, 'certificates_travail', leave);
+  const visit = { patient_id: patient, data: '{"1":"Toux"}', created_at: '2026-07-02 10:00:00' };
+  insert(author.db, 'consultation_data', visit);
   const [colleague, third] = [addDoctor('20000002'), addDoctor('30000003')];
   await exportTo(path, author);
   await importFrom(path, colleague);
@@ -291,12 +293,16 @@ test('a document keeps its author and its number, whoever passes it on', async (
     const document = { kind: 'certTravail', id } as const;
     const { doctor, originalId = id } = await ask('get-document-context', { patientId, document });
     const { authors } = await ask('get-patient-aggregate-history', { patientId });
-    return [doctor.code_prestataire, authors[authorKey('certificates_travail', id)]?.doctorCode, originalId];
+    const visitId = db.value<number>`SELECT max(id) FROM consultation_data`!;
+    const keys = [authorKey('certificates_travail', id), authorKey('consultation_data', visitId)];
+    return [doctor.code_prestataire, ...keys.map((key) => authors[key]?.doctorCode), originalId];
   };
   const number = author.db.value`SELECT id FROM certificates_travail`;
-  expect(await printed(author)).toEqual(['10000001', undefined, number]);
-  expect(await printed(colleague)).toEqual(['10000001', '10000001', number]);
-  expect(await printed(third)).toEqual(['10000001', '10000001', number]);
+  const own = ['10000001', undefined, undefined, number];
+  const takenIn = ['10000001', '10000001', '10000001', number];
+  expect(await printed(author)).toEqual(own);
+  expect(await printed(colleague)).toEqual(takenIn);
+  expect(await printed(third)).toEqual(takenIn);
   const id = third.db.value<number>`SELECT id FROM texts`!;
   await expect(third.ask('update-text', { id, text: 'Repos', is_letter: false })).rejects.toThrow(
     'document_of_colleague',
@@ -308,7 +314,7 @@ test('a document keeps its author and its number, whoever passes it on', async (
   await exportTo(path, colleague);
   await importFrom(path, author);
   expect(author.db.value`SELECT end_date_of_work_incapacity FROM certificates_travail`).toBe('2026-07-05');
-  expect(await printed(author)).toEqual(['10000001', undefined, number]);
+  expect(await printed(author)).toEqual(own);
 });
 
 test('a prescription names its product also where the list of medicines lacks it', async () => {

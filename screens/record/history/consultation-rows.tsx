@@ -3,6 +3,7 @@ import {
   type ConsultationDataType,
   parseConsultationData,
 } from '#shared/records/consultations.ts';
+import { authorKey } from '#shared/records/kinds.ts';
 import { CONSULTATIONS, consultationCategory } from '#shared/records/layout/categories.ts';
 import { useRequest } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
@@ -18,6 +19,7 @@ export const consultationRows: HistoryRows<Consultation> = {
       const texts = parseConsultationData(record.data);
       return {
         key: `consultation-${record.id}`,
+        authorKey: authorKey('consultation_data', record.id),
         date: record.created_at,
         categories: [CONSULTATIONS, ...Object.keys(texts).map((id) => consultationCategory(Number(id)))],
         lines: () => consultationDataLines(texts, consultationDataTypes, context),

@@ -67,7 +67,8 @@ export function recordDocumentOf({ document, unlisted }: HistoryEntry) {
 
 function authorOf(entry: HistoryEntry, { authors }: PatientAggregateHistory) {
   const stored = recordDocumentOf(entry);
-  return stored && authors[authorKey(recordKinds[stored.kind].table, stored.id)];
+  const key = stored ? authorKey(recordKinds[stored.kind].table, stored.id) : entry.authorKey;
+  return key ? authors[key] : undefined;
 }
 
 const timeOf = ({ date }: HistoryItem) =>

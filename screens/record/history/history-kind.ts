@@ -60,6 +60,8 @@ export interface HistoryEntry<Record = unknown> {
   document?: HistoryDocument;
   /** Names a document that can't be mailed. */
   unlisted?: HistoryDocument;
+  /** For a row that is no document: by what the history names its author. */
+  authorKey?: string;
   /** It can't be edited or deleted, like a certificate that the CNS holds. */
   isLocked?: boolean;
   /** Longer lines show only so many characters, until the row is expanded or searched. */
@@ -89,7 +91,7 @@ export interface HistoryLine {
 export interface HistoryItem<Record = unknown> extends HistoryEntry<Record> {
   /** The colleague whose record it is; null for the doctor's own. */
   origin: Origin | null;
-  /** Who wrote a document that was taken in from another doctor's database. It is printed in his name, and never edited. */
+  /** Who wrote what was taken in from another doctor's database. It is printed in his name, and never edited. */
   author?: Origin;
   rows: HistoryRows<Record>;
 }
