@@ -3,6 +3,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { parseJson } from '#shared/json.ts';
 import { Observable } from '../data/observable.ts';
 import { makeRequest, upload } from '../data/operations.ts';
+import { askBeforeFilesAreLost } from '../ui/unsaved.ts';
 import { rowKey } from './scope.ts';
 
 export interface ChatAttachment {
@@ -115,6 +116,15 @@ export const readDraftedFiles = (doctor: string, account: number): readonly Chat
   drafted.get(rowKey(doctor, account)) ?? [];
 export const keepDraftedFiles = (doctor: string, account: number, files: readonly ChatAttachment[]): void =>
   void drafted.set(rowKey(doctor, account), files);
+
+askBeforeFilesAreLost(() =>
+  [
+    ...[...drafted.values()].flat(),
+    ...Object.values(outgoing.state.messages)
+      .flat()
+      .flatMap(({ status, attachment }) => (attachment && status !== 'sent' ? attachment : [])),
+  ].flatMap(({ name, file }) => (file ? name : [])),
+);
 
 const draftKey = (doctor: string, account: number) => `chat-draft ${rowKey(doctor, account)}`;
 export const readDraft = (doctor: string, account: number): string =>

@@ -65,6 +65,25 @@ export function askBeforeClose(nameUnsaved: () => ReactNode): () => void {
   return () => void untilClose.delete(nameUnsaved);
 }
 
+/** The files that were chosen on this computer and still wait: not even a reload keeps them. */
+const waitingFiles = new Set<() => readonly string[]>();
+
+/**
+ * Asks before the window closes or reloads while `listNames` returns the names of chosen files that haven't left yet.
+ * Returns an unsubscribe function.
+ */
+export function askBeforeFilesAreLost(listNames: () => readonly string[]): () => void {
+  waitingFiles.add(listNames);
+  return () => void waitingFiles.delete(listNames);
+}
+
+function nameWaitingFiles(): string[] {
+  const names = [...waitingFiles].flatMap((listNames) => listNames()).join(', ');
+  return names
+    ? [i18next.t('ui.filesWaiting', 'Pas encore envoyé ni enregistré : {{names}}', { names })]
+    : [];
+}
+
 export interface Leaving {
   /** The window is closing, not only changing its page. */
   isClosing: boolean;
@@ -110,7 +129,9 @@ function runGuards(leaving: Partial<Leaving>): Promise<boolean> {
 
 /** Returns false if the user stays with what he typed. */
 export async function discardForClose(showWindow: () => void): Promise<boolean> {
-  const elsewhere = [...untilClose].map((nameUnsaved) => nameUnsaved()).filter(Boolean);
+  const elsewhere = [...[...untilClose].map((nameUnsaved) => nameUnsaved()), ...nameWaitingFiles()].filter(
+    Boolean,
+  );
   if (isUnsaved() || elsewhere.length) {
     showWindow();
     if (!(await askToGiveUp(elsewhere))) return false;
@@ -118,8 +139,11 @@ export async function discardForClose(showWindow: () => void): Promise<boolean> 
   return runGuards({ isClosing: true, showWindow });
 }
 
-/** A reload asks only about forms, since drafts survive it. */
-export const discardForReload = async (): Promise<boolean> => !isUnsaved() || askToGiveUp();
+/** A reload asks only about forms and chosen files, since drafts survive it. */
+export async function discardForReload(): Promise<boolean> {
+  const files = nameWaitingFiles();
+  return (!isUnsaved() && !files.length) || askToGiveUp(files);
+}
 
 let isCleared = false;
 

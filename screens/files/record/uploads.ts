@@ -1,7 +1,6 @@
-import i18next from 'i18next';
 import { Observable, useSlice } from '../../data/observable.ts';
 import { upload } from '../../data/operations.ts';
-import { askBeforeClose } from '../../ui/unsaved.ts';
+import { askBeforeFilesAreLost } from '../../ui/unsaved.ts';
 
 export interface UploadTarget {
   doctor: string | undefined;
@@ -40,11 +39,7 @@ class Uploads extends Observable<{ all: readonly Upload[] }> {
 const uploads = new Uploads({ all: [] });
 let lastKey = 0;
 
-askBeforeClose(
-  () =>
-    uploads.state.all.some(({ error }) => !error) &&
-    i18next.t('files.notStored', 'Des documents ne sont pas encore enregistrés.'),
-);
+askBeforeFilesAreLost(() => uploads.state.all.flatMap(({ file, error }) => (error ? [] : file.name)));
 
 /** Stores files with a patient, one after the other. One that fails doesn't hold back the rest. */
 export async function uploadFiles(target: UploadTarget, files: readonly File[], listeners: Listeners) {

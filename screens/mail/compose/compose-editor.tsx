@@ -15,7 +15,7 @@ import type { MailSession } from '../mailbox/session.ts';
 import { MailPatientPicker } from '../patient-picker.tsx';
 import { ScopeContext, type ScopePatient, useSenderPatients } from '../scope.ts';
 import { AddressField } from './address-field.tsx';
-import { type Compose, type ComposeAttachment, switchComposeSignature } from './compose.ts';
+import { type Compose, type ComposeAttachment, filesIn, switchComposeSignature } from './compose.ts';
 import { RecordAttachmentPicker } from './record-picker.tsx';
 import { saveComposedDraft, sendComposedMessage } from './submit.ts';
 
@@ -43,9 +43,8 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
   }
   const attach = (items: ComposeAttachment[]) => change({ attachments: [...compose.attachments, ...items] });
   function attachFiles(files: File[]) {
-    const held = compose.attachments.flatMap((item) => (item.kind === 'file' ? item.file : []));
     const isTooLarge =
-      [...held, ...files].reduce((sum, { size = 0 }) => sum + size, 0) > mailLimits.attachments;
+      [...filesIn(compose), ...files].reduce((sum, { size }) => sum + size, 0) > mailLimits.attachments;
     setError(isTooLarge ? new Refusal('attachment_too_large') : undefined);
     if (!isTooLarge && files.length) attach(files.map((file) => ({ kind: 'file', name: file.name, file })));
   }

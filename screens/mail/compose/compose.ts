@@ -41,6 +41,12 @@ export interface Compose {
   sendId: string;
 }
 
+/** The files from this computer that can still be read. After a reload only their names are left. */
+export const filesIn = (compose: Compose | null) =>
+  (compose?.attachments ?? []).flatMap((item) =>
+    item.kind === 'file' && item.file instanceof Blob ? { name: item.name, size: item.file.size } : [],
+  );
+
 export type ReplyMode = 'reply' | 'replyAll' | 'forward';
 
 const blank = (source: MailSource): Compose => ({

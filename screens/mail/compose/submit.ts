@@ -114,12 +114,11 @@ async function bytesOf(item: ComposeAttachment): Promise<Blob> {
   if (item.kind === 'document')
     return fetchFile(fileUrl('mail-record-document-file', item.mark, item.doctor));
   // The file may have changed on the disk, and a reload of the window keeps only its name.
-  const bytes = await item.file.arrayBuffer().catch(() => {
-    throw new ExplainedError(
-      i18next.t('mail.fileLost', '{{name}} n’est plus lisible. Retirez-le et joignez-le à nouveau.', {
-        name: item.name,
-      }),
-    );
-  });
-  return new Blob([bytes]);
+  const bytes = item.file instanceof Blob ? await item.file.arrayBuffer().catch(() => null) : null;
+  if (bytes) return new Blob([bytes]);
+  throw new ExplainedError(
+    i18next.t('mail.fileLost', '{{name}} n’est plus lisible. Retirez-le et joignez-le à nouveau.', {
+      name: item.name,
+    }),
+  );
 }

@@ -1,8 +1,8 @@
 import i18next from 'i18next';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { askBeforeClose } from '../../ui/unsaved.ts';
-import type { Compose } from '../compose/compose.ts';
+import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/unsaved.ts';
+import { type Compose, filesIn } from '../compose/compose.ts';
 import { type ListSpec, MessageListStore, type MessageRow } from './list-store.ts';
 
 export const ALL_BOXES = 'all';
@@ -46,6 +46,7 @@ export class MailSession extends Observable<SessionState> {
     askBeforeClose(
       () => this.state.compose?.isChanged && i18next.t('mail.notSent', 'Un e-mail n’est pas encore envoyé.'),
     );
+    askBeforeFilesAreLost(() => filesIn(this.state.compose).map(({ name }) => name));
   }
 
   set(changes: Partial<SessionState>): void {
