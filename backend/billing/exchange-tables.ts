@@ -5,7 +5,7 @@ export const exchangedInvoices: Extension[] = [
   exchangeTables.add({
     table: 'invoices',
     category: 'invoices',
-    refs: { parent_id: 'invoices', other_payer_id: 'other_payers' },
+    refs: { parent_id: 'invoices', other_payer_id: 'other_payers', cns_releve_id: 'cns_releves' },
     printedIds: 'invoices',
   }),
   exchangeTables.add({

@@ -100,6 +100,7 @@ declare module '../core/refusal.ts' {
       | 'nothing_to_pay'
       | 'invoice_sent'
       | 'invoice_at_cns'
+      | 'invoice_on_statement'
       | 'invoice_changed'
       | 'invoice_without_acts'
       | 'nomenclature_unknown'

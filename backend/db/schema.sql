@@ -742,7 +742,9 @@ CREATE TABLE cns_releves (
   created_at DATETIME,
   from_at DATETIME,
   to_at DATETIME,
-  deleted_at DATETIME
+  deleted_at DATETIME,
+  updated_at DATETIME,
+  first_from_at DATETIME
 );
 
 CREATE TABLE cns_sends (
@@ -1123,7 +1125,8 @@ CREATE TABLE doctors (
   email TEXT DEFAULT NULL,
   specialty_v2 INTEGER DEFAULT NULL,
   specialty_v2_text TEXT DEFAULT NULL,
-  archived INTEGER NOT NULL DEFAULT 0
+  archived INTEGER NOT NULL DEFAULT 0,
+  letters_key TEXT
 );
 
 CREATE TABLE dossier_document_emails (
@@ -1522,8 +1525,10 @@ CREATE TABLE invoices (
   bank_account_id_2 INTEGER,
   other_payer_id INTEGER,
   cns_bank_account_id INTEGER,
-  parent_id INTEGER
+  parent_id INTEGER,
+  cns_releve_id INTEGER
 );
+CREATE INDEX idx_invoices_cns_releve ON invoices (cns_releve_id) WHERE cns_releve_id IS NOT NULL;
 CREATE INDEX idx_invoices_counted ON invoices (created_at, id, deleted_at, fully_deleted_at, patient_id, total_amount, is_pid, patient_amount, patient_amount_2, other_payer_id, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at, custom_invoice_number, payment_method, payment_method_2, cns_amount);
 CREATE INDEX idx_invoices_custom_number ON invoices (custom_invoice_number) WHERE custom_invoice_number IS NOT NULL;
 CREATE INDEX idx_invoices_open ON invoices (created_at, id, patient_id, is_pid, total_amount, patient_amount, patient_amount_2, other_payer_id, paid_by_patient_at, paid_by_patient_at_2, paid_by_cns_at, mail_at, rappel1_at, rappel2_at, tribunal_at, deleted_at, fully_deleted_at, custom_invoice_number, payment_method, payment_method_2) WHERE CASE WHEN deleted_at IS NOT NULL OR fully_deleted_at IS NOT NULL OR total_amount = 0 THEN 0 WHEN is_pid = 1 THEN paid_by_cns_at IS NULL OR paid_by_patient_at IS NULL WHEN other_payer_id IS NOT NULL THEN paid_by_cns_at IS NULL ELSE (paid_by_patient_at IS NOT NULL AND patient_amount = total_amount OR paid_by_patient_at_2 IS NOT NULL AND patient_amount + patient_amount_2 = total_amount) IS NOT 1 END;

@@ -50,6 +50,10 @@ export const refusals = {
     'invoiceHistory.isAtCns',
     'La CNS a déjà reçu ce mémoire : il ne peut plus être modifié.',
   ),
+  invoice_on_statement: text(
+    'invoiceHistory.isOnStatement',
+    'Cette facture figure sur le relevé CNS n° {{statement}} : la CNS la paierait deux fois. Si elle l’a refusée, changez d’abord son payeur.',
+  ),
   too_many_sheets: text('invoiceHistory.tooMany', 'Choisissez au plus {{most}} factures à la fois.'),
   invoice_is_pid: text('invoiceHistory.isPid', 'Une facture PID ne se corrige pas ici.'),
   nomenclature_unknown: text('refusals.nomenclatureUnknown', 'Cette nomenclature est inconnue.'),

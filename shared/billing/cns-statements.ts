@@ -7,7 +7,7 @@ export const statementPayerKinds = {
 };
 export type StatementKind = keyof typeof statementPayerKinds;
 
-/** One invoice of a statement. A payer without invoices in the period has one row without an invoice. */
+/** One invoice of a statement. A payer without invoices on it has one row without an invoice. */
 export interface CnsStatementLine {
   cns_invoice_id: number;
   cns_other_payer_type: StatementKind;
@@ -20,8 +20,11 @@ export interface CnsStatementLine {
   invoice_paid_by_cns_at: string | null;
   invoice_total_amount: Cents | null;
   invoice_payment_method: string | null;
-  /** 1: it joined the period after the statement was made, so it must be claimed anew. */
-  invoice_joined_later: number;
+  /**
+   * What the CNS doesn't know from its paper: the invoice was deleted, paid directly or handed to another payer, or its acts
+   * were corrected.
+   */
+  invoice_change: 'left' | 'corrected' | null;
   patient_matricule: number | null;
   patient_name: string | null;
   patient_maiden_name: string | null;
@@ -33,8 +36,11 @@ export interface CnsStatement {
   kind: StatementKind;
   from: string;
   to: string;
+  /** What the statement claims. */
   invoices: CnsStatementLine[];
   total: Cents;
+  /** What it claimed when the CNS got it. */
+  left: CnsStatementLine[];
 }
 
 /** Groups the rows by statement, the latest period first. */
@@ -47,9 +53,14 @@ export function statementsOf(lines: readonly CnsStatementLine[]): CnsStatement[]
       cns_invoice_from_at: from,
       cns_invoice_to_at: to,
     } = line;
-    const statement = statements.get(id) ?? { id, kind, from, to, invoices: [], total: 0 };
+    const statement = statements.get(id) ?? { id, kind, from, to, invoices: [], total: 0, left: [] };
     statements.set(id, statement);
-    if (line.invoice_id) statement.invoices.push(line);
+    if (!line.invoice_id) continue;
+    if (line.invoice_change === 'left') {
+      statement.left.push(line);
+      continue;
+    }
+    statement.invoices.push(line);
     statement.total += line.invoice_total_amount ?? 0;
   }
   return [...statements.values()].sort((a, b) => b.to.localeCompare(a.to) || a.id - b.id);

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
-import { statementsOf } from '#shared/billing/cns-statements.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { type Columns, insert, sql } from '../../core/database.ts';
 import { findInvoices } from '../history/find-invoices.ts';
@@ -155,47 +154,6 @@ test('a credit of the CNS pays only the live, unpaid invoice with exactly its me
   await expect(ask('mark-as-paid-by-cns-by-amount', credit)).rejects.toMatchObject({
     code: 'invoice_not_found',
   });
-});
-
-test('paying a statement fills the empty dates of the invoices that it lists', async () => {
-  const { db, ask, column } = practiceWith({ ...ofCns, created_at: '2025-03-01 10:00:00' }, ofCns, {
-    ...ofCns,
-    paid_by_cns_at: '2025-03-20',
-  });
-  insert(db, 'cns_releves', {
-    type: 'tp',
-    other_payer_ids: '[1,2]',
-    from_at: '2025-01-01',
-    to_at: '2025-03-01 10:00:00',
-  });
-  expect(await ask('add-cns-releves', { kind: 'tp' })).toEqual({ message: 'ok' });
-  expect(await ask('add-cns-releves', { kind: 'tp' })).toEqual({ message: { from: expect.any(String) } });
-  const [latest] = statementsOf(await ask('get-releve-invoices', {}));
-  expect(latest!.invoices.map((line) => line.invoice_id)).toEqual([2, 3]);
-  await ask('bulk-change-invoices-paid-by-cns-at', { cns_invoice_id: latest!.id, time: '2025-04-01' });
-  expect(column('paid_by_cns_at')).toEqual([null, '2025-04-01', '2025-03-20']);
-  expect(column('cns_bank_account_id')).toEqual([null, 2, null]);
-  await ask('bulk-change-invoices-paid-by-cns-at', {
-    cns_invoice_id: latest!.id,
-    time: '2025-04-02',
-    redate: true,
-  });
-  expect(column('paid_by_cns_at')).toEqual([null, '2025-04-02', '2025-04-02']);
-
-  // An invoice that is handed to the payer, or dated back, once the statement is made.
-  db.run`UPDATE cns_releves SET created_at = datetime('now', '-1 minute')`;
-  const { invoiceId } = await ask('add-facture-classique', invoiceOf(['10,00']));
-  await ask('change-invoice-payer', { id: invoiceId, newPayerId: 1 });
-  await ask('change-invoice-created-at', { id: invoiceId, newTime: '2025-03-15' });
-  const [again] = statementsOf(await ask('get-releve-invoices', {}));
-  expect(await ask('get-releve-invoices', { invoiceId })).toMatchObject([
-    { invoice_id: invoiceId, invoice_joined_later: 1 },
-  ]);
-  expect(again!.invoices.map((line) => [line.invoice_id, line.invoice_joined_later])).toEqual([
-    [2, 0],
-    [3, 0],
-    [invoiceId, 1],
-  ]);
 });
 
 test('an estimate keeps its UUID until its acts change, prints over pages, and is converted with its invoice', async () => {

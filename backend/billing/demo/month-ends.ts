@@ -2,6 +2,7 @@ import { statementPayerKinds } from '#shared/billing/cns-statements.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { type DoctorData, insert } from '../../core/database.ts';
+import { claimByPeriod } from '../../db/steps/claims-by-period.ts';
 
 /** The statements and the on-call invoices of the last six months. This month's statement is still to be made. */
 export function seedMonthEnds({ db }: DoctorData): void {
@@ -36,4 +37,5 @@ export function seedMonthEnds({ db }: DoctorData): void {
       paid_at: index < 5 ? addDays(end, 15) : undefined,
     });
   }
+  claimByPeriod(db);
 }

@@ -1,5 +1,6 @@
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
 import { type Sql, sql } from '../../core/database.ts';
+import { claimingStatement } from '../statements/claims.ts';
 
 /** How the billing history reads one kind of record. Its row is aliased `item`, and its patient's card `patients`. */
 export interface HistoryKind {
@@ -84,6 +85,7 @@ const defaultColumns: Columns = {
   invoice_other_payer_id: none,
   invoice_other_payer: none,
   invoice_child_id: none,
+  invoice_statement_id: none,
   invoice_data: none,
   invoice_memoire_id: none,
   invoice_simulation_id: none,
@@ -238,6 +240,7 @@ export const historyKinds = {
       invoice_type: sql`coalesce(payer.short_name, iif(item.is_pid = 1, 'PID', 'Classique'))`,
       invoice_other_payer: sql`payer.short_name`,
       invoice_child_id: childIdOf(sql`item.id`),
+      invoice_statement_id: claimingStatement,
       invoice_memoire_id: totalResult('idMemoireHonoraire'),
       invoice_simulation_id: totalResult('identifiantReponseSimulation'),
       invoice_correlation_id: totalResult('correlationID'),

@@ -233,7 +233,8 @@ export const invoiceChanges = {
   'change-invoice-created-at': changeOfOne('PUT invoices/:id/change-created-at', 'changeInvoiceCreatedAt', {
     needs: 'invoice.edit_created_at',
     input: { newTime: moment },
-    refusals: { invoice_is_pid: isPid },
+    refusals: { invoice_is_pid: isPid, invoice_at_cns: sql`econnector_response IS NOT NULL` },
+    check: (db, invoiceIds) => runHooks('invoices-changing', db, { invoiceIds }),
     set: ({ newTime }) =>
       sql`created_at = ${newTime}, ${withHistory('created_at', sql`created_at`, sql`${newTime}`)}`,
   }),

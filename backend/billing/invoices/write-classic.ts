@@ -10,6 +10,7 @@ import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { currentDoctorId } from '../payers/bank-accounts.ts';
 import { otherPayer } from '../payers/payers.ts';
+import { claimingStatement } from '../statements/claims.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
 import { knownPatient } from './known-patient.ts';
 import {
@@ -166,13 +167,14 @@ function rewriteInvoice(call: Here, id: number, patientId: number, terms: Terms)
   if (written?.isAsBefore) return false;
   runHooks('invoices-changing', db, { invoiceIds: [id] });
   const { changes } = db.run`
-    UPDATE invoices SET data = ${terms.data}, total_amount = ${terms.totalAmount},
+    UPDATE invoices AS item SET data = ${terms.data}, total_amount = ${terms.totalAmount},
       patient_amount = ${terms.patientAmount}, cns_amount = ${terms.cnsAmount},
       paid_by_patient_at = iif(${terms.paid}, coalesce(paid_by_patient_at, datetime('now')), NULL),
       payment_method = ${terms.paymentMethod}, bank_account_id = ${terms.bankAccountId},
       other_payer_id = ${terms.otherPayerId}, updated_at = datetime('now')
     WHERE id = ${id} AND is_pid = 0 AND deleted_at IS NULL AND fully_deleted_at IS NULL AND mail_at IS NULL
-      AND paid_by_cns_at IS NULL AND paid_by_patient_at_2 IS NULL AND econnector_response IS NULL`;
+      AND paid_by_cns_at IS NULL AND paid_by_patient_at_2 IS NULL AND econnector_response IS NULL
+      AND ${claimingStatement} IS NULL`;
   if (!changes) refuse('invoice_moved_on', { invoiceId: id });
   const [before = [], after = []] = [written?.data, terms.data].map((data) => readInvoiceData(data)?.lines);
   correctSources(call, { invoiceId: id, patientId, before, after });

@@ -10,6 +10,7 @@ import { runHooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { cnsBankAccountIdOf, currentDoctorId } from '../payers/bank-accounts.ts';
+import { refuseClaimed } from '../statements/claims.ts';
 import { refuseInvoice, withHistory } from './change-history.ts';
 import { classicData } from './invoice-fields.ts';
 import { newInvoiceNumber } from './invoice-number.ts';
@@ -74,7 +75,7 @@ export function convertInvoiceToPID(
     db.run`
       UPDATE invoices SET is_pid = 1, data = ${given.data}, total_amount = ${given.totalAmount},
         patient_amount = ${given.patientAmount}, cns_amount = ${given.cnsAmount},
-        paid_by_patient_at = datetime('now'), payment_method = ${given.paymentMethod},
+        paid_by_patient_at = datetime('now'), payment_method = ${given.paymentMethod}, other_payer_id = NULL,
         bank_account_id = ${given.bankAccountId}, cns_bank_account_id = ${cnsBankAccountIdOf(db)},
         mail_at = NULL, rappel1_at = NULL, rappel2_at = NULL, tribunal_at = NULL,
         v2 = ${given.v2}, details = ${given.details}, updated_at = datetime('now'),
@@ -91,6 +92,7 @@ export function checkConvertible(db: Database, id: number, patientId: number): v
     invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
     invoice_at_cns: sql`econnector_response IS NOT NULL`,
   });
+  refuseClaimed(db, id);
   runHooks('invoices-changing', db, { invoiceIds: [id], by: 'conversion' });
 }
 

@@ -164,10 +164,13 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   expect(payments).toEqual([]);
   expect(await ask('write-direct-payment', await convert(open))).toEqual({ kind: 'saved', invoiceId: open });
 
-  const late = await convert(paidMeanwhile);
+  const id = paidMeanwhile;
+  await ask('change-invoice-payer', { id, newPayerId: 1 });
+  const late = await convert(id);
   soap.next('cut');
   await ask('write-direct-payment', late);
-  const id = paidMeanwhile;
+  // A statement would claim it a second time.
+  expect(await ask('add-cns-releves', { kind: 'tp' })).toMatchObject({ message: { from: expect.any(String) } });
   for (const change of [
     () => pay(id),
     () => ask('change-invoice-payer', { id, newPayerId: 1 }),

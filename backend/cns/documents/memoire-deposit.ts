@@ -4,6 +4,7 @@ import {
   invoiceEconnectorResponse,
   markInvoiceAsFullyDeleted,
   printedInvoice,
+  refuseClaimed,
   setInvoiceEconnectorResponse,
 } from '../../billing/billing.ts';
 import type { DoctorData } from '../../core/database.ts';
@@ -112,6 +113,7 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
       const now = getInvoiceForDocument(db, invoiceId);
       if (!now || now.invoice_is_pid || now.invoice_deleted_at) refuse('cns_memoire_not_sendable');
       if (now.invoice_data !== data) refuse('invoice_changed');
+      refuseClaimed(db, invoiceId);
       // The CNS would pay the doctor and refund the patient for the same acts.
       const isBeingConverted = db.value`
         SELECT 1 FROM cns_sends

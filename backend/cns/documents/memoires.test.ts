@@ -195,6 +195,7 @@ test('an invoice that the CNS holds, or may hold, is not corrected, deleted or c
     () => ask('mark-invoices-as-deleted', { ids: [converted.invoiceId, id] }),
     () => ask('mark-invoices-as-fully-deleted', { ids: [id] }),
     () => ask('update-invoice-codes', { invoiceId: id, codes: [act()] }),
+    () => ask('change-invoice-created-at', { id, newTime: '2026-02-01' }),
     () => ask('write-direct-payment', convert),
   ];
   econnector.local.next('cut');
@@ -206,5 +207,10 @@ test('an invoice that the CNS holds, or may hold, is not corrected, deleted or c
   econnector.local.next('cut');
   await ask('write-direct-payment', { ...convert, convertInvoiceId: converted.invoiceId });
   await expect(ask('econnector-send-mh', converted)).rejects.toThrow('direct_payment_open');
+
+  const claimed = await addInvoice(ask);
+  await ask('change-invoice-payer', { id: claimed.invoiceId, newPayerId: 1 });
+  await ask('add-cns-releves', { kind: 'tp' });
+  await expect(ask('econnector-send-mh', claimed)).rejects.toThrow('invoice_on_statement');
   expect([cns.documents.length, cns.payments.length]).toEqual([1, 1]);
 });

@@ -37,10 +37,15 @@ function packageFile(): string {
   return join(folder, 'a.vnx');
 }
 
-async function exportTo(path: string, { doctor, db }: TestDoctor, mode: 'all' | 'sinceLastExport' = 'all') {
+async function exportTo(
+  path: string,
+  { doctor, db }: TestDoctor,
+  mode: 'all' | 'sinceLastExport' = 'all',
+  declared = declaredTables(),
+) {
   const options = { period: { mode }, categories: exchangeCategories, includeFiles: true };
   const period = resolveExchangePeriod(db, options.period);
-  const order = { doctor, file: db.file, declared: declaredTables(), options, period, isRestoring: false };
+  const order = { doctor, file: db.file, declared, options, period, isRestoring: false };
   return exportPackage(
     { ...order, path, password, machineHash: getMachineHash(), userId: null },
     { progress: () => {}, fetchFile: () => null },
@@ -419,6 +424,49 @@ test('each invoice prints the number that the patient holds, at a new place and 
     expect(printed(place)).toEqual({ ...held, ...own });
     expect(place.db.value`SELECT count(paid_by_patient_at) FROM invoices`).toBe(2);
   }
+});
+
+test('an invoice stays on its CNS statement at a second place, also if an earlier version sends it', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  fillPractice(home.db);
+  const earlier = declaredTables().map((each) =>
+    each.table === 'invoices' && !('leftOut' in each)
+      ? { ...each, refs: { other_payer_id: 'other_payers' }, skipColumns: ['cns_releve_id'] }
+      : each,
+  );
+  const period = { from_at: '2026-01-01', to_at: '2026-02-01', created_at: '2026-02-01' };
+  const releve = insert(home.db, 'cns_releves', { type: 'tp', other_payer_ids: '[1,2]', ...period });
+  for (const [total, day, cns_releve_id] of [
+    [100, '2026-01-10', releve],
+    [200, '2026-03-10', null],
+    [300, '2026-03-10', releve],
+  ] as const)
+    insert(home.db, 'invoices', {
+      ...{ doctor_id: 1, patient_id: 1, other_payer_id: 1, is_pid: 0, data: '[]', created_at: day },
+      ...{ total_amount: total, patient_amount: 0, cns_amount: total, cns_releve_id },
+    });
+  const claimed = ({ db }: TestDoctor) =>
+    db.all<{ total: number }>`
+      SELECT total_amount AS total FROM invoices JOIN cns_releves ON cns_releves.id = cns_releve_id
+      ORDER BY total`.map(({ total }) => total);
+  await exportTo(path, home);
+  const [second, third] = [addDoctor('20000002'), addDoctor('30000003')];
+  for (const { db } of [second, third]) {
+    fillPractice(db);
+    db.run`UPDATE doctors SET code_prestataire = '10000001'`;
+  }
+  // Its own statements have other numbers.
+  insert(second.db, 'cns_releves', { ...period, id: 7, type: 'tp_ad', other_payer_ids: '[3,4]' });
+  await importFrom(path, second);
+  expect(claimed(second)).toEqual([100, 300]);
+
+  home.db.run`UPDATE invoices SET mail_at = '2026-12-01', updated_at = '2026-12-01 10:00:00'`;
+  await exportTo(path, home, 'all', earlier);
+  expect(await importFrom(path, second)).toMatchObject({ totals: { updated: 3 } });
+  expect(claimed(second)).toEqual([100, 300]);
+  await importFrom(path, third);
+  expect(claimed(third)).toEqual([100]);
 });
 
 test('each memo of a dietitian with two places is sent by one, and gets its own payment at both', async () => {

@@ -4,6 +4,7 @@ import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
+import { claimByPeriod } from '../../db/steps/claims-by-period.ts';
 import type { PrescriptionTable } from '../../prescriptions/prescriptions.ts';
 import { isAuthor, noteAuthor } from '../authors.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
@@ -119,6 +120,8 @@ class Importer {
   readonly #changedPatients = new Set<number>();
   readonly #changedPrescriptions: ImportResult['changedPrescriptions'] = [];
   readonly #plain = new Map<ExchangeTableSpec, readonly string[]>();
+  /** New invoices of an earlier version, in which only a statement's period told what it claims. */
+  readonly #withoutStatement: number[] = [];
   #filesMissing = 0;
   #done = 0;
 
@@ -154,6 +157,7 @@ class Importer {
       if (!catalog.some((spec) => spec.name === name)) warn('unknownTable', name);
     for (const spec of catalog) if (manifest.tables.includes(spec.name)) this.#takeTable(spec);
     finishJsonFields(this.run, this.#openReferences);
+    claimByPeriod(db, this.#withoutStatement);
     takeTemplates(this.run);
     this.#takeSettings();
     this.colleagues.writeOwn();
@@ -280,6 +284,8 @@ class Importer {
       values[column] = cut;
     }
     for (const { column, table } of spec.refs) {
+      // An earlier version didn't have this column: what stands here stays.
+      if (!(column in asObject(record.refs)) && !spec.required.includes(column)) continue;
       const identity = record.refs?.[column] ?? null;
       const nothing = spec.zeroRefs?.includes(column) ? 0 : null;
       const id = identity === null ? nothing : rows.resolve(table, identity);
@@ -373,6 +379,7 @@ class Importer {
     if (spec.documentUuidColumn) row.uuid = documentUuidOf(record) ?? uuid;
     const id = rows.insert(spec.name, row);
     rows.record(spec.name, record.rid, id, values, this.run.versions.originOf(record));
+    if (spec.name === 'invoices' && !('cns_releve_id' in values)) this.#withoutStatement.push(id);
     this.#noteAuthor(spec, record, id);
     this.#noteWritten(spec, record, id, true);
     this.#scheduleFile(spec, record, values);

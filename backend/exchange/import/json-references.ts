@@ -14,8 +14,10 @@ export function remapJson(
   { jsonRefs = {} }: Partial<ExchangeRecord>,
 ): Values {
   const values: Values = {};
-  if (spec.jsonRefKeys) values[spec.jsonRefKeys.column] = remapJsonKeys(run, spec, jsonRefs);
-  if (spec.jsonRefList) {
+  // Columns that an earlier version didn't have, or sent otherwise, stay as they are.
+  if (spec.jsonRefKeys && spec.jsonRefKeys.column in jsonRefs)
+    values[spec.jsonRefKeys.column] = remapJsonKeys(run, spec, jsonRefs);
+  if (spec.jsonRefList && spec.jsonRefList.column in jsonRefs) {
     const { column, table } = spec.jsonRefList;
     const ids = asArray(jsonRefs[column]).flatMap((rid) => run.rows.resolve(table, String(rid)) ?? []);
     values[column] = jsonRefs[column] == null ? null : JSON.stringify(ids);

@@ -17,6 +17,7 @@ import {
 } from '#shared/billing/invoices/invoice-history.ts';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
+import { joined } from '#shared/documents/people.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useRequest } from '../../data/operations.ts';
@@ -24,6 +25,7 @@ import { type Text, text } from '../../data/text.ts';
 import { usePermission } from '../../shell/context.ts';
 import { confirm } from '../../ui/confirm.tsx';
 import { shownAmount } from './amounts.ts';
+import { warningOfClaimed } from './at-cns.ts';
 import { openLinkedInvoices } from './linked-invoices.ts';
 
 export interface InvoiceAction {
@@ -149,7 +151,7 @@ export function useInvoiceActions({
     if (
       !(await confirm({
         title,
-        message: restorable ? message : undefined,
+        message: joined(' ', warningOfClaimed(rows), restorable ? message : '') || undefined,
         yes: t('invoiceHistory.remove', 'Supprimer'),
       }))
     )

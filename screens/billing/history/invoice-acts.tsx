@@ -8,6 +8,7 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../../data/operations.ts';
+import { confirmChangeAtCns } from './at-cns.ts';
 import { EditActsModal } from './edit-acts-modal.tsx';
 import classes from './history.module.css';
 
@@ -30,7 +31,7 @@ export function InvoiceActs({ row, document }: Props) {
           <ActionIcon
             size="sm"
             aria-label={t('invoiceHistory.editActs', 'Modifier les actes')}
-            onClick={() => setEdited(true)}
+            onClick={async () => setEdited(await confirmChangeAtCns(row))}
           >
             <IconPencil size={16} />
           </ActionIcon>

@@ -6,10 +6,10 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
-import { notifyError, notifyWarning } from '../../data/notifications.ts';
-import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
+import { useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { DateField } from '../../ui/date-field.tsx';
+import { confirmChangeAtCns } from './at-cns.ts';
 import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';
 
@@ -31,7 +31,11 @@ export function InvoiceFacts({ row, accident }: { row: InvoiceHistoryRow; accide
       </Title>
       <div className={classes.facts}>
         <Fact title={t('columnsConfig.invoiceDate', 'Date')}>
-          {isOpen ? <InvoiceDay row={row} /> : printedDay(row.invoice_created_at)}
+          {isOpen && !row.invoice_has_econnector_response ? (
+            <InvoiceDay row={row} />
+          ) : (
+            printedDay(row.invoice_created_at)
+          )}
         </Fact>
         <Fact title={t('columnsConfig.payer', 'Payeur')}>
           {isOpen && !isPaid ? <Payer row={row} /> : payerName(row.invoice_type)}
@@ -72,35 +76,11 @@ const dayOf = (moment: string | null): string | null => {
   return date && localDay(date);
 };
 
-/** Warns if the invoice has joined a statement that the CNS may have on paper already. */
-function useStatementWarning({ invoice_id: id }: InvoiceHistoryRow) {
-  const { t } = useTranslation();
-  const request = useRequest();
-  return async () => {
-    const lines = await request('get-releve-invoices', { invoiceId: id! });
-    const joined = lines.find((line) => line.invoice_joined_later);
-    if (!joined) return;
-    const period = {
-      from: printedDay(joined.cns_invoice_from_at),
-      to: printedDay(joined.cns_invoice_to_at),
-    };
-    notifyWarning(
-      t(
-        'invoiceHistory.joinedStatement',
-        'Cette facture entre dans le relevé CNS du {{from}} au {{to}}, créé avant ce changement : réimprimez-le et renvoyez-le.',
-        period,
-      ),
-    );
-  };
-}
-
 function InvoiceDay({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const mayChange = usePermission('invoice.edit_created_at');
-  const warn = useStatementWarning(row);
   const save = useAction('change-invoice-created-at', {
     done: t('invoiceHistory.dateChanged', 'Date de la facture modifiée.'),
-    onSuccess: () => void warn().catch(notifyError),
   });
   if (!mayChange) return printedDay(row.invoice_created_at);
   return (
@@ -118,11 +98,12 @@ function Payer({ row }: { row: InvoiceHistoryRow }) {
   const { t } = useTranslation();
   const { payerName } = usePayerWords();
   const payers = useAnswer('get-other-payers', {}).data ?? [];
-  const warn = useStatementWarning(row);
   const save = useAction('change-invoice-payer', {
     done: t('invoiceHistory.payerChanged', 'Payeur de la facture modifié.'),
-    onSuccess: () => void warn().catch(notifyError),
   });
+  const change = async (newPayerId: number) => {
+    if (await confirmChangeAtCns(row)) save.mutate({ id: row.invoice_id!, newPayerId });
+  };
   const chosen = row.invoice_other_payer_id ?? 0;
   const offered = payers.filter(({ id }) => id !== AAA_PAYER_ID || id === chosen);
   return (
@@ -134,7 +115,7 @@ function Payer({ row }: { row: InvoiceHistoryRow }) {
         ...offered.map(({ id, short_name }) => ({ value: String(id), label: short_name })),
       ]}
       value={String(chosen)}
-      onChange={(id) => save.mutate({ id: row.invoice_id!, newPayerId: Number(id) })}
+      onChange={(id) => change(Number(id))}
     />
   );
 }

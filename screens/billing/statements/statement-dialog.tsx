@@ -1,5 +1,6 @@
-import { Alert, Anchor, Badge, Button, Checkbox, Group, Stack, Table } from '@mantine/core';
+import { Anchor, Badge, Button, Checkbox, Group, Stack, Table, Text } from '@mantine/core';
 import { IconPrinter } from '@tabler/icons-react';
+import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
@@ -9,7 +10,7 @@ import {
 } from '#shared/billing/cns-statements.ts';
 import { dayOfMoment, printedDay } from '#shared/dates.ts';
 import { statementDetails, statementSummary } from '#shared/documents/cns-statement.ts';
-import { patientNameOf } from '#shared/documents/people.ts';
+import { joined, patientNameOf } from '#shared/documents/people.ts';
 import { printable } from '#shared/documents/print.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
@@ -29,7 +30,7 @@ interface Props {
 /** A statement's invoices, with its two prints and its payment. */
 export function StatementDialog({ statement, onClose }: Props) {
   const { t } = useTranslation();
-  const { id, kind, from, to, invoices, total } = statement;
+  const { id, kind, from, to, invoices, total, left } = statement;
   const [open, setOpen] = useState<'summary' | 'details' | 'period' | 'payment' | CnsStatementLine>();
   const close = () => setOpen(undefined);
   const doctor = useAnswer('get-doctor', {});
@@ -38,7 +39,10 @@ export function StatementDialog({ statement, onClose }: Props) {
   const askToRemove = async () => {
     const question = {
       title: t('cnsRelevesPage.sure', 'Supprimer ce relevé ?'),
-      message: t('cnsRelevesPage.deleteWarning', 'Ses factures et leurs paiements sont conservés.'),
+      message: t(
+        'cnsRelevesPage.deleteWarning',
+        'Ses factures et leurs paiements sont conservés. Celles que la CNS n’a pas payées iront sur le prochain relevé.',
+      ),
       yes: t('customInvoicesPage.delete', 'Supprimer'),
     };
     if (await confirm(question)) remove.mutate({ id });
@@ -77,14 +81,6 @@ export function StatementDialog({ statement, onClose }: Props) {
               : t('cnsRelevesPage.bulkPaid', 'Noter le paiement du relevé')}
           </Button>
         </Group>
-        {invoices.some((line) => line.invoice_joined_later) && (
-          <Alert color="yellow">
-            {t(
-              'cnsRelevesPage.joinedLaterHint',
-              'Des factures sont entrées dans cette période après la création du relevé. La CNS ne les connaît que si vous le réimprimez et le renvoyez.',
-            )}
-          </Alert>
-        )}
         <Table>
           <Table.Thead>
             <Table.Tr>
@@ -97,25 +93,7 @@ export function StatementDialog({ statement, onClose }: Props) {
           </Table.Thead>
           <Table.Tbody>
             {invoices.map((line) => (
-              <Table.Tr key={line.invoice_id}>
-                <Table.Td>
-                  {line.invoice_custom_number || line.invoice_id}{' '}
-                  {line.invoice_joined_later === 1 && (
-                    <Badge variant="light" color="yellow">
-                      {t('cnsRelevesPage.joinedLater', 'Ajoutée après')}
-                    </Badge>
-                  )}
-                </Table.Td>
-                <Table.Td>{patientNameOf(line)}</Table.Td>
-                <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
-                <Table.Td>
-                  <Anchor component="button" type="button" onClick={() => setOpen(line)}>
-                    {printedDay(line.invoice_paid_by_cns_at) ||
-                      t('customInvoicesPage.markPaid', 'Noter comme payée')}
-                  </Anchor>
-                </Table.Td>
-                <Table.Td ta="end">{shownAmount(line.invoice_total_amount ?? 0)}</Table.Td>
-              </Table.Tr>
+              <Line key={line.invoice_id} line={line} onPay={() => setOpen(line)} />
             ))}
             <Table.Tr fw={600}>
               <Table.Td colSpan={4}>
@@ -123,6 +101,9 @@ export function StatementDialog({ statement, onClose }: Props) {
               </Table.Td>
               <Table.Td ta="end">{shownAmount(total)}</Table.Td>
             </Table.Tr>
+            {left.map((line) => (
+              <Line key={line.invoice_id} line={line} />
+            ))}
           </Table.Tbody>
         </Table>
       </Stack>
@@ -150,6 +131,37 @@ export function StatementDialog({ statement, onClose }: Props) {
       {open === 'payment' && <PaymentDialog statement={statement} onClose={close} />}
       {typeof open === 'object' && <PaymentDialog statement={statement} line={open} onClose={close} />}
     </Dialog>
+  );
+}
+
+/** An invoice that has left the statement is only named: it counts in no sum. */
+function Line({ line, onPay }: { line: CnsStatementLine; onPay?(): void }) {
+  const { t } = useTranslation();
+  const changes = {
+    left: t('cnsRelevesPage.left', 'Retirée depuis'),
+    corrected: t('cnsRelevesPage.corrected', 'Actes corrigés depuis'),
+  };
+  return (
+    <Table.Tr c={onPay ? undefined : 'dimmed'}>
+      <Table.Td>
+        {line.invoice_custom_number || line.invoice_id}{' '}
+        {line.invoice_change && (
+          <Badge variant="light" color={onPay ? 'yellow' : 'gray'}>
+            {changes[line.invoice_change]}
+          </Badge>
+        )}
+      </Table.Td>
+      <Table.Td>{patientNameOf(line)}</Table.Td>
+      <Table.Td>{formatMatricule(line.patient_matricule)}</Table.Td>
+      <Table.Td>
+        {onPay && (
+          <Anchor component="button" type="button" onClick={onPay}>
+            {printedDay(line.invoice_paid_by_cns_at) || t('customInvoicesPage.markPaid', 'Noter comme payée')}
+          </Anchor>
+        )}
+      </Table.Td>
+      <Table.Td ta="end">{shownAmount(line.invoice_total_amount ?? 0)}</Table.Td>
+    </Table.Tr>
   );
 }
 
@@ -214,7 +226,37 @@ function PeriodDialog({ statement, onClose }: Props) {
           />
           <DateField required label={t('taxesPage.endDate', 'Date fin')} value={to} onChange={setTo} />
         </FormRow>
+        {from && to && from <= to && <PeriodEffect id={statement.id} from_at={from} to_at={to} />}
       </Form>
     </Dialog>
+  );
+}
+
+/** Says beforehand which invoices move. Its place stays while it loads. */
+function PeriodEffect(period: { id: number; from_at: string; to_at: string }) {
+  const { t } = useTranslation();
+  const effect = useAnswer('get-releve-dates-effect', period, { placeholderData: keepPreviousData }).data;
+  if (!effect) return <Text size="sm">&nbsp;</Text>;
+  const { added, released } = effect;
+  const parts = [
+    added > 0
+      ? t('cnsRelevesPage.periodAdds', {
+          defaultValue_one: '{{count}} facture s’ajoute au relevé.',
+          defaultValue_other: '{{count}} factures s’ajoutent au relevé.',
+          count: added,
+        })
+      : '',
+    released > 0
+      ? t('cnsRelevesPage.periodReleases', {
+          defaultValue_one: '{{count}} facture en sort et ira sur le prochain.',
+          defaultValue_other: '{{count}} factures en sortent et iront sur le prochain.',
+          count: released,
+        })
+      : '',
+  ];
+  return (
+    <Text size="sm">
+      {joined(' ', ...parts) || t('cnsRelevesPage.periodSame', 'Les factures du relevé restent les mêmes.')}
+    </Text>
   );
 }

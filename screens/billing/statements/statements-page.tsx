@@ -9,6 +9,7 @@ import {
   statementsOf,
 } from '#shared/billing/cns-statements.ts';
 import { printedDay, printedMoment, utcMoment } from '#shared/dates.ts';
+import { joined } from '#shared/documents/people.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { DataTable } from '../../ui/data-table.tsx';
@@ -31,16 +32,38 @@ export function CnsStatementsPage() {
   const [openId, setOpenId] = useState<number>();
   const open = statements?.find(({ id }) => id === openId);
   const add = useAction('add-cns-releves', {
-    onSuccess: ({ message }) => {
-      if (message === 'ok') return notifySuccess(t('cnsRelevesPage.added', 'Relevé créé.'));
+    onSuccess: ({ message, earlier, waiting }) => {
+      const older =
+        waiting > 0
+          ? t('cnsRelevesPage.waiting', {
+              defaultValue_one:
+                '{{count}} facture plus ancienne attend : pour la reprendre, corrigez la période du premier relevé.',
+              defaultValue_other:
+                '{{count}} factures plus anciennes attendent : pour les reprendre, corrigez la période du premier relevé.',
+              count: waiting,
+            })
+          : '';
+      if (message === 'ok') {
+        const caughtUp =
+          earlier > 0
+            ? t('cnsRelevesPage.earlier', {
+                defaultValue_one:
+                  'Il reprend {{count}} facture d’une période précédente, que la CNS n’a pas payée.',
+                defaultValue_other:
+                  'Il reprend {{count}} factures d’une période précédente, que la CNS n’a pas payées.',
+                count: earlier,
+              })
+            : '';
+        const notify = older ? notifyWarning : notifySuccess;
+        return notify(joined(' ', t('cnsRelevesPage.added', 'Relevé créé.'), caughtUp, older));
+      }
       const period = { from: printedMoment(message.from), to: printedMoment(utcMoment()) };
-      notifyWarning(
-        t(
-          'cnsRelevesPage.noInvoicesPeriod',
-          'Aucune facture de ce type du {{from}} au {{to}} : le relevé n’a pas été créé.',
-          period,
-        ),
+      const none = t(
+        'cnsRelevesPage.noInvoicesPeriod',
+        'Aucune facture de ce type du {{from}} au {{to}} : le relevé n’a pas été créé.',
+        period,
       );
+      notifyWarning(joined(' ', none, older));
     },
   });
   return (

@@ -3,6 +3,7 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type InvoiceHistoryRow, isToBeSent } from '#shared/billing/invoices/invoice-history.ts';
 import { patientNameOf } from '#shared/documents/people.ts';
+import { warningOfClaimed } from '../../billing/history/at-cns.ts';
 import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { InvoicePayments } from '../../billing/history/invoice-payments.tsx';
 import { StatusMark } from '../../billing/history/status-mark.tsx';
@@ -68,7 +69,9 @@ function Actions({ row, number, onClose }: { row: InvoiceHistoryRow; number: str
   const remove = useAction('mark-invoices-as-deleted', { onSuccess: onClose });
   const askToRemove = async () => {
     const title = t('healthNet.invoices.deleteTitle', 'Supprimer la facture {{number}} ?', { number });
-    if (await confirm({ title, yes: t('commonButtons.delete', 'Supprimer') })) remove.mutate({ ids });
+    const message = warningOfClaimed([row]) || undefined;
+    if (await confirm({ title, message, yes: t('commonButtons.delete', 'Supprimer') }))
+      remove.mutate({ ids });
   };
   return (
     <Stack gap="md">

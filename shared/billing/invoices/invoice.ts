@@ -24,6 +24,8 @@ export interface Invoice {
   payment_method_2: string | null;
   bank_account_id_2: number | null;
   other_payer_id: number | null;
+  /** The CNS statement on which it was put. */
+  cns_releve_id: number | null;
   mail_at: string | null;
   rappel1_at: string | null;
   rappel2_at: string | null;

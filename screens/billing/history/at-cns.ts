@@ -1,0 +1,36 @@
+import i18next from 'i18next';
+import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
+import { confirm } from '../../ui/confirm.tsx';
+
+/** Asks before a change to an invoice that the CNS may pay as it has it. Others change without a question. */
+export async function confirmChangeAtCns(row: InvoiceHistoryRow): Promise<boolean> {
+  const { invoice_statement_id: statement, invoice_econnector_accepted: isDeposited } = row;
+  if (!statement && !isDeposited) return true;
+  return confirm({
+    title: i18next.t('invoiceHistory.changeAtCnsTitle', 'Modifier cette facture ?'),
+    message: statement
+      ? i18next.t(
+          'invoiceHistory.changeOnStatement',
+          'Elle figure sur le relevé CNS n° {{statement}}. Si la CNS a déjà ce relevé, elle paiera la facture telle qu’elle y est, sauf si elle l’a refusée.',
+          { statement },
+        )
+      : i18next.t(
+          'invoiceHistory.changeDeposited',
+          'La CNS a déjà son mémoire. Si elle ne l’a pas refusé, elle pourrait payer deux fois.',
+        ),
+    yes: i18next.t('invoiceHistory.changeAtCns', 'Modifier quand même'),
+  });
+}
+
+/** For the question before invoices are deleted: empty if no statement claims one of them. */
+export function warningOfClaimed(rows: readonly InvoiceHistoryRow[]): string {
+  const count = rows.filter((row) => row.invoice_statement_id).length;
+  if (!count) return '';
+  return i18next.t('invoiceHistory.removeClaimed', {
+    defaultValue_one:
+      '{{count}} facture figure sur un relevé CNS : si la CNS l’a déjà, elle la paiera quand même, sauf si elle l’a refusée.',
+    defaultValue_other:
+      '{{count}} factures figurent sur un relevé CNS : si la CNS l’a déjà, elle les paiera quand même, sauf si elle les a refusées.',
+    count,
+  });
+}
