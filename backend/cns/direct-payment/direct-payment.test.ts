@@ -170,7 +170,9 @@ test('a conversion is checked before the CNS pays, and again when it is written'
   soap.next('cut');
   await ask('write-direct-payment', late);
   // A statement would claim it a second time.
-  expect(await ask('add-cns-releves', { kind: 'tp' })).toMatchObject({ message: { from: expect.any(String) } });
+  expect(await ask('add-cns-releves', { kind: 'tp' })).toMatchObject({
+    message: { from: expect.any(String) },
+  });
   for (const change of [
     () => pay(id),
     () => ask('change-invoice-payer', { id, newPayerId: 1 }),

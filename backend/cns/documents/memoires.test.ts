@@ -188,7 +188,7 @@ test('what the CNS prints is checked first, and details go into their fields or 
 
 test('an invoice that the CNS holds, or may hold, is not corrected, deleted or claimed a second way', async () => {
   const { ask, cns, econnector } = await econnectorPractice();
-  const [deposit, converted] = [await addInvoice(ask), await addInvoice(ask)];
+  const [deposit, converted, claimed] = [await addInvoice(ask), await addInvoice(ask), await addInvoice(ask)];
   const { invoiceId: id } = deposit;
   const convert = { ...(await commandOf(ask, 'econnector')), convertInvoiceId: id };
   const changes = [
@@ -208,7 +208,6 @@ test('an invoice that the CNS holds, or may hold, is not corrected, deleted or c
   await ask('write-direct-payment', { ...convert, convertInvoiceId: converted.invoiceId });
   await expect(ask('econnector-send-mh', converted)).rejects.toThrow('direct_payment_open');
 
-  const claimed = await addInvoice(ask);
   await ask('change-invoice-payer', { id: claimed.invoiceId, newPayerId: 1 });
   await ask('add-cns-releves', { kind: 'tp' });
   await expect(ask('econnector-send-mh', claimed)).rejects.toThrow('invoice_on_statement');
