@@ -114,39 +114,10 @@ test('a lost answer makes no second invoice, and what the printer refuses isn’
   expect(invoices().slice(1)).toEqual([{ total: 10994, method: null, sent: 1 }]);
 });
 
-test('43 acts of an accident before the index changed cost what they did then, on screen and on five sheets', async () => {
-  await openEntry();
-  await page.keyboard.type('mul');
-  await press('Enter');
-  await see('rue Haute');
-  await press('ArrowLeft');
-  await page.keyboard.type('31/5/26');
-  await press('Enter');
-  await page.keyboard.type(Array(43).fill('c1').join('+'));
-  await press('Enter', 'Enter');
-  await see('2\u202f233,85 €');
-  await page.locator('button ::-p-text(Un autre paie)').click();
-  await page.locator('[role=menuitem] ::-p-text(AAA)').click();
-  await page.waitForSelector('[role=dialog] input');
-  await page.keyboard.type('u 123 456 789');
-  await press('Tab');
-  await page.keyboard.type('30/5/26');
-  await press('Enter');
-  await confirm('Imprimer');
-  await see('Enregistrer la consultation');
-  const sheets = await printer.sheets();
-  expect(sheets).toHaveLength(5);
-  expect(sheets[0]).toMatch(
-    /N° Accident : U123456789 Date Accident : 30\/05\/2026.* 31\/05\/26 C1 .* 51,95 /,
-  );
-  expect(sheets[4]).toMatch(/Total : 2233,85 /);
-  expect(invoices().at(-1)).toEqual({ total: 223385, method: 'aaa', sent: 0 });
-});
-
 test('a visit that is billed by one act and Enter is in the record, and a forgotten one gets its own day', async () => {
   const openRecord = async () => {
     await open('/patients/patient-search');
-    await page.keyboard.type('thill\n');
+    await page.keyboard.type('weyden\n');
     await page.waitForSelector('textarea:focus');
   };
   const db = new Database(join(application.data, 'multi-corvan-tide', '90000001', 'db.db'));
@@ -178,6 +149,35 @@ test('a visit that is billed by one act and Enter is in the record, and a forgot
   expect(visits()[1]).toEqual({ data: expect.stringContaining('Contrôle'), day: '2026-03-12' });
   await page.waitForSelector('nav [aria-label="Saisie en cours"]', { hidden: true });
   db.close();
+});
+
+test('43 acts of an accident before the index changed cost what they did then, on screen and on five sheets', async () => {
+  await openEntry();
+  await page.keyboard.type('mul');
+  await press('Enter');
+  await see('rue Haute');
+  await press('ArrowLeft');
+  await page.keyboard.type('31/5/26');
+  await press('Enter');
+  await page.keyboard.type(Array(43).fill('c1').join('+'));
+  await press('Enter', 'Enter');
+  await see('2\u202f233,85 €');
+  await page.locator('button ::-p-text(Un autre paie)').click();
+  await page.locator('[role=menuitem] ::-p-text(AAA)').click();
+  await page.waitForSelector('[role=dialog] input');
+  await page.keyboard.type('u 123 456 789');
+  await press('Tab');
+  await page.keyboard.type('30/5/26');
+  await press('Enter');
+  await confirm('Imprimer');
+  await see('Enregistrer la consultation');
+  const sheets = await printer.sheets();
+  expect(sheets).toHaveLength(5);
+  expect(sheets[0]).toMatch(
+    /N° Accident : U123456789 Date Accident : 30\/05\/2026.* 31\/05\/26 C1 .* 51,95 /,
+  );
+  expect(sheets[4]).toMatch(/Total : 2233,85 /);
+  expect(invoices().at(-1)).toEqual({ total: 223385, method: 'aaa', sent: 0 });
 });
 
 test('in the window, a usual visit asks for its kilometres, and another insurance pays more', async () => {
