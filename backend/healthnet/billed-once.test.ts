@@ -21,7 +21,7 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
     const pays = ({ net }: { net: number }) => (random(10) < 7 ? net : random(net));
     const practice = await exchangePractice({
       ...{ pays, takesAway: run % 2 === 0 },
-      answers: () => (['later', 'never'] as const)[random(10)] ?? 'now',
+      answers: () => (['later', 'never'] as const)[random(6)] ?? 'now',
       refuses: () => !random(10) && 'illisible',
     });
     const { ask, db, cns, server, folder } = practice;
