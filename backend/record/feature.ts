@@ -87,6 +87,7 @@ declare module '../core/refusal.ts' {
       | 'Consultation templates are only available for active text blocks'
       | 'History entry not found'
       | 'chronic_list_missing'
+      | 'colleague_away'
       | 'consultation_template_name_taken'
       | 'document_of_colleague';
   }

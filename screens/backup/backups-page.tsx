@@ -113,7 +113,7 @@ function LaterTexts({ patients, isIncomplete }: NonNullable<AnswerOf<'get-backup
         {isIncomplete
           ? t(
               'laterTexts.incomplete',
-              'L’ancienne base n’a pas pu être lue. Ce que des confrères ont ajouté depuis, comme une allergie, manque peut-être.',
+              'Une base de données n’a pas pu être lue. Ce que des confrères ont ajouté depuis, comme une allergie, manque peut-être.',
             )
           : t(
               'laterTexts.kept',

@@ -13,6 +13,10 @@ export const refusals = {
     'recordRefusals.historyEntry',
     'Cette version n’existe pas pour ce patient.',
   ),
+  colleague_away: text(
+    'recordRefusals.colleagueAway',
+    'Les données de {{doctor}} ne peuvent pas être ouvertes en ce moment. Il y manquerait des allergies et d’autres données fixes notées ici. Rien n’a été supprimé : réessayez quand elles sont de nouveau accessibles.',
+  ),
   chronic_list_missing: text('recordRefusals.chronicList', 'Cette liste a été supprimée entre-temps.'),
   consultation_template_name_taken: text(
     'recordRefusals.templateName',

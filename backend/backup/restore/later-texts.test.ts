@@ -1,4 +1,4 @@
-import { truncateSync } from 'node:fs';
+import { renameSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
@@ -92,6 +92,18 @@ test('after a restore, everybody reads the allergies that were added since, with
   await stageCheckedCopy(copy);
   expect(await restart()).toBeNull();
   expect(await read(first, jean!)).toEqual(['Latex']);
+});
+
+test('what a colleague can’t be asked about at the first start is compared at the next one', async () => {
+  const { first, second, restore, restart } = await practice();
+  await restore();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const file = join(getDbPath(second.doctor), 'db.db');
+  const unplug = () => renameSync(file, `${file}.away`);
+  expect(await restart(unplug)).toEqual({ patients: [], isIncomplete: true });
+  renameSync(`${file}.away`, file);
+  expect(await restart()).toEqual({ patients: ['Muller Jean', 'Muller Lea'], isIncomplete: false });
+  expect(await read(first, jean!)).toEqual(['Latex, iode', 'Latex']);
 });
 
 test('a replaced database that can’t be read is told', async () => {

@@ -1,9 +1,10 @@
 import { z } from 'zod';
 import type { Database, DoctorData } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { inPieces } from '../../core/work.ts';
 import { openToRead } from '../../db/database-file.ts';
-import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
+import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 import { keepLaterTexts } from '../../record/record.ts';
 import { databaseToCompare, markAsCompared } from './stage.ts';
@@ -13,7 +14,7 @@ export const LATER_TEXTS = 'texts-since-backup';
 const outcomeSchema = z.object({
   /** Whose texts were kept. */
   patients: z.array(z.string()),
-  /** The replaced database can't be read, so that texts may be missing. */
+  /** The replaced database or a colleague's can't be read, so that texts may be missing. */
   isIncomplete: z.boolean(),
 });
 
@@ -32,7 +33,8 @@ export async function compareReplacedDatabases(): Promise<void> {
       const found = heldColleagues(doctor).length ? await compare(here, file) : null;
       const isWorthTelling = found?.isIncomplete || found?.patients.length;
       writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(found) : null);
-      markAsCompared(doctor);
+      // A colleague's database may lie on a drive that is connected later: the next start compares again.
+      if (!isAnyAway(doctor)) markAsCompared(doctor);
     } catch (error) {
       // The next start tries again.
       console.error(`[backup] the restored database of doctor ${doctor} can't be compared:`, error);
@@ -40,12 +42,18 @@ export async function compareReplacedDatabases(): Promise<void> {
   }
 }
 
+const isAnyAway = (doctor: DoctorCode): boolean =>
+  otherDoctors(doctor).length < heldColleagues(doctor).length;
+
 async function compare(here: DoctorData, file: string): Promise<Outcome> {
   let replaced: Database | undefined;
   try {
     const opened = openToRead(file);
     replaced = opened;
-    return { patients: await inPieces(() => keepLaterTexts(here, opened)), isIncomplete: false };
+    return {
+      patients: await inPieces(() => keepLaterTexts(here, opened)),
+      isIncomplete: isAnyAway(here.doctor),
+    };
   } catch (error) {
     console.error(`[backup] the replaced database of doctor ${here.doctor} can't be read:`, error);
     return { patients: [], isIncomplete: true };

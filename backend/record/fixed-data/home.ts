@@ -47,7 +47,7 @@ export const fixedDataSeenBy = (here: DoctorData, patientId: number): DoctorCode
  */
 export function findKeepers(here: DoctorData, patientId: number): FixedDataHome[] {
   const card = { ...here, patientId };
-  if (!hasFields(card) && !hasLists(card)) return [];
+  if (!hasTexts(card)) return [];
   return colleaguesCards(here, patientId)
     .map((keeper) => ({ keeper, isReader: isHomeOf(card, keeper) }))
     .sort((one, other) => Number(other.isReader) - Number(one.isReader))
@@ -74,6 +74,8 @@ const typesOf = ({ db, patientId }: Card) =>
   db.all<{ id: number }>`SELECT fixed_data_type_id AS id FROM fixed_data WHERE patient_id = ${patientId}`;
 
 export const hasFields = (card: Card): boolean => typesOf(card).length > 0;
+/** Fixed texts or chronic lists. */
+export const hasTexts = (card: Card): boolean => hasFields(card) || hasLists(card);
 const hasStandardFields = (card: Card): boolean => typesOf(card).some(({ id }) => isStandardType(id));
 
 const hasLists = ({ db, patientId }: Card): boolean =>

@@ -1,8 +1,10 @@
+import { renameSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { insert, sql } from '../../core/database.ts';
 import { installFeatures } from '../../core/feature.ts';
 import { onHook } from '../../core/hooks.ts';
+import { closeDatabase } from '../../db/doctor-databases.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
 import { features } from '../../features.ts';
 
@@ -55,6 +57,19 @@ test('a doctor whose texts can’t be written elsewhere stays', async () => {
   await expect(first.ask('delete-doctor')).rejects.toThrow('failed');
   await expect(first.ask('delete-patient', { id: first.patientId })).rejects.toThrow('failed');
   for (const doctor of [first, second, third]) expect(await read(doctor)).toEqual(['Latex, iode', 'Latex']);
+});
+
+test('neither card nor doctor goes while a colleague who reads the allergies there can’t be reached', async () => {
+  const { first, second, third } = await practice();
+  await third.ask('delete-doctor');
+  const file = second.db.file;
+  closeDatabase(second.doctor);
+  renameSync(file, `${file}.away`);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await expect(first.ask('delete-patient', { id: first.patientId })).rejects.toThrow('colleague_away');
+  await expect(first.ask('delete-doctor')).rejects.toThrow('colleague_away');
+  renameSync(`${file}.away`, file);
+  expect(await read(second)).toEqual(['Latex, iode', 'Latex']);
 });
 
 test('a deleted card leaves its texts and lists to a colleague, below his own, once the deletion is sure', async () => {

@@ -2,11 +2,13 @@ import { personOf } from '#shared/patients/same-person.ts';
 import { afterCommit } from '../../core/after-commit.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import { getDoctorName } from '../../core/installation.ts';
+import { refuse } from '../../core/refusal.ts';
 import type { Pieces } from '../../core/work.ts';
-import { otherDoctors } from '../../db/doctor-databases.ts';
+import { heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { findRemovedCard, readCard } from '../../patients/patients.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
-import { colleaguesCards, findKeepers, hasFields } from './home.ts';
+import { colleaguesCards, findKeepers, hasFields, hasTexts } from './home.ts';
 import { dropTexts, giveTexts } from './move-texts.ts';
 
 /*
@@ -15,8 +17,23 @@ import { dropTexts, giveTexts } from './move-texts.ts';
  * once it is back, and miss what was added since.
  */
 
-/** Finds out who keeps a card's texts. The function that it returns moves them there, also once the card is deleted. */
+/**
+ * Finds out who keeps a card's texts. The function that it returns moves them there, also once the card is deleted. Refuses
+ * while a colleague's database can't be opened: he may read them too, and would find none.
+ */
 export function passTextsOn(here: DoctorData, patientId: number): () => void {
+  if (hasTexts({ ...here, patientId }) && identityOf(here.db, patientId)) requireColleagues(here);
+  return moveTexts(here, patientId);
+}
+
+function requireColleagues({ doctor }: DoctorData): void {
+  const present = otherDoctors(doctor).map((colleague) => colleague.doctor);
+  const away = heldColleagues(doctor).find((colleague) => !present.includes(colleague));
+  if (away) refuse('colleague_away', { doctor: getDoctorName(away) ?? away });
+}
+
+/** The same for the colleagues whose databases are open. */
+export function moveTexts(here: DoctorData, patientId: number): () => void {
   const [keeper] = findKeepers(here, patientId);
   const card = { ...here, patientId };
   return () => {
@@ -30,8 +47,9 @@ const PATIENTS_AT_ONCE = 20;
 
 /** Before a doctor is removed. */
 export function* passAllTextsOn(here: DoctorData): Pieces {
+  const patients = heldColleagues(here.doctor).length ? listPatientsWithTexts(here) : [];
+  if (patients.length) requireColleagues(here);
   const colleagues = otherDoctors(here.doctor);
-  const patients = colleagues.length ? listPatientsWithTexts(here) : [];
   for (let next = 0; next < patients.length; next += PATIENTS_AT_ONCE) {
     const pass = () => {
       for (const { id } of patients.slice(next, next + PATIENTS_AT_ONCE)) passTextsOn(here, id)();

@@ -5,7 +5,7 @@ import type { Pieces } from '../../core/work.ts';
 import { readCard } from '../../patients/patients.ts';
 import { replaceField } from './fixed-data.ts';
 import { colleaguesCards, findKeepers } from './home.ts';
-import { passTextsOn } from './keepers.ts';
+import { moveTexts } from './keepers.ts';
 import { giveTexts, readTexts, shareType } from './move-texts.ts';
 
 /**
@@ -58,7 +58,7 @@ function takeLaterTexts(here: DoctorData, patientId: number, replaced: Database,
   }
   // Fields are never deleted: a colleague keeps the one that is missing, and has perhaps changed it since.
   if (texts.some(({ typeId }) => !later.some((field) => field.typeId === typeId)))
-    passTextsOn(here, patientId)();
+    moveTexts(here, patientId)();
   return isKept;
 }
 
