@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
-import { addPatient, updatePatient } from '../patients/patients.ts';
+import { writeCard } from '../patients/cards/card.ts';
+import { addPatient, changeImportedPatient, updatePatient } from '../patients/patients.ts';
 import { testAgendas } from './testing.ts';
 
 const phone = '621 111 111';
@@ -88,6 +89,25 @@ describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
     updatePatient(here, mother, { phone: '' });
     for (const doctor of [here, colleague])
       await expectDay([{ patientPhone: null, patientCity: 'Mersch' }], doctor);
+  });
+
+  test('a telephone that came from a colleague’s later card, another program or a list is the agenda’s too', async () => {
+    const { here, colleague, mother, fromCard, book, expectDay } = await practice();
+    await book('08:00', await fromCard(mother));
+    here.db.run`UPDATE patients SET edited_at = '2026-01-01 10:00:00'`;
+    const editedAt = '2026-02-01 10:00:00';
+    const theirs = writeCard(
+      colleague.db,
+      null,
+      { ...anna, phone: '691 1' },
+      { also: { edited_at: editedAt } },
+    );
+    await here.ask('bring-patient', { fromDoctor: colleague.doctor, patientId: theirs });
+    await expectDay([{ patientPhone: '691 1' }]);
+    await here.ask('sync-patient', { ...anna, phone: '691 2' });
+    await expectDay([{ patientPhone: '691 2' }]);
+    changeImportedPatient(here, mother, { phone: '691 3' });
+    await expectDay([{ patientPhone: '691 3' }]);
   });
 
   test('a link to another card takes along nothing of the former one', async () => {

@@ -142,7 +142,7 @@ function updateCard(
   const details: PersonDetails = { counts: {}, known: 0, notes: [], isCardChanged: true };
   note(here, run(), { index, person, patientId: card.id, outcome: 'added', details }, () => {
     const values: PatientCard = Object.fromEntries(changes.map(({ field, to }) => [field, to]));
-    changeImportedPatient(here.db, card.id, values.matricule ? { ...values, noMatricule: false } : values);
+    changeImportedPatient(here, card.id, values.matricule ? { ...values, noMatricule: false } : values);
     return card.id;
   });
   result.updated++;

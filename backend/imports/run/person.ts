@@ -200,7 +200,7 @@ function findTarget(
         write() {
           if (!isUnchanged()) throw new LeftBehind('changed-since');
           details.isCardChanged = Object.keys(changes).length > 0;
-          if (details.isCardChanged) changeImportedPatient(db, patientId, changes);
+          if (details.isCardChanged) changeImportedPatient({ doctor: job.doctor, db }, patientId, changes);
           return patientId;
         },
       };

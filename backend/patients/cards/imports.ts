@@ -3,6 +3,7 @@ import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import {
@@ -33,8 +34,11 @@ export function insertImportedPatient(
 }
 
 /** Writes the fields that a review has chosen over those of a stored card. */
-export const changeImportedPatient = (db: Database, id: number, changes: PatientCard): number =>
+export function changeImportedPatient({ db, doctor }: DoctorData, id: number, changes: PatientCard): void {
+  const formerly = readCard(db, id);
   writeCard(db, id, withCapital(changes), { also: imported() });
+  runHooks('patient-changed', db, { doctor, patientId: id, formerly });
+}
 
 /** Fills the empty fields of a card. Returns what the changed columns held before. */
 export function fillMissingPatientFields(
@@ -87,7 +91,11 @@ const isOf = (db: Database, stored: PatientRow, card: PatientCard): boolean =>
  * Copies a card that another program sends under its number, unless the one here is newer. Returns null where the number
  * is, or may be, somebody else's here.
  */
-function upsertPatientIfNewer(db: Database, card: SyncedCard, { insertOnly = false } = {}): number | null {
+function upsertPatientIfNewer(
+  { db, doctor }: DoctorData,
+  card: SyncedCard,
+  { insertOnly = false } = {},
+): number | null {
   const matricule = normalizeMatricule(card.matricule);
   if (!matricule) return null;
   const stored = cardOfMatricule(db, matricule);
@@ -101,6 +109,7 @@ function upsertPatientIfNewer(db: Database, card: SyncedCard, { insertOnly = fal
     // Both copies carry one version from now on.
     const also = { updated_at: moment && utcMoment(moment) };
     writeCard(db, stored.id, { ...fieldsToTake(stored, card), noMatricule }, { also });
+    runHooks('patient-changed', db, { doctor, patientId: stored.id, formerly: stored });
   }
   return stored.id;
 }
@@ -130,11 +139,12 @@ export function fieldsToTake(
 
 /** The same, announced. Returns the card as it then stands. */
 export function syncPatientCard(
-  { db, doctor }: DoctorData,
+  here: DoctorData,
   card: SyncedCard,
   options: Parameters<typeof upsertPatientIfNewer>[2] = {},
 ): PatientRow | null {
-  const id = db.transaction(() => upsertPatientIfNewer(db, card, options));
+  const { db, doctor } = here;
+  const id = db.transaction(() => upsertPatientIfNewer(here, card, options));
   if (id === null) return null;
   announce('patients', doctor);
   return readCard(db, id) ?? null;

@@ -10,6 +10,7 @@ import {
 } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
+import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import {
   type CardKey,
@@ -55,7 +56,10 @@ export function takeCard(
     const { isLater, taken } = whatToTake(known.card, card, isSaidSame);
     const also = isLater ? { edited_at: card.editedAt } : {};
     const values = { ...taken, ...betterNumber(db, known.card, card) };
-    if (Object.keys(values).length) writeCard(db, id, values, { also });
+    if (Object.keys(values).length) {
+      writeCard(db, id, values, { also });
+      runHooks('patient-changed', db, { doctor, patientId: id, formerly: known.card });
+    }
     return { patientId: id, isNew: false };
   });
   announce('patients', doctor);
