@@ -304,6 +304,16 @@ test('a restored card takes its account back at the service too, or leaves it wi
   expect([accountOf(anna), accountOf(twin), accounts[0].cards]).toEqual([501, null, { 1: anna }]);
 });
 
+test('a card that comes back brings no account along whose link was removed meanwhile', async () => {
+  const { ask, anna, card, accountOf } = await practiceWithFamily();
+  await ask('delete-patient', { id: anna });
+  const options = { verified: true };
+  await ask('link-app-patient', { id: 501, externalPatientId: card('Jos', '1970010112345'), options });
+  await ask('unlink-app-patient', { id: 501 });
+  await ask('restore-patient', { id: anna });
+  expect(accountOf(anna)).toBeNull();
+});
+
 test('a card that was created before the service failed is used by the next attempt', async () => {
   const { ask, db, standIn, backend } = await practiceWithFamily();
   const paul = { surname: 'Thill', name: 'Paul', matricule: '1970010112345', doctenaPatientId: 7 };

@@ -8,6 +8,7 @@ import { insert, sql } from '../../core/database.ts';
 import { setDesktop } from '../../core/desktop.ts';
 import { getDbPath, setDoctorName, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
+import { releaseBackendPatientId, setPatientBackendId } from '../../patients/patients.ts';
 import { makeCheckedCopy, stageCheckedCopy } from '../checked-copy.ts';
 import { compareReplacedDatabases } from './later-texts.ts';
 import { applyStagedRestores } from './stage.ts';
@@ -44,12 +45,17 @@ async function practice() {
     addCard(doctor, jean!, 'Jean');
     addCard(doctor, paul!, 'Paul');
   }
+  const jeansCard = first.db.value<number>`SELECT id FROM patients WHERE name = 'Jean'`!;
+  // A stranger's account.
+  setPatientBackendId(first, jeansCard, 501);
   await write(first, jean!, 'Latex');
   await write(first, paul!, 'Pollen');
   await first.ask('set-backup-switch', { name: 'isLocalBackupsEnabled', value: true });
   await first.ask('back-up-now');
   const copy = await makeCheckedCopy(first.doctor, 'import');
 
+  releaseBackendPatientId(first, 501);
+  setPatientBackendId(first, jeansCard, 502);
   await write(second, jean!, 'Latex, iode');
   for (const doctor of [first, second]) addCard(doctor, lea!, 'Lea');
   await write(first, lea!, 'Arachides');
@@ -83,6 +89,13 @@ test('after a restore, everybody reads the allergies that were added since, with
     expect(await read(doctor, paul!)).toEqual(['Pollen, chats', 'Pollen']);
   }
   expect(await read(second, lea!)).toEqual(['Arachides']);
+  // The stranger, whose link was removed since, gets no prescription.
+  expect(
+    databaseOf(first.doctor).all`SELECT name, backend_patient_id AS account FROM patients ORDER BY id`,
+  ).toEqual([
+    { name: 'Jean', account: 502 },
+    { name: 'Paul', account: null },
+  ]);
   await write(second, jean!, 'Rien');
   await first.ask('close-later-texts');
   expect(await restart()).toBeNull();

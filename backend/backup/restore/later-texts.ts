@@ -7,6 +7,7 @@ import { openToRead } from '../../db/database-file.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 import { keepLaterTexts } from '../../record/record.ts';
+import { keepLaterLinks } from './later-links.ts';
 import { databaseToCompare, markAsCompared } from './stage.ts';
 
 /** What became of the fixed texts that colleagues wrote after the backup. */
@@ -30,8 +31,8 @@ export async function compareReplacedDatabases(): Promise<void> {
     if (!file) continue;
     try {
       const here = { doctor, db: databaseOf(doctor) };
-      const found = heldColleagues(doctor).length ? await compare(here, file) : null;
-      const isWorthTelling = found?.isIncomplete || found?.patients.length;
+      const found = await compare(here, file);
+      const isWorthTelling = heldColleagues(doctor).length && (found.isIncomplete || found.patients.length);
       writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(found) : null);
       // A colleague's database may lie on a drive that is connected later: the next start compares again.
       if (!isAnyAway(doctor)) markAsCompared(doctor);
@@ -50,10 +51,11 @@ async function compare(here: DoctorData, file: string): Promise<Outcome> {
   try {
     const opened = openToRead(file);
     replaced = opened;
-    return {
-      patients: await inPieces(() => keepLaterTexts(here, opened)),
-      isIncomplete: isAnyAway(here.doctor),
-    };
+    keepLaterLinks(here, opened);
+    const patients = heldColleagues(here.doctor).length
+      ? await inPieces(() => keepLaterTexts(here, opened))
+      : [];
+    return { patients, isIncomplete: isAnyAway(here.doctor) };
   } catch (error) {
     console.error(`[backup] the replaced database of doctor ${here.doctor} can't be read:`, error);
     return { patients: [], isIncomplete: true };

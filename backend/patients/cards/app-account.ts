@@ -25,14 +25,18 @@ export const getPatientIdByBackendPatientId = (db: Database, account: number): n
 export const getPatientBackendPatientId = (db: Database, patientId: number): number | null =>
   db.value<number | null>`SELECT backend_patient_id FROM patients WHERE id = ${patientId}` ?? null;
 
-/** Unlinks an account from every other card, since it belongs to one person. */
+/**
+ * Unlinks an account from every other card, since it belongs to one person. If none keeps it, a deleted card loses it too:
+ * it may come back without anybody being asked.
+ */
 export function releaseBackendPatientId(here: DoctorData, account: number, keepPatientId = 0): void {
   const { db, doctor } = here;
-  const changes = db.transaction(
-    () =>
-      writeAccount(here, null, sql`backend_patient_id = ${account} AND id <> ${keepPatientId}`) +
-      pruneStalePatientRelations(db, [account]),
-  );
+  const changes = db.transaction(() => {
+    if (!keepPatientId)
+      db.run`UPDATE deleted_patients SET backend_patient_id = NULL WHERE backend_patient_id = ${account}`;
+    const cards = sql`backend_patient_id = ${account} AND id <> ${keepPatientId}`;
+    return writeAccount(here, null, cards) + pruneStalePatientRelations(db, [account]);
+  });
   if (changes) announce('patients', doctor);
 }
 

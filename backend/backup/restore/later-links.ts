@@ -1,0 +1,48 @@
+import { isDoctorOnline } from '../../agenda/agenda.ts';
+import type { Database, DoctorData } from '../../core/database.ts';
+import {
+  releaseBackendPatientId,
+  setPatientBackendId,
+  setPatientRemoteTempId,
+} from '../../patients/patients.ts';
+
+interface Links {
+  id: number;
+  uuid: string;
+  /** In the patient app. */
+  account: number | null;
+  /** In the online agenda. */
+  entry: number | null;
+}
+
+/**
+ * Gives the cards the patients whom they stood for outside before a backup replaced the database. A link that was removed
+ * since would send the next prescription to a stranger's app.
+ */
+export function keepLaterLinks(here: DoctorData, replaced: Database): void {
+  const { db } = here;
+  const later = new Map(listLinks(replaced).map((card) => [card.uuid, card]));
+  const taken = new Set([...later.values()].map(({ account }) => account));
+  db.transaction(() => {
+    const cards = listLinks(db).map((card) => {
+      // A card that was deleted since gets back what no other one has.
+      const gone = { account: taken.has(card.account) ? null : card.account, entry: card.entry };
+      return { card, now: later.get(card.uuid) ?? gone };
+    });
+    for (const { card, now } of cards) {
+      if (!card.account || card.account === now.account) continue;
+      const holder = cards.find((other) => other.now.account === card.account);
+      releaseBackendPatientId(here, card.account, holder?.card.id);
+    }
+    for (const { card, now } of cards)
+      if (now.account && card.account !== now.account) setPatientBackendId(here, card.id, now.account);
+    // The entries of an offline agenda came back with the database.
+    if (!isDoctorOnline(here)) return;
+    const moved = cards.filter(({ card, now }) => card.entry !== now.entry);
+    for (const { card } of moved) if (card.entry) setPatientRemoteTempId(db, null, card.entry);
+    for (const { card, now } of moved) if (now.entry) setPatientRemoteTempId(db, card.id, now.entry);
+  });
+}
+
+const listLinks = (db: Database) =>
+  db.all<Links>`SELECT id, hex(uuid) AS uuid, backend_patient_id AS account, remote_temp_id AS entry FROM patients`;
