@@ -47,4 +47,4 @@ export {
 } from './print/invoice-document.ts';
 export { printedInvoice, printedReminder } from './print/on-demand.ts';
 export { billingSettings } from './settings.ts';
-export { refuseClaimed } from './statements/claims.ts';
+export { claim, refuseClaimed } from './statements/claims.ts';

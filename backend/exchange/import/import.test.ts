@@ -470,6 +470,15 @@ test('an invoice stays on its CNS statement at a second place, also if an earlie
   expect(claimed(second)).toEqual([100, 300]);
   await importFrom(path, third);
   expect(claimed(third)).toEqual([100]);
+
+  // The third place changes them later, but had them from before the statement. The last isn't in its period any more.
+  third.db.run`UPDATE invoices SET cns_releve_id = NULL, updated_at = '2026-12-02 10:00:00'`;
+  await exportTo(path, third);
+  await importFrom(path, home);
+  expect(claimed(home)).toEqual([100]);
+  await exportTo(path, home);
+  await importFrom(path, third);
+  expect(claimed(third)).toEqual([100]);
 });
 
 test('each memo of a dietitian with two places is sent by one, and gets its own payment at both', async () => {

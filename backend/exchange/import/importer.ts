@@ -4,7 +4,6 @@ import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
-import { claimByPeriod } from '../../db/steps/claims-by-period.ts';
 import type { PrescriptionTable } from '../../prescriptions/prescriptions.ts';
 import { isAuthor, noteAuthor } from '../authors.ts';
 import { type ExchangeTableSpec, stampOf } from '../catalogue.ts';
@@ -26,6 +25,7 @@ import { Medicines } from './medicines.ts';
 import { type LeftPerson, People } from './people.ts';
 import { PrintedNumbers } from './printed-numbers.ts';
 import { RowVersions } from './row-versions.ts';
+import { StatementClaims } from './statement-claims.ts';
 import { takeTemplates } from './templates.ts';
 
 export interface ImportResult {
@@ -115,13 +115,12 @@ class Importer {
   readonly #accounts: AppAccounts;
   readonly #medicines: Medicines;
   readonly #numbers: PrintedNumbers;
+  readonly #claims: StatementClaims;
   readonly #openReferences: OpenReference[] = [];
   readonly #filesToCopy: FileToCopy[] = [];
   readonly #changedPatients = new Set<number>();
   readonly #changedPrescriptions: ImportResult['changedPrescriptions'] = [];
   readonly #plain = new Map<ExchangeTableSpec, readonly string[]>();
-  /** New invoices of an earlier version, in which only a statement's period told what it claims. */
-  readonly #withoutStatement: number[] = [];
   #filesMissing = 0;
   #done = 0;
 
@@ -134,6 +133,7 @@ class Importer {
     this.#lines = new DocumentLines(run);
     this.#accounts = new AppAccounts(run);
     this.#medicines = new Medicines(run);
+    this.#claims = new StatementClaims(run.db);
     const { doctor, numbering } = run.manifest;
     this.#numbers = new PrintedNumbers(run, doctor.code === options.providerCode ? numbering : undefined);
   }
@@ -157,7 +157,7 @@ class Importer {
       if (!catalog.some((spec) => spec.name === name)) warn('unknownTable', name);
     for (const spec of catalog) if (manifest.tables.includes(spec.name)) this.#takeTable(spec);
     finishJsonFields(this.run, this.#openReferences);
-    claimByPeriod(db, this.#withoutStatement);
+    this.#claims.settle();
     takeTemplates(this.run);
     this.#takeSettings();
     this.colleagues.writeOwn();
@@ -350,6 +350,7 @@ class Importer {
     const isReplaced = !isSame && !isFrozen && this.#wins(spec, record, local, current);
     if (isReplaced) {
       rows.update(spec.name, local.id, { ...values, ...this.#copiesOf(spec, values) });
+      if (spec.name === 'invoices') this.#claims.noteReplaced(local.id, current, values);
       this.#noteWritten(spec, record, local.id, false);
     }
     if (spec.documentUuidColumn) this.#settleDocumentUuid(spec, local.id, record, isReplaced);
@@ -389,7 +390,7 @@ class Importer {
     if (spec.documentUuidColumn) row.uuid = documentUuidOf(record) ?? uuid;
     const id = rows.insert(spec.name, row);
     rows.record(spec.name, record.rid, id, values, this.run.versions.originOf(record));
-    if (spec.name === 'invoices' && !('cns_releve_id' in values)) this.#withoutStatement.push(id);
+    if (spec.name === 'invoices') this.#claims.noteNew(id, values);
     this.#noteAuthor(spec, record, id);
     this.#noteWritten(spec, record, id, true);
     this.#scheduleFile(spec, record, values);

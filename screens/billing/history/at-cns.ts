@@ -9,11 +9,7 @@ export async function confirmChangeAtCns(row: InvoiceHistoryRow): Promise<boolea
   return confirm({
     title: i18next.t('invoiceHistory.changeAtCnsTitle', 'Modifier cette facture ?'),
     message: statement
-      ? i18next.t(
-          'invoiceHistory.changeOnStatement',
-          'Elle figure sur le relevé CNS n° {{statement}}. Si la CNS a déjà ce relevé, elle paiera la facture telle qu’elle y est, sauf si elle l’a refusée.',
-          { statement },
-        )
+      ? warningOfStatement(statement)
       : i18next.t(
           'invoiceHistory.changeDeposited',
           'La CNS a déjà son mémoire. Si elle ne l’a pas refusé, elle pourrait payer deux fois.',
@@ -22,10 +18,19 @@ export async function confirmChangeAtCns(row: InvoiceHistoryRow): Promise<boolea
   });
 }
 
+const warningOfStatement = (statement: number) =>
+  i18next.t(
+    'invoiceHistory.changeOnStatement',
+    'Elle figure sur le relevé CNS n° {{statement}}. Si la CNS a déjà ce relevé, elle paiera la facture telle qu’elle y est, sauf si elle l’a refusée.',
+    { statement },
+  );
+
 /** For the question before invoices are deleted: empty if no statement claims one of them. */
 export function warningOfClaimed(rows: readonly InvoiceHistoryRow[]): string {
-  const count = rows.filter((row) => row.invoice_statement_id).length;
+  const statements = rows.flatMap((row) => row.invoice_statement_id ?? []);
+  const count = statements.length;
   if (!count) return '';
+  if (rows.length === 1) return warningOfStatement(statements[0]!);
   return i18next.t('invoiceHistory.removeClaimed', {
     defaultValue_one:
       '{{count}} facture figure sur un relevé CNS : si la CNS l’a déjà, elle la paiera quand même, sauf si elle l’a refusée.',
