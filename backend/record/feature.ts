@@ -31,8 +31,8 @@ export const record = defineFeature({
   extensions: [
     ...recordTables.map(patientTables.add),
     ...exchangedRecord,
-    beforeCardDeletion.add(passTextsOn),
-    beforeDoctorRemoval.add(passAllTextsOn),
+    beforeCardDeletion.add((here, patientId) => passTextsOn(here, patientId)),
+    beforeDoctorRemoval.add((here) => passAllTextsOn(here)),
   ],
   demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [

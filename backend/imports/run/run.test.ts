@@ -317,6 +317,17 @@ test('a fixed text goes where the patient has his, if the user may write there',
   expect([contentOf(db), contentOf(colleague.db)]).toEqual(before);
 });
 
+test('"replace everything" leaves a colleague the allergies that he reads there', async () => {
+  const { doctor, db } = testPractice();
+  const [colleague, other] = [addDoctor(), addDoctor('30000003')];
+  const [here] = [db, other.db, colleague.db].map((each) => insertImportedPatient(each, anna.card)!);
+  saveFixedDataWithConflicts({ doctor, db }, here!, [{ fixed_data_type_id: 3, text: 'Latex' }]);
+  const plan = planOf(doctor, [jos], { mode: 'replace', doctors: [doctor, other.doctor] });
+  await runImport(plan, testTools());
+  expect(colleague.db.value`SELECT text FROM fixed_data`).toBe('Latex');
+  expect(other.db.value`SELECT count(*) FROM fixed_data`).toBe(0);
+});
+
 test('doctors whom an import creates go with its undo, unless somebody has worked there', async () => {
   const { doctor } = testPractice();
   const [idle, busy] = [DoctorCode.from('30000003'), DoctorCode.from('40000004')];

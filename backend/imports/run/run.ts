@@ -11,6 +11,7 @@ import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import { createDoctorMeanwhile, getDoctorRow } from '../../doctors/doctors.ts';
 import { hasDocuments, setFilesBaseFolder } from '../../files/files.ts';
+import { passAllTextsOn } from '../../record/record.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import type { ImportPlan } from '../plan.ts';
 import {
@@ -120,6 +121,8 @@ async function beginRun(key: string, plan: ImportPlan, doctor: DoctorCode, tools
   };
   const run = { key, source: plan.source.key, mode: plan.mode };
   if (plan.mode === 'add' || details.isNewDoctor) return openRun(db, run, details);
+  // A colleague who isn't emptied too goes on reading the allergies that he and others wrote here.
+  await inPieces(() => passAllTextsOn({ doctor, db }, plan.doctors));
   await replaceEverything(doctor, { run, details, keptPatients: patientIds }, tools);
   return findRun(databaseOf(doctor), key)!;
 }

@@ -21,9 +21,13 @@ import { dropTexts, giveTexts } from './move-texts.ts';
  * Finds out who keeps a card's texts. The function that it returns moves them there, also once the card is deleted. Refuses
  * while a colleague's database can't be opened: he may read them too, and would find none.
  */
-export function passTextsOn(here: DoctorData, patientId: number): () => void {
+export function passTextsOn(
+  here: DoctorData,
+  patientId: number,
+  leaving?: readonly DoctorCode[],
+): () => void {
   if (hasTexts({ ...here, patientId }) && identityOf(here.db, patientId)) requireColleagues(here);
-  return moveTexts(here, patientId);
+  return moveTexts(here, patientId, leaving);
 }
 
 function requireColleagues({ doctor }: DoctorData): void {
@@ -33,8 +37,12 @@ function requireColleagues({ doctor }: DoctorData): void {
 }
 
 /** The same for the colleagues whose databases are open. */
-export function moveTexts(here: DoctorData, patientId: number): () => void {
-  const [keeper] = findKeepers(here, patientId);
+export function moveTexts(
+  here: DoctorData,
+  patientId: number,
+  leaving: readonly DoctorCode[] = [],
+): () => void {
+  const keeper = findKeepers(here, patientId).find(({ doctor }) => !leaving.includes(doctor));
   const card = { ...here, patientId };
   return () => {
     // Written there first: if the rest fails, they stand twice, and the next attempt adds nothing.
@@ -45,14 +53,14 @@ export function moveTexts(here: DoctorData, patientId: number): () => void {
 /** A commit waits for the disk, so that many patients share one at each doctor. */
 const PATIENTS_AT_ONCE = 20;
 
-/** Before a doctor is removed. */
-export function* passAllTextsOn(here: DoctorData): Pieces {
+/** Before a doctor is removed, or his database emptied. Those who are `leaving` with him keep nothing. */
+export function* passAllTextsOn(here: DoctorData, leaving?: readonly DoctorCode[]): Pieces {
   const patients = heldColleagues(here.doctor).length ? listPatientsWithTexts(here) : [];
   if (patients.length) requireColleagues(here);
   const colleagues = otherDoctors(here.doctor);
   for (let next = 0; next < patients.length; next += PATIENTS_AT_ONCE) {
     const pass = () => {
-      for (const { id } of patients.slice(next, next + PATIENTS_AT_ONCE)) passTextsOn(here, id)();
+      for (const { id } of patients.slice(next, next + PATIENTS_AT_ONCE)) passTextsOn(here, id, leaving)();
     };
     // The colleagues' commits come first.
     [...colleagues, here].reduce<() => void>(
