@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import axe from 'axe-core';
-import type { Page } from 'puppeteer-core';
+import type { HTTPRequest, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { Database } from '#backend/core/database.ts';
 import { identity, rawMessage, rawWithFiles } from '#backend/mail/testing.ts';
@@ -210,6 +210,38 @@ test('among namesakes, Enter chooses nobody, and an address shows whose it is', 
   await expect.poll(value).toBe('kirsch1@example.org, kirsch0@example.org, ');
   await click('Annuler');
   await click('Abandonner', '[role=dialog] button');
+});
+
+test('while her mailbox hangs she reads on, and her text with its file outlives even a reload', async () => {
+  let isHanging = true;
+  const hold = (request: HTTPRequest) =>
+    isHanging && request.url().includes('/call/mail-draft-save') ? undefined : void request.continue();
+  await page.setRequestInterception(true);
+  page.on('request', hold);
+  await click('Réception');
+  await click('Nouveau message');
+  await replace('À', 'confrere@example.org');
+  await replace('Objet', 'Avis');
+  const [chooser] = await Promise.all([page.waitForFileChooser(), click('Joindre un fichier')]);
+  await chooser.accept([import.meta.filename]);
+  await page.waitForSelector('[aria-label="Retirer mail.test.ts"]');
+  await click('Radio', 'li button');
+  await page.waitForSelector('section [aria-label$="radio.pdf"]');
+  await page.keyboard.press('F5');
+  await sees('Pas encore envoyé');
+  await Promise.all([page.waitForNavigation(), click('Abandonner', '[role=dialog] button')]);
+  isHanging = false;
+  await sees('mail.test.ts n’est plus lisible');
+  await click('Reprendre', 'main button');
+  await page.locator('[aria-label="Retirer mail.test.ts"]').click();
+  await click('Radio', 'li button');
+  await sees('Le brouillon est enregistré');
+  await click('Brouillons');
+  await click('Avis', 'li button');
+  await click('Envoyer', 'form button');
+  await sees('Envoyé à confrere@example.org');
+  page.off('request', hold);
+  await page.setRequestInterception(false);
 });
 
 test('a document leaves from the history, which then shows to whom', async () => {

@@ -2,6 +2,7 @@ import { IconAt, IconMail } from '@tabler/icons-react';
 import { invoiceEmailDialog, invoiceEmailMark } from '../billing/email-points.ts';
 import { text } from '../data/text.ts';
 import { documentEmailDialog, documentNotes } from '../record/extension-points.ts';
+import { accountOverlays } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 import { correspondenceEntry } from './correspondence.tsx';
@@ -44,6 +45,8 @@ export const mail = defineFeature({
   ],
   refusals: mailRefusals,
   extensions: [
+    // After a reload, what was written must be known before the window can close, whichever page is open.
+    accountOverlays.add({ load: async () => (await import('./mailbox/kept-mail.ts')).KeptMail }),
     invoiceEmailDialog.add({
       load: async () => (await import('./sending/invoice-dialog.tsx')).InvoiceEmailSendDialog,
     }),

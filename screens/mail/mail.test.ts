@@ -27,8 +27,10 @@ function listOf(days: Record<number, number[]>) {
 test('two mailboxes merge without gaps, and a refresh keeps what was loaded', async () => {
   const days = { 1: [28, 27, 26, 25, 12], 2: [29, 15, 14] };
   const { list, request, shown } = listOf(days);
-  await list.refresh();
-  expect(shown()).toEqual([29, 28, 27]);
+  const loading = list.refresh();
+  expect(list.state.awaited).toHaveLength(2);
+  await loading;
+  expect([list.state.awaited, shown()]).toEqual([[], [29, 28, 27]]);
   await list.loadMore();
   expect([shown(), request.mock.calls.length]).toEqual([[29, 28, 27, 26, 25], 3]);
   days[1].unshift(30);

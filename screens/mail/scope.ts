@@ -33,6 +33,11 @@ export const ScopeContext = createContext<MailScope>({
 
 export const sourceKey = (doctor: string | null, accountId: number): string => `${doctor}:${accountId}`;
 
+export function readSourceKey(key: string): { doctor: string; accountId: number } {
+  const at = key.lastIndexOf(':');
+  return { doctor: key.slice(0, at), accountId: Number(key.slice(at + 1)) };
+}
+
 function sourcesOf(answers: { doctor: string; answer: { accounts: MailAccount[] } }[]): MailSource[] {
   const shared = new Set<string>();
   return answers.flatMap(({ doctor, answer }) =>

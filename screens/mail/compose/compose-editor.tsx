@@ -17,7 +17,7 @@ import { ScopeContext, type ScopePatient, useSenderPatients } from '../scope.ts'
 import { AddressField } from './address-field.tsx';
 import { type Compose, type ComposeAttachment, filesIn, switchComposeSignature } from './compose.ts';
 import { RecordAttachmentPicker } from './record-picker.tsx';
-import { saveComposedDraft, sendComposedMessage } from './submit.ts';
+import { putAside, sendComposedMessage } from './submit.ts';
 
 export function ComposeEditor({ session, compose }: { session: MailSession; compose: Compose }) {
   const { t } = useTranslation();
@@ -76,7 +76,7 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
         onSubmit={send}
         onCancel={cancel}
         beside={
-          <Button variant="default" disabled={isBusy} onClick={() => saveComposedDraft(session, sources)}>
+          <Button variant="default" disabled={isBusy} onClick={() => putAside(session, compose)}>
             {t('mail.saveDraft', 'Garder en brouillon')}
           </Button>
         }

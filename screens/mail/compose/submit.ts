@@ -6,88 +6,138 @@ import { notifyError, notifySuccess, notifyWarning } from '../../data/notificati
 import { fileUrl, makeRequest, upload } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
 import { attachmentUrl, type MessagePlace } from '../bytes.ts';
-import type { MailSession } from '../mailbox/session.ts';
-import type { MailSource } from '../scope.ts';
+import type { Aside, MailSession } from '../mailbox/session.ts';
+import { type MailSource, readSourceKey } from '../scope.ts';
 import type { Compose, ComposeAttachment } from './compose.ts';
 
 /** Sends the session's message and closes it. After a failure it stays as it was typed. */
-export const sendComposedMessage = (session: MailSession, sources: readonly MailSource[]): Promise<void> =>
-  submit(session, sources, async ({ request, files }, doctor, compose) => {
-    const { rejected, rejectedReason } = await upload(
-      'mail-send',
-      { ...request, sendId: compose.sendId },
-      files,
-      { doctor },
-    );
-    const refused = new Set(rejected.map(normalizeAddress));
-    const to = splitAddresses([compose.to, compose.cc, compose.bcc].join())
-      .filter((address) => !refused.has(normalizeAddress(address)))
-      .join(', ');
-    notifySuccess(i18next.t('mail.sentTo', 'Envoyé à {{to}}.', { to }));
-    if (rejected.length)
-      notifyWarning(
-        i18next.t('mail.notDelivered', 'Non remis à : {{to}}', {
-          to: joined(' — ', rejected.join(', '), rejectedReason),
-        }),
-      );
-    // The mail has left. A colleague's record that can't be told must not make it look unsent.
-    for (const item of compose.attachments)
-      if (item.kind === 'document' && item.doctor !== doctor)
-        makeRequest('mail-record-sent', { marks: [item.mark], recipients: to }, item.doctor).catch(() => {});
-  });
-
-/** Stores the session's message as a draft and closes it. Returns false, with a notice, if it stays open. */
-export const saveComposedDraft = (session: MailSession, sources: readonly MailSource[]): Promise<boolean> =>
-  submit(session, sources, ({ request, files }, doctor, compose) =>
-    upload('mail-draft-save', request, files, { doctor, key: compose.sendId }),
-  ).then(
-    () => {
-      notifySuccess(i18next.t('mail.draftSaved', 'Le brouillon est enregistré.'));
-      return true;
-    },
-    (error) => {
-      notifyError(
-        new ExplainedError(
-          `${i18next.t('mail.draftNotSaved', 'Le brouillon n’est pas enregistré.')} ${errorText(error)}`,
-        ),
-      );
-      return false;
-    },
-  );
-
-/** Makes room for another message. What was typed becomes a draft; if that fails, it stays and this returns false. */
-export async function leaveCompose(session: MailSession, sources: readonly MailSource[]): Promise<boolean> {
-  const { compose, isBusy } = session.state;
-  if (isBusy) return false;
-  if (compose?.isChanged) return saveComposedDraft(session, sources);
-  if (compose) session.set({ compose: null });
-  return true;
-}
-
-type Prepared = Awaited<ReturnType<typeof buildSendRequest>>;
-
-async function submit(
+export async function sendComposedMessage(
   session: MailSession,
   sources: readonly MailSource[],
-  send: (prepared: Prepared, doctor: string, compose: Compose) => Promise<unknown>,
 ): Promise<void> {
-  const { compose } = session.state;
-  const source = sources.find(({ key }) => key === compose?.sourceKey);
-  if (!compose || !source) throw new Refusal('no_mailbox');
   session.set({ isBusy: true });
   try {
-    await send(await buildSendRequest(compose, source), source.doctor, compose);
+    // A draft of it may still be on its way, and would stay behind.
+    await storing.get(session.state.compose?.id ?? '');
+    const { compose } = session.state;
+    const source = sources.find(({ key }) => key === compose?.sourceKey);
+    if (!compose || !source) throw new Refusal('no_mailbox');
+    await send(compose, source);
     session.set({ compose: null });
+    discardForeignDraft(compose, source.doctor);
   } finally {
     session.set({ isBusy: false });
   }
-  const { draft } = compose;
-  if (draft && draft.doctor !== source.doctor)
+}
+
+async function send(compose: Compose, { key, doctor }: MailSource): Promise<void> {
+  const { request, files } = await buildSendRequest(compose, readSourceKey(key));
+  const { rejected, rejectedReason } = await upload(
+    'mail-send',
+    { ...request, sendId: compose.sendId },
+    files,
+    { doctor },
+  );
+  const refused = new Set(rejected.map(normalizeAddress));
+  const to = splitAddresses([compose.to, compose.cc, compose.bcc].join())
+    .filter((address) => !refused.has(normalizeAddress(address)))
+    .join(', ');
+  notifySuccess(i18next.t('mail.sentTo', 'Envoyé à {{to}}.', { to }));
+  if (rejected.length)
+    notifyWarning(
+      i18next.t('mail.notDelivered', 'Non remis à : {{to}}', {
+        to: joined(' — ', rejected.join(', '), rejectedReason),
+      }),
+    );
+  // The mail has left. A colleague's record that can't be told must not make it look unsent.
+  for (const item of compose.attachments)
+    if (item.kind === 'document' && item.doctor !== doctor)
+      makeRequest('mail-record-sent', { marks: [item.mark], recipients: to }, item.doctor).catch(() => {});
+}
+
+/** Frees the page for another message, and stores the present one as a draft meanwhile. */
+export function putAside(session: MailSession, compose: Compose): void {
+  session.set({ compose: null, aside: [...session.state.aside, { compose }] });
+  storeAside(session, compose.id);
+}
+
+/** Makes room for another message. What was typed becomes a draft. Returns false while it is being sent. */
+export function leaveCompose(session: MailSession): boolean {
+  const { compose, isBusy } = session.state;
+  if (isBusy) return false;
+  if (compose?.isChanged) putAside(session, compose);
+  else if (compose) session.set({ compose: null });
+  return true;
+}
+
+/** Goes on with a message that was put aside, stored or not. */
+export function takeUp(session: MailSession, { compose }: Aside): void {
+  if (!leaveCompose(session)) return;
+  const aside = session.state.aside.filter((other) => other.compose.id !== compose.id);
+  session.set({ compose, aside, selected: [], opened: null });
+}
+
+/** The drafts on their way, by the message's id. */
+const storing = new Map<string, Promise<void>>();
+
+/** Stores a message that was put aside, once an earlier version of it has arrived. */
+export function storeAside(session: MailSession, id: string): void {
+  const stored = (storing.get(id) ?? Promise.resolve())
+    .then(() => storeDraft(session, id))
+    .finally(() => storing.get(id) === stored && storing.delete(id));
+  storing.set(id, stored);
+}
+
+async function storeDraft(session: MailSession, id: string): Promise<void> {
+  const compose = session.state.aside.find((each) => each.compose.id === id)?.compose;
+  if (!compose) return;
+  const isSame = (other: Aside) => other.compose.sendId === compose.sendId;
+  const source = readSourceKey(compose.sourceKey);
+  try {
+    const { request, files } = await buildSendRequest(compose, source);
+    const { ref } = await upload('mail-draft-save', request, files, {
+      doctor: source.doctor,
+      key: compose.sendId,
+    });
+    const { compose: open, aside } = session.state;
+    const isDone = aside.some(isSame);
+    // Whoever has gone on with it meanwhile replaces this draft, not the one before.
+    const newer = <Version extends Compose | null>(version: Version): Version =>
+      version?.id === id
+        ? {
+            ...version,
+            draft: { doctor: source.doctor, ref },
+            isChanged: version.sendId !== compose.sendId,
+          }
+        : version;
+    session.set({
+      compose: newer(open),
+      aside: aside.filter((each) => !isSame(each)).map((each) => ({ ...each, compose: newer(each.compose) })),
+    });
+    discardForeignDraft(compose, source.doctor);
+    if (isDone) notifySuccess(i18next.t('mail.draftSaved', 'Le brouillon est enregistré.'));
+  } catch (error) {
+    const { aside } = session.state;
+    if (!aside.some(isSame)) return;
+    session.set({ aside: aside.map((each) => (isSame(each) ? { ...each, hasFailed: true } : each)) });
+    notifyError(
+      new ExplainedError(
+        `${i18next.t('mail.draftNotSaved', 'Le brouillon n’est pas enregistré.')} ${errorText(error)}`,
+      ),
+    );
+  }
+}
+
+function discardForeignDraft({ draft }: Compose, doctor: string): void {
+  if (draft && draft.doctor !== doctor)
     makeRequest('mail-draft-discard', { ref: draft.ref }, draft.doctor).catch(notifyError);
 }
 
 /** What belongs to another doctor than the mailbox's travels as a file. If one can't be fetched, nothing is sent. */
-async function buildSendRequest(compose: Compose, { doctor, account }: MailSource) {
+async function buildSendRequest(
+  compose: Compose,
+  { doctor, accountId }: { doctor: string; accountId: number },
+) {
   const { to, cc, bcc, subject, text, attachments } = compose;
   const ownRef = (message?: MessagePlace) => (message?.doctor === doctor ? message.ref : null);
   const isOwn = (item: ComposeAttachment) =>
@@ -96,7 +146,7 @@ async function buildSendRequest(compose: Compose, { doctor, account }: MailSourc
   const others = attachments.filter((item) => !isOwn(item));
   const files = await Promise.all(others.map(bytesOf));
   const request = {
-    accountId: account.id,
+    accountId,
     ...{ to, cc, bcc, subject, text },
     replyTo: ownRef(compose.replyTo),
     draft: ownRef(compose.draft),

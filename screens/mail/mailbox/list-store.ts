@@ -50,6 +50,8 @@ interface Edit {
 export interface ListState {
   rows: MessageRow[];
   isLoading: boolean;
+  /** The parts of which nothing is there yet. */
+  awaited: ListPart[];
   hasMore: boolean;
   errors: { part: ListPart; error: Error }[];
 }
@@ -69,7 +71,7 @@ export class MessageListStore extends Observable<ListState> {
     readonly spec: ListSpec,
     private readonly request: typeof makeRequest,
   ) {
-    super({ rows: [], isLoading: spec.parts.length > 0, hasMore: false, errors: [] });
+    super({ rows: [], isLoading: spec.parts.length > 0, awaited: [], hasMore: false, errors: [] });
     this.#parts = spec.parts.map((part) => ({ part, rows: [] }));
   }
 
@@ -220,6 +222,9 @@ export class MessageListStore extends Observable<ListState> {
         .map((row) => ({ ...row, preview: row.preview || (this.#previews.get(row.key) ?? '') }))
         .sort((a, b) => timeOf(b) - timeOf(a) || (a.key < b.key ? -1 : 1)),
       isLoading: this.#parts.some(({ isLoading }) => isLoading),
+      awaited: this.#parts.flatMap(({ part, isLoading, cursor }) =>
+        isLoading && cursor === undefined ? part : [],
+      ),
       hasMore: unfinished.length > 0,
       errors: this.#parts.flatMap(({ part, error }) => (error ? { part, error } : [])),
     });

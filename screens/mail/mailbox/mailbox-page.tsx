@@ -14,9 +14,10 @@ import { WorkspacePage } from '../../ui/layouts.tsx';
 import { Answered, Empty, type QueryState } from '../../ui/states.tsx';
 import { type Compose, composeFrom, composeTo, newCompose } from '../compose/compose.ts';
 import { ComposeEditor } from '../compose/compose-editor.tsx';
-import { leaveCompose } from '../compose/submit.ts';
+import { leaveCompose, takeUp } from '../compose/submit.ts';
 import { CorrespondenceTabs } from '../correspondence.tsx';
 import { MailFailure } from '../failure.tsx';
+import { subjectOf } from '../format.ts';
 import { MessageViewer } from '../message/message-viewer.tsx';
 import {
   type MailScope,
@@ -98,27 +99,28 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
   const actions = messageActions(session, list, boxes);
   const dragged = useRef<MessageRow[]>([]);
 
-  const leave = () => leaveCompose(session, sources);
-  async function write(compose: Compose) {
-    if (await leave()) session.set({ compose });
+  function write(compose: Compose) {
+    if (leaveCompose(session)) session.set({ compose });
   }
   const sender = chosen?.source ?? sources.find(({ account }) => account.canSend) ?? sources[0]!;
   useMailTo(({ to, doctorCode }) => {
     const own = sources.find((source) => source.doctor === doctorCode && !source.account.isPractice);
-    void write({ ...newCompose(own ?? sender), to });
+    write({ ...newCompose(own ?? sender), to });
   });
 
   async function open(row: MessageRow) {
+    const isDraftOf = ({ draft }: Compose) => draft && messageKey(draft.doctor, draft.ref) === row.key;
     // Leaving would store the open draft under a new id, and this row would be gone.
-    const draft = state.compose?.draft;
-    if (draft && messageKey(draft.doctor, draft.ref) === row.key) return;
-    if (!(await leave())) return;
+    if (state.compose && isDraftOf(state.compose)) return;
+    const newer = state.aside.find(({ compose }) => isDraftOf(compose));
+    if (newer) return takeUp(session, newer);
+    if (!leaveCompose(session)) return;
     const isDraft = row.draft || folderOf(boxes, row)?.role === 'drafts';
     session.set({ selected: [row.key], opened: isDraft ? null : row });
     if (!isDraft) return;
     const { message } = await makeRequest('mail-message', { ref: row.ref }, row.doctor);
     if (session.state.selected[0] === row.key)
-      await write(composeFrom('draft', message, boxOf(boxes, row)!.source));
+      write(composeFrom('draft', message, boxOf(boxes, row)!.source));
   }
   const opened = state.opened && (rows.find(({ key }) => key === state.opened?.key) ?? state.opened);
   const openedBox = opened && boxOf(boxes, opened);
@@ -144,6 +146,21 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
             names: unreachable.map(doctorName).join(', '),
           })}
         </Alert>
+      )}
+      {state.aside.map(
+        (each) =>
+          each.hasFailed && (
+            <Alert key={each.compose.id} color="red" mb="sm">
+              <Group justify="space-between">
+                {t('mail.asideNotSaved', '« {{subject}} » n’est pas enregistré dans les brouillons.', {
+                  subject: subjectOf(each.compose),
+                })}
+                <Button size="xs" variant="default" onClick={() => takeUp(session, each)}>
+                  {t('mail.takeUp', 'Reprendre')}
+                </Button>
+              </Group>
+            </Alert>
+          ),
       )}
       <div className={classes.columns} data-fills-page>
         <MailSidebar

@@ -1,10 +1,11 @@
-import { ActionIcon, Button, Chip, Group, Stack, TextInput } from '@mantine/core';
+import { ActionIcon, Button, Chip, Group, Stack, Text, TextInput } from '@mantine/core';
 import { IconFlag, IconFlagFilled, IconPaperclip, IconSearch } from '@tabler/icons-react';
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { useSlice } from '../../data/observable.ts';
+import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
 import { Empty, Loading } from '../../ui/states.tsx';
 import { MailFailure } from '../failure.tsx';
 import { folderLabel, formatMailListDate, subjectOf } from '../format.ts';
@@ -44,7 +45,7 @@ export function MessageList({
 }: Props) {
   const { t } = useTranslation();
   const { query, filters, searchesFolder, selected } = useSlice(session, (all) => all);
-  const { rows: loaded, isLoading, hasMore, errors } = useSlice(list, (all) => all);
+  const { rows: loaded, isLoading, awaited, hasMore, errors } = useSlice(list, (all) => all);
   const patientsOf = useSenderPatients(loaded.map(({ from }) => from?.address ?? ''));
   const rows = filters.patients ? loaded.filter(({ from }) => patientsOf(from?.address).length > 0) : loaded;
   const scroller = useRef<HTMLDivElement>(null);
@@ -108,6 +109,10 @@ export function MessageList({
   };
   const isFiltered = Object.values(filters).includes(true);
   const isWaiting = isLoading || boxes.some(({ folders, error }) => !folders && !error);
+  const isAwaited = ({ source, folders, error }: Box) =>
+    folders
+      ? awaited.some((part) => part.doctor === source.doctor && part.accountId === source.account.id)
+      : !error;
   const hasFailed = errors.length > 0 || boxes.some(({ error }) => error);
   const search = t('mail.search', 'Rechercher dans les e-mails');
   return (
@@ -144,6 +149,10 @@ export function MessageList({
           )}
         </Group>
         {children}
+        {boxes.length > 1 &&
+          boxes
+            .filter(isAwaited)
+            .map(({ source }) => <SlowMailbox key={source.key} email={source.account.email} />)}
         {errors.map(({ part, error }) => (
           <MailFailure
             key={`${part.doctor}:${part.accountId}`}
@@ -227,6 +236,17 @@ export function MessageList({
         )}
       </div>
     </div>
+  );
+}
+
+/** The list shows what the other mailboxes have, and would seem complete. */
+function SlowMailbox({ email }: { email: string }) {
+  const { t } = useTranslation();
+  if (!useDelayElapsed(1000)) return null;
+  return (
+    <Text size="sm" c="dimmed" role="status">
+      {t('mail.mailboxLoading', '{{email}} se charge…', { email })}
+    </Text>
   );
 }
 

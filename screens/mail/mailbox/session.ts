@@ -1,12 +1,20 @@
 import i18next from 'i18next';
+import { keepInSession, readKept } from '../../data/kept-observable.ts';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/unsaved.ts';
 import { type Compose, filesIn } from '../compose/compose.ts';
+import { storeAside } from '../compose/submit.ts';
 import { type ListSpec, MessageListStore, type MessageRow } from './list-store.ts';
 
 export const ALL_BOXES = 'all';
 export const noFilters = { unread: false, patients: false, flagged: false };
+
+/** A message that another one has taken the place of. It goes once it is stored as a draft. */
+export interface Aside {
+  compose: Compose;
+  hasFailed?: boolean;
+}
 
 export interface SessionState {
   /** A source's key, or all of them. */
@@ -20,13 +28,14 @@ export interface SessionState {
   selected: string[];
   opened: MessageRow | null;
   compose: Compose | null;
-  /** The message is being sent or stored. */
+  aside: readonly Aside[];
+  /** The message is being sent. */
   isBusy: boolean;
   /** By message key and part id: the patient in whose record an attachment was saved. */
   saved: Record<string, string>;
 }
 
-/** What the mailbox page shows. It outlives the page, and the message being written also survives a reload. */
+/** What the mailbox page shows. It outlives the page, and what was written also survives a reload. */
 export class MailSession extends Observable<SessionState> {
   #list: MessageListStore | undefined;
 
@@ -39,19 +48,35 @@ export class MailSession extends Observable<SessionState> {
       filters: noFilters,
       selected: [],
       opened: null,
-      compose: JSON.parse(sessionStorage.getItem(key) ?? 'null'),
+      compose: readKept<Compose>(key),
+      aside: (readKept<Compose[]>(`${key}:aside`) ?? []).map((compose) => ({ compose })),
       isBusy: false,
       saved: {},
     });
     askBeforeClose(
       () => this.state.compose?.isChanged && i18next.t('mail.notSent', 'Un e-mail n’est pas encore envoyé.'),
     );
-    askBeforeFilesAreLost(() => filesIn(this.state.compose).map(({ name }) => name));
+    askBeforeClose(
+      () =>
+        this.state.aside.length > 0 &&
+        i18next.t('mail.draftNotYetSaved', 'Un brouillon n’est pas encore enregistré.'),
+    );
+    askBeforeFilesAreLost(() =>
+      [this.state.compose, ...this.state.aside.map(({ compose }) => compose)]
+        .flatMap(filesIn)
+        .map(({ name }) => name),
+    );
+    for (const { compose } of this.state.aside) storeAside(this, compose.id);
   }
 
   set(changes: Partial<SessionState>): void {
     this.update(changes);
-    if ('compose' in changes) sessionStorage.setItem(this.key, JSON.stringify(changes.compose));
+    if (changes.compose !== undefined) keepInSession(this.key, changes.compose);
+    if (changes.aside)
+      keepInSession(
+        `${this.key}:aside`,
+        changes.aside.map(({ compose }) => compose),
+      );
   }
 
   listOf(spec: ListSpec): MessageListStore {
