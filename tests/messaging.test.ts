@@ -33,12 +33,16 @@ beforeAll(async () => {
   const port = await freePort();
   [server, workstation] = await Promise.all([startServer(port, offerLetters), startWorkstation(port)]);
   await vi.waitFor(() => fetch(`http://127.0.0.1:${port}/`), 60_000);
-  const signedIn = await fetch(`http://127.0.0.1:${port}/api/tessaly/session`, {
-    method: 'POST',
-    headers: { authorization: served.token, 'content-type': 'application/json' },
-    body: JSON.stringify({ sessionToken: 'the-session', isRegistered: true }),
-  });
-  expect(await signedIn.json()).toEqual({ ok: true });
+  const signIn = async (session: object) => {
+    const answer = await fetch(`http://127.0.0.1:${port}/api/tessaly/session`, {
+      method: 'POST',
+      headers: { authorization: served.token, 'content-type': 'application/json' },
+      body: JSON.stringify(session),
+    });
+    return [answer.status, await answer.json()];
+  };
+  expect(await signIn({ isRegistered: true })).toEqual([400, { error: 'sessionToken is required' }]);
+  expect(await signIn({ sessionToken: 'the-session', isRegistered: true })).toEqual([200, { ok: true }]);
   page = await workstation.openPage('/patients/patient-search');
   await page.keyboard.type('thill\n');
   await page.waitForSelector('textarea[data-composer-focus]');

@@ -55,7 +55,7 @@ const sessionOperations = {
   'set-messaging-session': operation('POST tessaly/session', {
     needs: 'user',
     refusals: badRequest('messaging_token_missing', 'sessionToken is required'),
-    input: { sessionToken: text(), isRegistered: flag.default(false) },
+    input: { sessionToken: text().catch(''), isRegistered: flag.default(false) },
     run: ({ sessionToken, isRegistered }, { db, doctor }) => {
       storeSession(db, doctor, sessionToken.trim() || refuse('messaging_token_missing'), isRegistered);
       return { ok: true };
@@ -75,7 +75,7 @@ const sessionOperations = {
   'set-messaging-language': operation('POST tessaly/native-language', {
     needs: 'user',
     refusals: badRequest('messaging_language_invalid', 'Invalid language code'),
-    input: { lang: text() },
+    input: { lang: text().catch('') },
     run: ({ lang }, { db, doctor }) => {
       const { success, data } = language.safeParse(lang);
       writeSetting(db, doctor, 'chat_native_lang', success ? data : refuse('messaging_language_invalid'));
