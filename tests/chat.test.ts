@@ -163,6 +163,10 @@ test('what can’t leave stays written, and leaves later', async () => {
   await page.locator('textarea').click();
   await page.keyboard.press('Enter');
   await page.waitForSelector('[role=log] ::-p-text(chat.test.ts)');
+  await page.keyboard.press('F5');
+  await page.waitForSelector('[role=dialog] ::-p-text(Pas encore envoyé)');
+  await page.locator('[role=dialog] button ::-p-text(Continuer la saisie)').click();
+  await page.waitForSelector('[role=dialog]', { hidden: true });
   // Closed in the middle of sending: the text can leave later, and the file is asked for again.
   await page.reload();
   await page.locator('nav button ::-p-text(Muller Élise)').click();
@@ -171,4 +175,48 @@ test('what can’t leave stays written, and leaves later', async () => {
   await page.locator('[role=log] ::-p-text(Réessayer)').click();
   await expect.poll(onPhone).toContain('Passez demain');
   expect(onPhone().filter((body) => body === 'Passez demain')).toHaveLength(1);
+});
+
+test('a text that failed doesn’t overtake its correction, and what is half typed stays', async () => {
+  const log = (text: string) => page.waitForSelector(`[role=log] ::-p-text(${text})`);
+  const typed = () => page.$eval('textarea', ({ value }) => value);
+  backend.isDown = true;
+  await page.locator('textarea').click();
+  await page.keyboard.type('Prenez 2 comprimés.\n');
+  await page.waitForSelector('[role=log] article:last-of-type ::-p-text(Réessayer)');
+  backend.isDown = false;
+  await page.keyboard.type('Non, pardon : 1 seul.\n');
+  await expect.poll(onPhone).toContain('Non, pardon : 1 seul.');
+  const failed = 'article:has([role=status])::-p-text(Prenez 2)';
+  await page.locator(`${failed} button::-p-text(Réessayer)`).click();
+  await log('Le cabinet a écrit depuis');
+  expect(onPhone()).not.toContain('Prenez 2 comprimés.');
+  await page.locator(`${failed} button::-p-text(Abandonner)`).click();
+  await page.waitForSelector(failed, { hidden: true });
+
+  // Another window sends the draft that both show.
+  await page.locator('textarea').click();
+  await page.keyboard.type('À demain');
+  const other = await page.browser().newPage();
+  await other.goto(new URL('/', page.url()).href);
+  await other.evaluate(() => {
+    for (const key of Object.keys(localStorage))
+      if (key.startsWith('chat-draft ')) localStorage.removeItem(key);
+  });
+  await other.close();
+  await page.bringToFront();
+  await expect.poll(typed).toBe('');
+
+  const corrected = 'article[data-own]::-p-text(1 seul)';
+  await page.locator(`${corrected} [aria-label="Actions du message"]`).click();
+  await page.locator('[role=menuitem] ::-p-text(Modifier)').click();
+  await expect.poll(typed).toBe('Non, pardon : 1 seul.');
+  await page.keyboard.type(' Le soir.');
+  await page.locator('nav a[href="/misc"]').click();
+  await page.waitForSelector('textarea', { hidden: true });
+  await page.evaluate(() => history.back());
+  await expect.poll(typed).toBe('Non, pardon : 1 seul. Le soir.');
+  await page.locator('textarea').click();
+  await page.keyboard.press('Enter');
+  await expect.poll(onPhone).toContain('Non, pardon : 1 seul. Le soir.');
 });

@@ -36,6 +36,7 @@ async function openChat() {
     ...here,
     ...service,
     ask,
+    askUnnamed: here.ask,
     account,
     registered,
     patientId,
@@ -89,6 +90,16 @@ test('a question stands in the inbox with its patient, until it is answered, rea
   ]);
 });
 
+test('without users the chat is closed, but somebody learns that patients write', async () => {
+  const { chat, account, registered, inbox, ask, askUnnamed, db } = here;
+  chat.write(account, registered, 'J’ai mal à la poitrine');
+  await inbox();
+  expect(await ask('is-chat-unattended')).toBe(false);
+  db.run`DELETE FROM users`;
+  expect(await askUnnamed('is-chat-unattended')).toBe(true);
+  await expect(askUnnamed('get-chat-inbox')).rejects.toThrow('permission_denied');
+});
+
 test('a text reaches the patient once, whatever is lost, and is kept until then', async () => {
   const { standIn, send, onPhone, ask, account, backend, messages } = here;
   const id = randomUUID();
@@ -117,6 +128,22 @@ test('a text reaches the patient once, whatever is lost, and is kept until then'
   await expect(
     ask('send-chat-message', { backendPatientId: 999, body: 'x', sender_role: 'doctor' }),
   ).rejects.toThrow('chat_no_patient_key');
+});
+
+test('a text that failed never arrives after its correction, unless somebody wants that', async () => {
+  const { standIn, send, onPhone, ask } = here;
+  const id = randomUUID();
+  await send('Bonjour');
+  standIn.next('refuse', 'POST /calendar/chat/conversations/501/messages');
+  await expect(send('Prenez 2 comprimés.', id)).rejects.toThrow();
+  await send('Non, pardon : 1 seul.');
+  const [unsent] = (await ask('get-chat-messages', { backendPatientId: 501 })).unsent;
+  const refusal = await send('Prenez 2 comprimés.', id, { after: unsent!.after }).catch((error) => error);
+  expect(refusal).toMatchObject({ code: 'chat_overtaken', detail: { text: 'Non, pardon : 1 seul.' } });
+  expect(onPhone()).toEqual(['Bonjour', 'Non, pardon : 1 seul.']);
+  expect((await ask('get-chat-messages', { backendPatientId: 501 })).unsent).toEqual([unsent]);
+  await send('Prenez 2 comprimés.', id, { after: refusal.detail.after });
+  expect(onPhone().at(-1)).toBe('Prenez 2 comprimés.');
 });
 
 test('what was once readable stays so without its key, and a correction that can’t be read is marked', async () => {
@@ -191,19 +218,26 @@ test('a photo is filed with the patient who sent it, and a document goes only to
 });
 
 test('a text for all patients goes out once after a lost answer', async () => {
-  const { standIn, ask, chat } = here;
+  const { standIn, ask, chat, account, registered, inbox } = here;
+  const question = 'Puis-je passer lundi ?';
+  chat.write(account, registered, question);
   const text = { content: 'Le cabinet est fermé lundi.', sender_role: 'secretary' } as const;
   const after = Math.max(0, ...(await ask('get-chat-broadcasts', {})).broadcasts.map(({ id }) => id));
   standIn.next('cut', 'POST /calendar/chat/broadcasts');
   await expect(ask('send-chat-broadcast', { ...text, after })).rejects.toThrow();
   const { broadcast } = await ask('send-chat-broadcast', { ...text, after });
   expect(chat.broadcasts).toHaveLength(1);
+  // It is no answer to the patient, whose question stays in sight.
+  expect((await inbox()).conversations.find(({ patient_id }) => patient_id === 501)).toMatchObject({
+    awaitsReply: true,
+    lastMessage: { body: question },
+  });
   const place = { broadcastId: broadcast.id };
   await ask('edit-chat-broadcast', { ...place, content: 'Le cabinet est fermé mardi.' });
   // The service still gives the patient's copy with its first text.
-  expect(await here.messages()).toMatchObject([{ body: 'Le cabinet est fermé mardi.' }]);
+  expect(await here.messages()).toMatchObject([{}, { body: 'Le cabinet est fermé mardi.' }]);
   await ask('delete-chat-broadcast', place);
-  expect(await here.messages()).toMatchObject([{ body: null, deletedAt: expect.any(String) }]);
+  expect(await here.messages()).toMatchObject([{}, { body: null, deletedAt: expect.any(String) }]);
   expect((await ask('get-chat-broadcasts', {})).broadcasts).toEqual([]);
 });
 

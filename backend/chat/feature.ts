@@ -50,6 +50,7 @@ declare module '../core/refusal.ts' {
       | 'chat_no_patient_key'
       | 'chat_not_set_up'
       | 'chat_other_patient'
+      | 'chat_overtaken'
       | 'chat_storage_unavailable'
       | 'chat_too_long'
       | 'chat_too_many_broadcasts';

@@ -25,6 +25,7 @@ interface NewFile {
   lang: string;
   mediaGroupId: string | null;
   userId: number | null;
+  after: number | null;
   source: ChatFileSource;
 }
 
@@ -38,7 +39,7 @@ export async function sendFile(here: DoctorData, given: NewFile): Promise<ChatMe
   if (bytes.length > MAX_CHAT_FILE_BYTES) refuse('chat_file_too_large', { name });
   const extension = extensionOfName(name);
   const described = { name, size: bytes.length, mime: mediaTypeOf(extension) };
-  return sendOnce(here, account, clientMsgId, { body: '', senderRole, replyTo: null }, async (ifLost) => {
+  return sendOnce(here, given, { body: '', senderRole, replyTo: null }, async (ifLost) => {
     const payload: ChatPayload = {
       v: 1,
       type: 'file',

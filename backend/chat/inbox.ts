@@ -157,7 +157,8 @@ export function listConversations({ db }: DoctorData, limit = Number.MAX_SAFE_IN
       FROM (SELECT * FROM chat_conversations
         ORDER BY replace(last_message_at, 'T', ' ') DESC, conversation_id DESC LIMIT ${limit}) c
       LEFT JOIN patients p ON p.id = ${cardOf}
-      LEFT JOIN chat_messages_cache m ON m.backend_message_id = c.last_message_id
+      LEFT JOIN chat_messages_cache m
+        ON m.backend_message_id = iif(${awaits}, c.last_personal_message_id, c.last_message_id)
       ${joinBroadcast}
       ORDER BY replace(c.last_message_at, 'T', ' ') DESC, c.conversation_id DESC`.map((row) => ({
     patient_id: row.patient_id,

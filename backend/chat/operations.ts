@@ -21,6 +21,7 @@ import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
 import { documentSignature } from '../printing/printing.ts';
 import { listPatientDocuments } from '../record/record.ts';
+import { hasUsers } from '../users/users.ts';
 import {
   countRecipients,
   deleteBroadcast,
@@ -45,6 +46,9 @@ const message = { ...conversation, messageId: rowId };
 const lang = shortText.nullish().transform((given) => given || 'fr');
 /** Other programs leave it out, and then can't safely repeat a send. */
 const clientMsgId = shortText.nullish().transform((given) => given?.trim() || crypto.randomUUID());
+
+/** Only for a further try: see `Attempt`. */
+const writtenAfter = rowId.or(z.literal(0)).nullish();
 
 const refusals = refusalsWith();
 const eitherId = 'Invalid patient or message ID';
@@ -107,6 +111,12 @@ export const chatOperations = {
     needs,
     reads: 'chat',
     run: (_, call) => countUnread(call),
+  }),
+  /** Until the practice has users, nobody may open the chat. But somebody must learn that patients write. */
+  'is-chat-unattended': operation('GET chat/unattended', {
+    needs: 'user',
+    reads: ['chat', 'users'],
+    run: (_, call) => !hasUsers(call.db) && countUnread(call) > 0,
   }),
   /** Asked when a chat page opens, since the live events may be down. */
   'sync-chat': operation('POST chat/sync', {
@@ -178,12 +188,17 @@ export const chatOperations = {
         .catch(null),
       lang,
       client_msg_id: clientMsgId,
+      after: writtenAfter,
     },
-    run: async ({ backendPatientId: account, body, lang, reply_to, sender_role, client_msg_id }, call) => {
+    run: async (
+      { backendPatientId: account, body, lang, reply_to, sender_role, client_msg_id, after },
+      call,
+    ) => {
       const sent = await sendMessage(call, {
         ...{ account, body, lang, senderRole: sender_role, clientMsgId: client_msg_id },
         replyTo: reply_to ?? null,
         userId: call.user?.userId ?? null,
+        after: after ?? null,
       }).finally(() => changed(call, account));
       syncSoon(call); // The live events may be down.
       return { success: true, message: sent };
@@ -398,6 +413,7 @@ export const chatFileOperations = {
       caption: text().nullish(),
       lang,
       client_msg_id: clientMsgId,
+      after: writtenAfter,
       media_group_id: z.uuid().nullish(),
     },
     run: async (input, call) => {
@@ -407,6 +423,7 @@ export const chatFileOperations = {
         caption: input.caption ?? null,
         mediaGroupId: media_group_id ?? null,
         userId: call.user?.userId ?? null,
+        after: input.after ?? null,
         source: await sourceOf(input, call),
       });
       changed(call, account);

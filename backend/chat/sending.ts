@@ -7,7 +7,7 @@ import {
   type UnsentChatMessage,
 } from '#shared/chat/chat.ts';
 import { asObject, parseJson } from '#shared/json.ts';
-import type { DoctorData } from '../core/database.ts';
+import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { FollowUp } from '../core/if-lost.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
@@ -19,6 +19,7 @@ import {
   markDeleted,
   messageRow,
   messageSentAs,
+  messagesWhere,
   messageWithId,
   setReaction,
 } from './cache.ts';
@@ -34,9 +35,10 @@ export interface NewMessage {
   lang: string;
   replyTo: { id: number; excerpt: string } | null;
   userId: number | null;
+  after: number | null;
 }
 
-/** One send for each id at a time. */
+/** A patient's texts leave one at a time, so that none overtakes another one. Each file has a turn of its own. */
 const sending = new SerialQueue();
 /** What other windows needn't offer to send again. */
 const underway = new Set<string>();
@@ -54,7 +56,7 @@ export function sendMessage(here: DoctorData, message: NewMessage): Promise<Chat
     ...message.replyTo,
     excerpt: message.replyTo.excerpt.slice(0, LONGEST_EXCERPT),
   };
-  return sendOnce(here, account, clientMsgId, { body, senderRole, replyTo }, async (ifLost) => {
+  return sendOnce(here, message, { body, senderRole, replyTo }, async (ifLost) => {
     const payload: ChatPayload = {
       v: 1,
       type: 'text',
@@ -86,29 +88,38 @@ export function sendMessage(here: DoctorData, message: NewMessage): Promise<Chat
 }
 
 /** What a send needs to be shown, and tried again, after a restart. */
-type Kept = Omit<UnsentChatMessage, 'clientMsgId' | 'triedAt'>;
+type Kept = Omit<UnsentChatMessage, 'clientMsgId' | 'writtenAt'>;
+
+interface Attempt {
+  account: number;
+  clientMsgId: string;
+  /** For a further try: the newest message that its writer knew. If the practice has written since, it is refused. */
+  after: number | null;
+}
 
 const NEWEST = 200;
 
 /** Runs a post to a conversation, unless its id arrived with an earlier try. */
 export const sendOnce = (
   here: DoctorData,
-  account: number,
-  clientMsgId: string,
+  { account, clientMsgId, after }: Attempt,
   kept: Kept,
   post: (ifLost: FollowUp) => Promise<ChatMessage>,
 ): Promise<ChatMessage> =>
-  sending.run(`${here.doctor} ${clientMsgId}`, async () => {
+  sending.run(`${here.doctor} ${kept.body ? account : clientMsgId}`, async () => {
     const { db } = here;
     const known = () => messageSentAs(db, account, clientMsgId);
-    const wasTried = db.value`SELECT 1 FROM chat_sends WHERE client_msg_id = ${clientMsgId}` !== undefined;
-    // Its answer may have been lost. The id is in the sealed text, and the doctor's copy can be opened.
-    if (wasTried && !known()) await readPage(here, account, { limit: NEWEST });
-    const content = JSON.stringify(kept);
-    db.run`INSERT OR REPLACE INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
-      VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})`;
+    const earlier = db.value<string>`SELECT content FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
+    const written = after ?? (parseJson(earlier) as Kept | undefined)?.after ?? newestId(db, account);
+    const content = JSON.stringify({ ...kept, after: written });
+    db.run`INSERT INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
+      VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})
+      ON CONFLICT (client_msg_id) DO UPDATE SET content = excluded.content`;
     underway.add(clientMsgId);
     try {
+      // Its answer may have been lost. The id is in the sealed text, and the doctor's copy can be opened.
+      if ((earlier || after !== null) && !known()) await readPage(here, account, { limit: NEWEST });
+      if (after !== null && !known()) refuseIfOvertaken(db, account, after);
       const sent = known() ?? (await post(new FollowUp()));
       forgetUnsent(here, clientMsgId);
       return sent;
@@ -117,9 +128,27 @@ export const sendOnce = (
     }
   });
 
+const newestId = (db: Database, account: number): number =>
+  db.value<number | null>`SELECT max(backend_message_id) FROM chat_messages_cache
+    WHERE backend_patient_id = ${account}` ?? 0;
+
+/** A text that arrives after its own correction would be taken for the last word. */
+function refuseIfOvertaken(db: Database, account: number, after: number): void {
+  const [since] = messagesWhere(
+    db,
+    sql`m.backend_patient_id = ${account} AND m.backend_message_id > ${after} AND m.sender_role <> 'patient'
+      AND m.deleted_at IS NULL ORDER BY m.backend_message_id DESC LIMIT 1`,
+  );
+  if (since)
+    refuse('chat_overtaken', {
+      text: (since.body ?? since.file?.name ?? '').slice(0, LONGEST_EXCERPT),
+      after: since.id,
+    });
+}
+
 export function listUnsent(here: DoctorData, account: number): UnsentChatMessage[] {
-  const rows = here.db.all<{ clientMsgId: string; content: string; triedAt: string }>`
-    SELECT client_msg_id AS clientMsgId, content, tried_at AS triedAt FROM chat_sends
+  const rows = here.db.all<{ clientMsgId: string; content: string; writtenAt: string }>`
+    SELECT client_msg_id AS clientMsgId, content, tried_at AS writtenAt FROM chat_sends
     WHERE backend_patient_id = ${account} AND NOT EXISTS
       (SELECT 1 FROM chat_messages_cache m WHERE m.client_msg_id = chat_sends.client_msg_id)
     ORDER BY tried_at`;

@@ -22,25 +22,26 @@ import { SegmentedControl } from '../ui/segmented-control.tsx';
 import classes from './chat.module.css';
 import {
   type ChatAttachment,
+  draftKey,
+  type Editing,
+  forgetEdit,
   keepDraft,
   keepDraftedFiles,
+  keepEdit,
   outgoing,
   readDraft,
   readDraftedFiles,
+  readEdits,
 } from './outgoing.ts';
 import { ChatScopeContext } from './scope.ts';
-
-export interface Editing {
-  id: number;
-  body: string;
-  role: PracticeRole;
-}
 
 interface Props {
   doctor: string;
   account: number;
   patientName: string;
   card: ChatConversation['card'];
+  /** The newest message that is shown. */
+  lastId: number | undefined;
   role: PracticeRole;
   onRole(role: PracticeRole): void;
   replyTo: ChatMessage | null;
@@ -52,29 +53,48 @@ interface Props {
 /** Enter sends, Shift+Enter begins a new line. What is typed or attached stays with its conversation. */
 export function ChatComposer(props: Props) {
   const { doctor, account, patientName, card, role, onRole, replyTo, onReplyEnd, editing, onEditEnd } = props;
+  const draft = draftKey(doctor, account);
   const { t, i18n } = useTranslation();
   const { isPractice } = use(ChatScopeContext);
   const doctorName = useDoctorName();
   const mayAttachRecord = usePermission('patients.profile');
-  const [text, setText] = useState(() => readDraft(doctor, account));
+  const [text, setText] = useState(() => readDraft(draft));
   const [edited, setEdited] = useState('');
   const [editedRole, setEditedRole] = useState<PracticeRole>('doctor');
   const [attachments, setAttachments] = useState(() => readDraftedFiles(doctor, account));
   const [isPicking, setPicking] = useState(false);
-  const save = useAction('edit-chat-message', { doctor, onSuccess: onEditEnd });
+  function endEdit(messageId: number) {
+    forgetEdit(doctor, account, messageId);
+    if (editing?.id === messageId) onEditEnd();
+  }
+  const save = useAction('edit-chat-message', {
+    doctor,
+    onSuccess: (_, { messageId }) => endEdit(messageId),
+  });
   const field = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     if (!editing) return;
-    setEdited(editing.body);
+    setEdited(readEdits(doctor, account).find(({ id }) => id === editing.id)?.typed ?? editing.body);
     setEditedRole(editing.role);
   }, [editing]);
+  useEffect(() => {
+    // Another window shows the same draft. Once one has sent it, the other must not offer it again.
+    const follow = ({ key, oldValue, newValue }: StorageEvent) => {
+      if (key === draft) setText((held) => (held === (oldValue ?? '') ? (newValue ?? '') : held));
+    };
+    addEventListener('storage', follow);
+    return () => removeEventListener('storage', follow);
+  }, [draft]);
   useEffect(() => field.current?.focus(), [editing, replyTo]);
 
   const shown = editing ? edited : text;
   function type(typed: string) {
-    if (editing) return setEdited(typed);
+    if (editing) {
+      setEdited(typed);
+      return keepEdit(doctor, account, editing, typed);
+    }
     setText(typed);
-    keepDraft(doctor, account, typed);
+    keepDraft(draft, typed);
   }
   function keepAttachments(files: readonly ChatAttachment[]) {
     setAttachments(files);
@@ -94,7 +114,7 @@ export function ChatComposer(props: Props) {
       return;
     }
     if (!body && !attachments.length) return;
-    const common = { senderRole: role, replyTo: replyTo && quoteOf(replyTo) };
+    const common = { senderRole: role, replyTo: replyTo && quoteOf(replyTo), after: props.lastId };
     const mediaGroupId = attachments.length > 1 ? crypto.randomUUID() : undefined;
     // The text stands with the first file.
     const parts = attachments.length ? attachments : [undefined];
@@ -120,6 +140,7 @@ export function ChatComposer(props: Props) {
       );
     keepAttachments(all.slice(0, MOST_ALBUM_FILES));
   }
+  const stop = () => (editing ? endEdit(editing.id) : onReplyEnd());
   const secretary = t('chat.senderSecretary', 'Secrétariat');
   const composeAs = t('chat.composeAs', 'En tant que');
   return (
@@ -134,7 +155,7 @@ export function ChatComposer(props: Props) {
                   text: replyTo!.body ?? replyTo!.file?.name ?? '',
                 })}
           </Text>
-          <CloseButton aria-label={t('chat.cancel', 'Annuler')} onClick={editing ? onEditEnd : onReplyEnd} />
+          <CloseButton aria-label={t('chat.cancel', 'Annuler')} onClick={stop} />
         </Group>
       )}
       {!editing &&
@@ -203,7 +224,7 @@ export function ChatComposer(props: Props) {
           value={shown}
           onChange={(event) => type(event.currentTarget.value)}
           onKeyDown={(event) => {
-            if (event.key === 'Escape' && (editing || replyTo)) (editing ? onEditEnd : onReplyEnd)();
+            if (event.key === 'Escape' && (editing || replyTo)) stop();
             if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
             send();

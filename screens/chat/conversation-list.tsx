@@ -185,7 +185,9 @@ function Conversation({ row, isOpen, isNamesake, onOpen }: ConversationProps) {
         {isMuted && <IconBellOff size={14} aria-label={t('chat.muted', 'En sourdine')} />}
       </span>
       <Text span size="xs" c="dimmed">
-        {formatMailListDate(parseMoment(conversation.last_message_at)?.toISOString() ?? null)}
+        {formatMailListDate(
+          parseMoment(lastMessage?.createdAt ?? conversation.last_message_at)?.toISOString() ?? null,
+        )}
       </Text>
       <Text span size="sm" c="dimmed">
         {isPractice && `${doctorName(doctor)} · `}

@@ -14,9 +14,9 @@ import { confirm } from '../ui/confirm.tsx';
 import { Answered } from '../ui/states.tsx';
 import type { BroadcastFocus } from './broadcasts-dialog.tsx';
 import classes from './chat.module.css';
-import { ChatComposer, type Editing } from './composer.tsx';
+import { ChatComposer } from './composer.tsx';
 import { MessageBubble, OutgoingBubble } from './message-bubble.tsx';
-import { outgoing } from './outgoing.ts';
+import { type Editing, outgoing, readEdits } from './outgoing.ts';
 import { type ChatRow, ChatScopeContext, rowKey, useLastRole } from './scope.ts';
 
 const PAGE = 50;
@@ -53,7 +53,7 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const [lastRole, rememberRole] = useLastRole();
   const [role, setRole] = useState<PracticeRole>(isPractice ? 'secretary' : lastRole);
   const [replyTo, setReplyTo] = useState<ChatMessage | null>(null);
-  const [editing, setEditing] = useState<Editing | null>(null);
+  const [editing, setEditing] = useState<Editing | null>(() => readEdits(doctor, account)[0] ?? null);
   const [highlighted, setHighlighted] = useState<number | null>(null);
   const key = rowKey(doctor, account);
   const sending = useSlice(outgoing, ({ messages }) => messages[key]) ?? [];
@@ -201,7 +201,7 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
         </Answered>
       </div>
       <ChatComposer
-        {...{ doctor, account, card, role, replyTo, editing, patientName }}
+        {...{ doctor, account, card, lastId, role, replyTo, editing, patientName }}
         onRole={(chosen) => {
           setRole(chosen);
           rememberRole(chosen);

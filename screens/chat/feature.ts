@@ -1,6 +1,8 @@
 import { IconMessageCircle } from '@tabler/icons-react';
+import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { correspondence } from '../mail/extension-points.ts';
+import { alerts } from '../settings/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { useChatUnread, useHasChat, useHasPracticeChat, usePracticeChatUnread } from './scope.ts';
 
@@ -51,6 +53,7 @@ export const chat = defineFeature({
       'chat.otherPatient',
       'Ce dossier n’est pas celui du patient de la conversation.',
     ),
+    chat_overtaken: text('chat.overtaken', 'Le cabinet a écrit depuis : « {{text}} »'),
     chat_storage_unavailable: text(
       'chat.storageUnavailable',
       'Le service des fichiers ne répond pas. Réessayez plus tard.',
@@ -62,6 +65,11 @@ export const chat = defineFeature({
     ),
   },
   extensions: [
+    alerts.add({
+      order: 7,
+      useCount: () => Number(useAnswer('is-chat-unattended', {}).data === true),
+      load: async () => (await import('./unattended-alert.tsx')).UnattendedChatAlert,
+    }),
     correspondence.add({
       label: text('chat.tab', 'Patients'),
       doctor: { path: '/chat', useIsShown: useHasChat, useCount: useChatUnread },

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { type ChatMessage, chatReactions, type PracticeRole } from '#shared/chat/chat.ts';
 import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { groupBy } from '#shared/group-by.ts';
-import { fetchFile } from '../data/bridge.ts';
+import { fetchFile, Refusal } from '../data/bridge.ts';
 import { fileUrl, useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { useDoctorName } from '../shell/context.ts';
@@ -321,6 +321,9 @@ export function OutgoingBubble({
   const { t, i18n } = useTranslation();
   const forget = useAction('forget-chat-message', { doctor });
   const { clientMsgId, body, attachment, status, error } = message;
+  // The error names what the practice has written since.
+  const isOvertaken = error instanceof Refusal && error.code === 'chat_overtaken';
+  const after = isOvertaken ? Number(error.detail.after) : message.after;
   const isFileGone = attachment && !attachment.file && !attachment.mark;
   return (
     <article className={classes.bubble} data-own data-role={message.senderRole}>
@@ -337,16 +340,18 @@ export function OutgoingBubble({
           </>
         ) : (
           <>
-            {t('chat.statusError', 'Pas envoyé.')} {error && errorText(error)}
+            {timeOf(message.writtenAt)} {t('chat.statusError', 'Pas envoyé.')} {error && errorText(error)}
             {isFileGone ? (
               t('chat.attachAgain', 'Joignez ce fichier à nouveau.')
             ) : (
               <Anchor
                 component="button"
                 size="xs"
-                onClick={() => outgoing.add(doctor, account, i18n.language, message)}
+                onClick={() => outgoing.retry(doctor, account, i18n.language, { ...message, after })}
               >
-                {t('chat.statusRetry', 'Réessayer')}
+                {isOvertaken
+                  ? t('chat.sendAnyway', 'Envoyer quand même')
+                  : t('chat.statusRetry', 'Réessayer')}
               </Anchor>
             )}
             <Anchor

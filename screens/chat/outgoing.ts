@@ -1,4 +1,4 @@
-import type { ChatMessage, UnsentChatMessage } from '#shared/chat/chat.ts';
+import type { ChatMessage, PracticeRole, UnsentChatMessage } from '#shared/chat/chat.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { parseJson } from '#shared/json.ts';
 import { Observable } from '../data/observable.ts';
@@ -15,7 +15,7 @@ export interface ChatAttachment {
   mark?: { kind: string; documentId: number; addressee?: number; localPatientId: number };
 }
 
-export interface Outgoing extends Omit<UnsentChatMessage, 'triedAt'> {
+export interface Outgoing extends UnsentChatMessage {
   attachment?: ChatAttachment;
   mediaGroupId?: string;
   status: 'sending' | 'sent' | 'error';
@@ -38,12 +38,35 @@ export class OutgoingMessages extends Observable<State> {
   /** Sends in order, so that a text follows the one before it. */
   readonly #tails = new Map<string, Promise<unknown>>();
 
-  add(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status'>): void {
+  /** By conversation, the newest message that has left from this window. */
+  readonly #newest = new Map<string, number>();
+
+  add(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status' | 'writtenAt'>): void {
+    this.#send(doctor, account, lang, { ...message, writtenAt: new Date().toISOString() }, false);
+  }
+
+  /** It may have been overtaken by its own correction. Then it is refused with "chat_overtaken". */
+  retry(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status'>): void {
+    this.#send(doctor, account, lang, { ...message, after: message.after ?? 0 }, true);
+  }
+
+  #send(
+    doctor: string,
+    account: number,
+    lang: string,
+    given: Omit<Outgoing, 'status'>,
+    isRetry: boolean,
+  ): void {
     const key = rowKey(doctor, account);
-    this.#put(key, { ...message, status: 'sending' });
+    this.#put(key, { ...given, status: 'sending' });
     const sent = (this.#tails.get(key) ?? Promise.resolve()).then(async () => {
+      // What left just before it was written before it.
+      const message = isRetry
+        ? given
+        : { ...given, after: Math.max(given.after ?? 0, this.#newest.get(key) ?? 0) };
       try {
-        const { message: sent } = await send(doctor, account, lang, message);
+        const { message: sent } = await send(doctor, account, lang, message, isRetry);
+        this.#newest.set(key, sent.id);
         this.#put(key, { ...message, status: 'sent', sentId: sent.id });
       } catch (error) {
         this.#put(key, { ...message, status: 'error', error: error as Error });
@@ -77,16 +100,18 @@ const keptKey = (key: string, clientMsgId: string) => `${KEPT} ${key} ${clientMs
 const keptForm = ({ attachment, error, ...message }: Outgoing) => ({
   ...message,
   attachment: attachment && { ...attachment, file: undefined },
-  keptAt: Date.now(),
 });
 
 function readKept(): State['messages'] {
   const names = Object.keys(localStorage).filter((name) => name.startsWith(`${KEPT} `));
   const kept = names.flatMap((name) => {
     const message = parseJson(localStorage.getItem(name)) as ReturnType<typeof keptForm> | undefined;
-    return message ? { ...message, status: 'error' as const, key: name.split(' ')[1]! } : [];
+    // Earlier versions didn't keep the time.
+    return message
+      ? { ...{ writtenAt: '' }, ...message, status: 'error' as const, key: name.split(' ')[1]! }
+      : [];
   });
-  kept.sort((one, other) => one.keptAt - other.keptAt);
+  kept.sort((one, other) => one.writtenAt.localeCompare(other.writtenAt));
   return Object.fromEntries(groupBy(kept, ({ key }) => key));
 }
 
@@ -96,9 +121,13 @@ async function send(
   doctor: string,
   account: number,
   lang: string,
-  { clientMsgId, body, senderRole, replyTo, attachment, mediaGroupId }: Omit<Outgoing, 'status'>,
+  { clientMsgId, body, senderRole, replyTo, attachment, mediaGroupId, after }: Omit<Outgoing, 'status'>,
+  isRetry: boolean,
 ): Promise<{ message: ChatMessage }> {
-  const place = { backendPatientId: account, sender_role: senderRole, lang, client_msg_id: clientMsgId };
+  const place = {
+    ...{ backendPatientId: account, sender_role: senderRole, lang, client_msg_id: clientMsgId },
+    after: isRetry ? after : null,
+  };
   if (!attachment) return makeRequest('send-chat-message', { ...place, body, reply_to: replyTo }, doctor);
   const described = { ...place, caption: body || null, media_group_id: mediaGroupId };
   if (attachment.file)
@@ -126,10 +155,32 @@ askBeforeFilesAreLost(() =>
   ].flatMap(({ name, file }) => (file ? name : [])),
 );
 
-const draftKey = (doctor: string, account: number) => `chat-draft ${rowKey(doctor, account)}`;
-export const readDraft = (doctor: string, account: number): string =>
-  localStorage.getItem(draftKey(doctor, account)) ?? '';
-export function keepDraft(doctor: string, account: number, text: string): void {
-  if (text) localStorage.setItem(draftKey(doctor, account), text);
-  else localStorage.removeItem(draftKey(doctor, account));
+export const draftKey = (doctor: string, account: number): string => `chat-draft ${rowKey(doctor, account)}`;
+export const readDraft = (key: string): string => localStorage.getItem(key) ?? '';
+export function keepDraft(key: string, text: string): void {
+  if (text) localStorage.setItem(key, text);
+  else localStorage.removeItem(key);
 }
+
+/** A message that is being corrected. */
+export interface Editing {
+  id: number;
+  body: string;
+  role: PracticeRole;
+}
+
+const editKey = (doctor: string, account: number) => `chat-edit ${rowKey(doctor, account)} `;
+
+/** The corrections that were begun in a conversation, with what was typed so far. */
+export const readEdits = (doctor: string, account: number): (Editing & { typed: string })[] =>
+  Object.keys(localStorage)
+    .filter((name) => name.startsWith(editKey(doctor, account)))
+    .flatMap(
+      (name) => (parseJson(localStorage.getItem(name)) as (Editing & { typed: string }) | undefined) ?? [],
+    );
+
+export const keepEdit = (doctor: string, account: number, editing: Editing, typed: string): void =>
+  localStorage.setItem(editKey(doctor, account) + editing.id, JSON.stringify({ ...editing, typed }));
+
+export const forgetEdit = (doctor: string, account: number, messageId: number): void =>
+  localStorage.removeItem(editKey(doctor, account) + messageId);

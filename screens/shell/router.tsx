@@ -1,7 +1,8 @@
+import { Button } from '@mantine/core';
 import { ModalsProvider } from '@mantine/modals';
 import type { ComponentType, PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
-import { createBrowserRouter, type RouteObject, useRouteError } from 'react-router';
+import { createBrowserRouter, Link, type RouteObject, useRouteError } from 'react-router';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { App } from './app.tsx';
@@ -60,7 +61,26 @@ function routeOf(page: Page): RouteObject {
 
 function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
   const { t } = useTranslation();
-  if (canAccess(page, useInstallation())) return children;
+  const installation = useInstallation();
+  if (canAccess(page, installation)) return children;
+  // Without users there is no administrator to ask.
+  if (!installation.user)
+    return (
+      <WorkspacePage>
+        <Empty
+          action={
+            <Button component={Link} to="/practice/users">
+              {t('frame.firstPassword', 'Créer le premier mot de passe')}
+            </Button>
+          }
+        >
+          {t(
+            'frame.needsUsers',
+            'Cette page s’ouvre avec un mot de passe personnel, et personne n’en a encore dans ce cabinet.',
+          )}
+        </Empty>
+      </WorkspacePage>
+    );
   return (
     <WorkspacePage>
       <Empty>

@@ -63,6 +63,7 @@ export interface ChatConversation {
   blocked: boolean;
   /** The live card that is linked to the account. */
   card: { id: number; name: string; surname: string | null; birthDate: string | null } | null;
+  /** The patient's, while he awaits an answer: a text to all patients may have come after it. */
   lastMessage: ChatMessage | null;
   /** The patient wrote last, and nobody marked it as needing no answer. */
   awaitsReply: boolean;
@@ -84,5 +85,8 @@ export interface UnsentChatMessage {
   body: string;
   senderRole: PracticeRole;
   replyTo: { id: number; excerpt: string } | null;
-  triedAt: string;
+  /** Further tries don't change it. */
+  writtenAt: string;
+  /** The newest message of the conversation when it was written. Missing in what was kept by earlier versions. */
+  after?: number;
 }
