@@ -88,6 +88,21 @@ test('a task that repeats comes back once, on its day', async () => {
   ]);
 });
 
+test('a task that is put off comes back from its new day, and one of the 31st from a short month', async () => {
+  const here = testPractice();
+  const at = (month: number, day: number) => new Date(2030, month, day, 9).toISOString();
+  const { uuid } = await create(here, { title: 'INR', showAt: at(0, 31), repeat: { n: 1, unit: 'month' } });
+  const put = async (showAt: string) => {
+    const { repeat } = await here.ask('get-task', { uuid });
+    await change(here, uuid, { kind: 'schedule', showAt, repeat });
+    return (await here.ask('get-task', { uuid })).repeat?.day;
+  };
+  expect(await put(at(1, 28))).toBe(31);
+  expect(await put(at(1, 1))).toBe(1);
+  await change(here, uuid, { kind: 'done' });
+  expect((await here.ask('list-open-tasks')).tasks).toMatchObject([{ showAt: at(2, 1) }]);
+});
+
 test('a deleted task comes back neither by its repetition nor by its source', async () => {
   const here = testPractice();
   const showAt = new Date(2020, 0, 31, 9).toISOString();

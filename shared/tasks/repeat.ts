@@ -5,6 +5,8 @@ import type { RepeatRule } from './task.ts';
 export const repeatInput = z.object({
   n: z.number().int().min(1).max(99),
   unit: z.enum(['day', 'week', 'month', 'year']),
+  /** Of the rule that a task had before. */
+  day: z.number().int().min(1).max(31).optional(),
 });
 
 /**
@@ -26,8 +28,10 @@ export function moveByRule(at: string, rule: RepeatRule, steps = 1): string {
   return from.toISOString();
 }
 
-export const withDay = ({ n, unit }: RepeatRule, showAt: string): RepeatRule => ({
-  n,
-  unit,
-  day: new Date(showAt).getDate(),
-});
+/** Anchors a rule on a time. On the last day of February, a rule for the 31st stays one. */
+export function withDay({ n, unit, day = 0 }: RepeatRule, showAt: string): RepeatRule {
+  const at = new Date(showAt);
+  const shown = at.getDate();
+  const isLast = new Date(at.getFullYear(), at.getMonth(), shown + 1).getDate() === 1;
+  return { n, unit, day: isLast ? Math.max(day, shown) : shown };
+}

@@ -49,7 +49,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
     labels: [] as string[],
     dueAt: null as string | null,
     showAt: null as string | null,
-    repeat: null as Pick<RepeatRule, 'n' | 'unit'> | null,
+    repeat: null as RepeatRule | null,
   }));
   const [now] = useState(Date.now);
   const create = useAction('create-task', { doctor: task.doctor });

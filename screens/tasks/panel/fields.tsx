@@ -21,8 +21,8 @@ export function TaskFields({ board, task, now, change }: SectionProps) {
     const before = task;
     // Shown now, a task that comes again goes on doing so.
     const isKept = !showAt && repeat === undefined && !!task.repeat;
-    const at = isKept ? new Date().toISOString() : showAt;
-    if (!(await change({ kind: 'schedule', showAt: at, repeat }))) return;
+    const chosen = isKept ? { showAt: new Date().toISOString(), repeat: task.repeat } : { showAt, repeat };
+    if (!(await change({ kind: 'schedule', ...chosen }))) return;
     // The task may leave the board with that, so the way back is offered.
     if (!showAt || showAt === before.showAt || Date.parse(showAt) <= now) return;
     notifyWithAction(

@@ -1,4 +1,5 @@
 import { Button } from '@mantine/core';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { RepeatRule } from '#shared/tasks/task.ts';
 import { relativeTime, repetitionInWords } from '../board/times.ts';
@@ -31,7 +32,7 @@ export function DueField({ value, now, onChange }: Props) {
   );
 }
 
-type Repeat = Pick<RepeatRule, 'n' | 'unit'>;
+type Repeat = Omit<RepeatRule, 'nextUuid'>;
 
 /** Without a rule, the task keeps the one that it has. */
 export interface Schedule {
@@ -52,25 +53,38 @@ export function LaterField({
   onChange(schedule: Schedule): void;
 }) {
   const { t } = useTranslation();
+  /** The time that a rule has given since the picker was opened. */
+  const given = useRef<string | null>(null);
+  const isLater = !!value && Date.parse(value) > now;
   return (
     <WhenPicker
       presets={laterPresets}
       defaultTime="09:00"
-      clearLabel={t('tasks.board.removeSchedule', 'Montrer tout de suite')}
+      clearLabel={isLater && t('tasks.board.removeSchedule', 'Montrer tout de suite')}
       value={value}
-      onChange={(showAt) => onChange({ showAt })}
+      // The rule goes along, to count from the new time: the 31st put off to the 1st comes again on the 1st.
+      onChange={(showAt) => onChange({ showAt, ...(showAt && repeat && { repeat }) })}
       repeat={{
         value: repeat,
         // A rule needs a time to count from: a task without one first shows at the rule's next time.
-        onChange: (rule) =>
-          onChange({ showAt: value ?? (rule && firstTimeOf(rule, new Date())), repeat: rule }),
+        onChange(rule) {
+          const today = new Date();
+          const isChosen = !!value && value !== given.current;
+          if (!isChosen) given.current = rule && firstTimeOf(rule, today);
+          const day = isChosen ? repeat?.day : today.getDate();
+          onChange({ showAt: isChosen ? value : given.current, repeat: rule && { ...rule, day } });
+        },
       }}
       target={(open) => (
-        <Button variant="default" onClick={open}>
+        <Button
+          variant="default"
+          onClick={() => {
+            given.current = null;
+            open();
+          }}
+        >
           {[
-            value && Date.parse(value) > now
-              ? relativeTime(value, now, t)
-              : t('tasks.board.schedTitle', 'Montrer plus tard'),
+            isLater ? relativeTime(value, now, t) : t('tasks.board.schedTitle', 'Montrer plus tard'),
             repeat && repetitionInWords(repeat, t),
           ]
             .filter(Boolean)

@@ -17,8 +17,8 @@ interface Props {
   value: string | null;
   /** The time of day that a chosen day begins with. */
   defaultTime: string;
-  /** Removes the time. */
-  clearLabel: string;
+  /** Of the button that removes the time. False if that would change nothing. */
+  clearLabel: string | false;
   onChange(at: string | null): void;
   /** For a time that may come again. */
   repeat?: { value: Repeat | null; onChange(rule: Repeat | null): void };
@@ -64,7 +64,7 @@ export function WhenPicker({ target, presets, value, defaultTime, clearLabel, on
           })}
           <FreeTime {...{ value, defaultTime }} onApply={take} />
           {repeat && <RepeatField {...repeat} />}
-          {value && (
+          {value && clearLabel && (
             <Button variant="subtle" onClick={() => take(null)}>
               {clearLabel}
             </Button>
@@ -124,12 +124,6 @@ function RepeatField({ value, onChange }: NonNullable<Props['repeat']>) {
   const { t } = useTranslation();
   const isUsual = !value || usual.some((rule) => keyOfRule(rule) === keyOfRule(value));
   const [isOwn, setIsOwn] = useState(!isUsual);
-  const units = {
-    day: t('tasks.board.unitN_day', 'jours'),
-    week: t('tasks.board.unitN_week', 'semaines'),
-    month: t('tasks.board.unitN_month', 'mois'),
-    year: t('tasks.board.unitN_year', 'ans'),
-  };
   return (
     <>
       <Select
@@ -147,30 +141,57 @@ function RepeatField({ value, onChange }: NonNullable<Props['repeat']>) {
           if (chosen !== 'own') onChange(usual.find((rule) => keyOfRule(rule) === chosen) ?? null);
         }}
       />
-      {isOwn && (
-        <Group gap="xs" wrap="nowrap">
-          <NumberInput
-            aria-label={t('tasks.board.repeatN', 'Tous les …')}
-            w="5rem"
-            min={1}
-            max={99}
-            allowDecimal={false}
-            defaultValue={value?.n}
-            onBlur={({ currentTarget }) => {
-              const n = Number(currentTarget.value);
-              if (n >= 1 && n <= 99) onChange({ n, unit: value?.unit ?? 'week' });
-            }}
-          />
-          <Select
-            aria-label={t('tasks.board.unit', 'Unité')}
-            comboboxProps={{ withinPortal: false }}
-            allowDeselect={false}
-            value={value?.unit ?? 'week'}
-            data={Object.entries(units).map(([unit, label]) => ({ value: unit, label }))}
-            onChange={(unit) => onChange({ n: value?.n ?? 1, unit: unit as Repeat['unit'] })}
-          />
-        </Group>
-      )}
+      {isOwn && <OwnRule start={isUsual ? '' : value.n} {...{ value, onChange }} />}
     </>
+  );
+}
+
+/** Any number of any unit. Nothing is reported until both are there. */
+function OwnRule({ start, value, onChange }: NonNullable<Props['repeat']> & { start: number | '' }) {
+  const { t } = useTranslation();
+  const [n, setN] = useState<number | string>(start);
+  const [unit, setUnit] = useState(value?.unit ?? 'week');
+  const units = {
+    day: t('tasks.board.unitN_day', 'jours'),
+    week: t('tasks.board.unitN_week', 'semaines'),
+    month: t('tasks.board.unitN_month', 'mois'),
+    year: t('tasks.board.unitN_year', 'ans'),
+  };
+  const report = (rule: { n: number | string; unit: Repeat['unit'] }) => {
+    const n = Number(rule.n);
+    if (Number.isInteger(n) && n >= 1 && n <= 99 && !(value?.n === n && value.unit === rule.unit))
+      onChange({ n, unit: rule.unit });
+  };
+  return (
+    <Group gap="xs" wrap="nowrap">
+      <NumberInput
+        aria-label={t('tasks.board.repeatN', 'Tous les …')}
+        w="5rem"
+        min={1}
+        max={99}
+        allowDecimal={false}
+        clampBehavior="strict"
+        value={n}
+        onChange={setN}
+        onBlur={() => report({ n, unit })}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          // The form around it isn't meant.
+          event.preventDefault();
+          report({ n, unit });
+        }}
+      />
+      <Select
+        aria-label={t('tasks.board.unit', 'Unité')}
+        comboboxProps={{ withinPortal: false }}
+        allowDeselect={false}
+        value={unit}
+        data={Object.entries(units).map(([unit, label]) => ({ value: unit, label }))}
+        onChange={(chosen) => {
+          setUnit(chosen as Repeat['unit']);
+          report({ n, unit: chosen as Repeat['unit'] });
+        }}
+      />
+    </Group>
   );
 }
