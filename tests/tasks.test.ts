@@ -43,10 +43,18 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   const titles = () =>
     other.evaluate(() => [...document.querySelectorAll('[data-task]')].map(({ textContent }) => textContent));
   await page.bringToFront();
+  // A comment that is still being written goes along.
+  await page.focus('aside [aria-label="Commenter"]');
+  await page.keyboard.type('Elle rappellera');
   await page.locator('aside button ::-p-text(Terminer)').click();
   await expect.poll(titles).toEqual([]);
   await page.locator('button ::-p-text(Annuler)').click();
   await expect.poll(titles).toEqual([expect.stringContaining('Rappeler Mme Muller')]);
+  await page.locator('[data-task]').click();
+  await page.waitForSelector('aside [aria-label=Commentaires] ::-p-text(Elle rappellera)');
+  expect(
+    await page.$eval('aside [aria-label="Commenter"]', (field) => (field as HTMLTextAreaElement).value),
+  ).toBe('');
 
   // What came while she was on other pages stands on the board. Only what comes from then on is announced.
   const receive = async (title: string) => {

@@ -11,6 +11,7 @@ import { usePatient } from '../../patients/current-patient.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { relativeTime } from '../board/times.ts';
 import { boardPathOf } from '../board-state.ts';
+import { commentDrafts } from '../data/comment-drafts.ts';
 import classes from './task-booking.module.css';
 
 /** The page state `taskBooking` of the agenda. */
@@ -40,6 +41,7 @@ function Booking({ request }: { request: TaskBookingRequest }) {
 
   const finish: BookingFor['onBooked'] = async ({ startAt, person }) => {
     try {
+      await commentDrafts.send(request);
       const changes = [{ kind: 'booked' as const, at: startAt, with: person.name }];
       await makeRequest('update-task', { uuid, changes }, doctorCode);
       const day = relativeTime(startAt, Date.now(), t);

@@ -1,10 +1,12 @@
 import { use, useMemo } from 'react';
 import type { TaskPerson, TaskRecord } from '#shared/tasks/task.ts';
+import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, useAnswer, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { useDoctorName } from '../../shell/context.ts';
 import { usePracticeDoctors } from '../practice-doctors.ts';
-import { changeShownTasks } from './change-tasks.ts';
+import { type ChangeOutcome, changeShownTasks } from './change-tasks.ts';
+import { commentDrafts } from './comment-drafts.ts';
 import { useOpenTasks } from './open-tasks.ts';
 
 export type TaskDoctor = AnswerOf<'get-task-context'>;
@@ -65,14 +67,29 @@ export function useBoard({ isPractice = false, withTasks = true }) {
       !task.assigneeAi &&
       !!task.assigneeUuid &&
       task.assigneeUuid === doctors.find(({ doctorCode }) => doctorCode === task.doctorCode)?.me?.uuid,
-    change: (tasks: readonly TaskRecord[], change: Parameters<typeof changeShownTasks>[1]) =>
-      changeShownTasks(tasks, change, {
-        settings: settings.data!.settings,
-        people,
-        me: doctors[0]?.me ?? null,
-      }),
+    async change(tasks: readonly TaskRecord[], change: TaskChangeInput): Promise<ChangeOutcome> {
+      const unsent = change.kind === 'done' ? await sendComments(tasks) : [];
+      const { done, failed } = await changeShownTasks(
+        tasks.filter((task) => !unsent.some((each) => each.task === task)),
+        change,
+        { settings: settings.data!.settings, people, me: doctors[0]?.me ?? null },
+      );
+      return { done, failed: [...unsent, ...failed] };
+    },
   };
 }
+
+/** Returns the tasks whose comment couldn't be sent. */
+async function sendComments(tasks: readonly TaskRecord[]): Promise<ChangeOutcome['failed']> {
+  const outcomes = tasks.map((task) =>
+    commentDrafts.send(task).then(
+      () => [],
+      (error: unknown) => [{ task, error }],
+    ),
+  );
+  return (await Promise.all(outcomes)).flat();
+}
+
 /** The person at this screen doesn't work with that doctor. */
 const isStranger = (error: Error) =>
   error instanceof Refusal && ['missing_user_password', 'permission_denied'].includes(error.code);

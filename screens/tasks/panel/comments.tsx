@@ -4,11 +4,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LONGEST_DESCRIPTION } from '#shared/tasks/task.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { upload, useCreate } from '../../data/operations.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
 import { relativeTime } from '../board/times.ts';
+import { commentDrafts, useCommentDraft } from '../data/comment-drafts.ts';
 import { AttachmentChip, ChosenFile } from './attachment-chip.tsx';
-import { commentDrafts, useCommentDraft } from './comment-drafts.ts';
 import classes from './panel.module.css';
 import type { SectionProps } from './task-panel.tsx';
 
@@ -45,25 +44,15 @@ export function TaskComments({ task, now, isFileOver }: SectionProps & { isFileO
 /** The text stays with its task until it is sent, also if another task is looked at meanwhile. */
 function CommentField({ task, isFileOver }: Pick<SectionProps, 'task'> & { isFileOver: boolean }) {
   const { t } = useTranslation();
-  const { uuid, doctorCode } = task;
-  const { text, files } = useCommentDraft(uuid);
+  const { text, files } = useCommentDraft(task);
   const [isSending, setIsSending] = useState(false);
-  const create = useCreate(doctorCode);
-  const write = (draft: Partial<{ text: string; files: File[] }>) => commentDrafts.write(uuid, draft);
+  const write = (draft: Partial<{ text: string; files: File[] }>) => commentDrafts.write(task, draft);
 
   async function send() {
-    if (isSending || (!text.trim() && !files.length)) return;
+    if (isSending) return;
     setIsSending(true);
-    try {
-      const input = { uuid, text, files: files.map(({ name, size }) => ({ name, size })) };
-      if (files.length) await upload('comment-task', input, files, { doctor: doctorCode });
-      else await create('comment-task', input);
-      commentDrafts.sent(uuid, { text, files });
-    } catch (error) {
-      notifyError(error);
-    } finally {
-      setIsSending(false);
-    }
+    await commentDrafts.send(task).catch(notifyError);
+    setIsSending(false);
   }
   const label = t('tasks.board.commentPh', 'Commenter');
   return (

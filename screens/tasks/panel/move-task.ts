@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
+import { commentDrafts } from '../data/comment-drafts.ts';
 import { notifyNoteStays } from './patient-actions.tsx';
 import { removals } from './removals.ts';
 import type { SectionProps } from './task-panel.tsx';
@@ -15,6 +16,7 @@ export function useMoveTask({ task, onOpen }: Pick<SectionProps, 'task' | 'onOpe
     async moveTo(toDoctor: string, toPatientId: number | null) {
       await removals.finish(task.uuid);
       const { task: moved, leavesNote } = await move.mutateAsync({ uuid: task.uuid, toDoctor, toPatientId });
+      commentDrafts.moveTo(moved, task);
       onOpen(moved);
       if (leavesNote) notifyNoteStays(t);
       const isLost = !!task.assigneeUuid && moved.assigneeUuid !== task.assigneeUuid;

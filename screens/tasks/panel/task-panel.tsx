@@ -19,12 +19,12 @@ import { TaskAiRuns } from '../ai/ai-runs.tsx';
 import { placeName, shownTitle } from '../board/task-pieces.tsx';
 import { useFileDrop } from '../board/use-file-drop.ts';
 import type { Board } from '../data/board.ts';
+import { commentDrafts } from '../data/comment-drafts.ts';
 import { useNow } from '../data/now.ts';
 import { taskPanelActions } from '../extension-points.ts';
 import { nameOf } from '../names.ts';
 import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
 import { TaskAttachments } from './attachments.tsx';
-import { commentDrafts } from './comment-drafts.ts';
 import { TaskComments } from './comments.tsx';
 import { DoctorMenu } from './doctor-menu.tsx';
 import { TaskDocumentSection } from './document-section.tsx';
@@ -94,7 +94,7 @@ function OpenTask({
   /** Whom the text of the document names. */
   const [proposedId, setProposedId] = useState<number | null>(null);
   const { isFileOver, ...fileDrop } = useFileDrop((files) =>
-    commentDrafts.write(uuid, { files: [...commentDrafts.of(uuid).files, ...files] }),
+    commentDrafts.write(task, { files: [...commentDrafts.of(task).files, ...files] }),
   );
   const update = useAction('update-task', {
     // Two people edited one text: what was typed stays in the field.
@@ -110,7 +110,12 @@ function OpenTask({
           : error,
       ),
   });
-  const remove = useAction('delete-task', { onSuccess: onClose });
+  const remove = useAction('delete-task', {
+    onSuccess() {
+      commentDrafts.write(task, { text: '', files: [] });
+      onClose();
+    },
+  });
   const change = (...changes: TaskChangeInput[]) =>
     update.mutateAsync({ uuid, changes }).then(
       ({ leavesNote }) => {
@@ -119,8 +124,15 @@ function OpenTask({
       },
       () => false,
     );
+  const [isFinishing, setIsFinishing] = useState(false);
   const finish = async () => {
-    if (!(await change({ kind: 'done' }))) return;
+    setIsFinishing(true);
+    const isDone = await commentDrafts.send(task).then(
+      () => change({ kind: 'done' }),
+      (error) => notifyError(error),
+    );
+    setIsFinishing(false);
+    if (!isDone) return;
     onClose();
     notifyWithAction(t('tasks.board.toastDone', 'Tâche terminée : {{title}}', { title: task.title }), {
       label: t('tasks.board.undo', 'Annuler'),
@@ -220,7 +232,7 @@ function OpenTask({
           </Button>
         ) : (
           // Never disabled: the click that ends typing starts the text's own save, and would be lost.
-          <Button leftSection={<IconCheck size={16} />} onClick={finish}>
+          <Button leftSection={<IconCheck size={16} />} loading={isFinishing} onClick={finish}>
             {t('tasks.board.doneBtn', 'Terminer')}
           </Button>
         )}
