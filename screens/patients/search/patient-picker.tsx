@@ -17,6 +17,8 @@ import { PatientLine } from './patient-line.tsx';
 interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
   /** The id of a card. */
   value: number | null;
+  /** Whose card the value is, if the choice is made at another doctor. */
+  valueDoctor?: string;
   onChange(patientId: number | null): void;
   /** Searches for this name as soon as the field is there. */
   initialSearch?: string;
@@ -28,10 +30,10 @@ interface Props extends Omit<TextInputProps, 'value' | 'onChange'> {
  * Chooses a patient of the practice by name, number or phone. One whom only a colleague knows gets his card here
  * first, so that the choice always is a card of the window's doctor, or of the one whom a `WindowDoctor` names.
  */
-export function PatientPicker({ value, onChange, ...input }: Props) {
+export function PatientPicker({ value, valueDoctor, onChange, ...input }: Props) {
   const { t } = useTranslation();
   const [isBringing, setBringing] = useState(false);
-  const card = usePatient(value).data;
+  const card = usePatient(value, valueDoctor).data;
   const resolve = useResolvePatient();
 
   const choose = async (patient: FoundPatient | null) => {

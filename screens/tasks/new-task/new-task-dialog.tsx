@@ -3,8 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { LONGEST_DESCRIPTION, LONGEST_TITLE, type RepeatRule, type TaskRecord } from '#shared/tasks/task.ts';
 import type { Assignee } from '#shared/tasks/task-changes.ts';
-import { type InputOf, useAction, WindowDoctor } from '../../data/operations.ts';
-import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { type InputOf, useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
@@ -15,6 +14,7 @@ import { nameOf } from '../names.ts';
 import { assigneeText, avatarOfAssignee } from '../pickers/assignee.ts';
 import { AssigneePicker } from '../pickers/assignee-picker.tsx';
 import { LabelsField } from '../pickers/labels-field.tsx';
+import { type ChosenCard, cardAt, TaskPatientField } from '../pickers/task-patient.tsx';
 import { DueField, LaterField } from '../pickers/task-times.tsx';
 import { lastNewTask, onlyOrLastDoctor } from './last-choices.ts';
 
@@ -37,12 +37,17 @@ interface Props {
 export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
   const { t } = useTranslation();
   const { settings } = board.settings.data!;
+  // With several doctors, only the user knows whose task it is.
+  const [startDoctor] = useState(
+    () => given.doctorCode ?? onlyOrLastDoctor(board, lastNewTask.read().doctorCode),
+  );
   const [task, field, change] = useFields(() => ({
-    // With several doctors, only the user knows whose task it is.
-    doctor: given.doctorCode ?? onlyOrLastDoctor(board, lastNewTask.read().doctorCode),
+    doctor: startDoctor,
     title: '',
     description: '',
-    patientId: (given.patientId ?? null) as number | null,
+    patient: (given.patientId
+      ? { doctor: startDoctor, patientId: given.patientId }
+      : null) as ChosenCard | null,
     boardUuid: given.boardUuid ?? settings.boards[0]!.uuid,
     columnUuid: null as string | null,
     assignee: null as Assignee,
@@ -65,7 +70,7 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
       source: isAboutPatient ? 'dossier' : 'manual',
       title: task.title,
       description: task.description,
-      patientId: task.patientId,
+      patientId: await cardAt(task.patient, task.doctor),
       boardUuid: task.boardUuid,
       columnUuid: task.columnUuid ?? undefined,
       assignee: task.assignee,
@@ -103,19 +108,17 @@ export function NewTaskDialog({ board, given, onClose, onCreated }: Props) {
             }))}
             onChange={(chosen) => {
               const isThere = board.doctorOf(chosen!)?.people.some(({ uuid }) => uuid === assignee);
-              // The card belongs to one doctor: the other one's is looked up anew.
-              change({ doctor: chosen!, patientId: null, ...(assignee && !isThere && { assignee: null }) });
+              change({ doctor: chosen!, ...(assignee && !isThere && { assignee: null }) });
             }}
           />
         )}
-        <WindowDoctor value={task.doctor}>
-          <PatientPicker
-            key={task.doctor}
-            label={t('tasks.board.patient', 'Patient')}
-            disabled={isAboutPatient || !task.doctor}
-            {...field('patientId')}
-          />
-        </WindowDoctor>
+        <TaskPatientField
+          label={t('tasks.board.patient', 'Patient')}
+          doctor={task.doctor}
+          disabled={isAboutPatient || !task.doctor}
+          value={task.patient}
+          onChange={(patient) => change({ patient })}
+        />
         <Textarea
           label={t('tasks.board.description', 'Description')}
           autosize

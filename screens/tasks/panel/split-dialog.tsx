@@ -6,13 +6,13 @@ import { useTranslation } from 'react-i18next';
 import { LONGEST_TITLE, type TaskDetail } from '#shared/tasks/task.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
-import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
-import { PatientPicker } from '../../patients/search/patient-picker.tsx';
+import { fileUrl, useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { displayName } from '../board/task-pieces.tsx';
+import { type ChosenCard, cardAt, TaskPatientField } from '../pickers/task-patient.tsx';
 import classes from './panel.module.css';
 import type { SectionProps } from './task-panel.tsx';
 
@@ -30,19 +30,19 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
   });
   const [chosen, setChosen] = useState<number[]>([]);
   const [toDoctor, setToDoctor] = useState(doctorCode);
-  const [toPatientId, setToPatientId] = useState<number | null>(null);
+  const [patient, setPatient] = useState<ChosenCard | null>(null);
   const [title, setTitle] = useState('');
   const [filed, setFiled] = useState(task.scanFiledPages);
   const split = useAction('split-scan', { doctor: doctorCode });
 
   const file = async () => {
     const { task: added, source } = await split.mutateAsync({
-      ...{ uuid, pages: chosen, toDoctor, toPatientId },
+      ...{ uuid, pages: chosen, toDoctor, toPatientId: await cardAt(patient, toDoctor) },
       title: title.trim() || undefined,
     });
     setFiled(source.scanFiledPages);
     setChosen([]);
-    setToPatientId(null);
+    setPatient(null);
     setTitle('');
     notifyFiled(t, chosen.length, added, onOpen);
     if (source.doneAt) onClose();
@@ -56,7 +56,7 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
         {(drawn) => (
           <Form
             submit={t('tasks.board.filePages', 'Classer ces pages')}
-            isComplete={chosen.length > 0 && toPatientId !== null}
+            isComplete={chosen.length > 0 && patient !== null}
             isChanged={chosen.length > 0}
             onSubmit={file}
             onCancel={onClose}
@@ -91,20 +91,15 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
                   allowDeselect={false}
                   value={toDoctor}
                   data={board.colleagues.map((each) => ({ value: each.doctorCode, label: each.doctorName }))}
-                  onChange={(doctor) => {
-                    setToDoctor(doctor!);
-                    setToPatientId(null);
-                  }}
+                  onChange={(doctor) => setToDoctor(doctor!)}
                 />
               )}
-              <WindowDoctor value={toDoctor}>
-                <PatientPicker
-                  key={toDoctor}
-                  label={t('tasks.board.patient', 'Patient')}
-                  value={toPatientId}
-                  onChange={setToPatientId}
-                />
-              </WindowDoctor>
+              <TaskPatientField
+                label={t('tasks.board.patient', 'Patient')}
+                doctor={toDoctor}
+                value={patient}
+                onChange={setPatient}
+              />
               <TextInput
                 label={t('tasks.board.title', 'Titre')}
                 maxLength={LONGEST_TITLE}
