@@ -2,7 +2,6 @@ import { Button, FileButton } from '@mantine/core';
 import { IconPaperclip } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { TaskAttachment } from '#shared/tasks/task.ts';
-import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { attachFiles } from '../data/attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
@@ -14,10 +13,6 @@ export function TaskAttachments({ task }: SectionProps) {
   const { t } = useTranslation();
   const { doctorCode } = task;
   const attachments = useRemaining(task);
-  const add = async (files: readonly File[]) => {
-    await attachFiles(task, files);
-    if (files.length) notifySuccess(t('tasks.board.filesAdded', 'Les fichiers sont joints.'));
-  };
   const remove = (attachment: TaskAttachment) => {
     const hideNotice = notifyWithAction(
       t('tasks.board.toastFileRemoved', 'Fichier retiré : {{name}}', { name: attachment.name }),
@@ -33,7 +28,7 @@ export function TaskAttachments({ task }: SectionProps) {
       {attachments.map((attachment) => (
         <AttachmentChip key={attachment.id} {...{ task, attachment }} onRemove={() => remove(attachment)} />
       ))}
-      <FileButton multiple onChange={(files) => void add(files).catch(notifyError)}>
+      <FileButton multiple onChange={(files) => void attachFiles(task, files)}>
         {(props) => (
           <Button {...props} size="compact-sm" variant="subtle" leftSection={<IconPaperclip size={14} />}>
             {t('tasks.board.addFile', 'Joindre un fichier')}
