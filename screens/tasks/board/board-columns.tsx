@@ -15,7 +15,6 @@ import type { ViewProps } from './views.tsx';
 
 interface Props extends ViewProps {
   board: TaskBoard;
-  isFiltered: boolean;
   onMove(tasks: TaskRecord[], columnUuid: string): void;
   onSelect(keys: ReadonlySet<string>): void;
 }

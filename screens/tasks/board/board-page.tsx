@@ -1,7 +1,7 @@
 import { Button, Group, Tabs } from '@mantine/core';
 import { useCallbackRef, useHotkeys, useWindowEvent } from '@mantine/hooks';
 import { IconPlus } from '@tabler/icons-react';
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { isShown, type TaskRecord } from '#shared/tasks/task.ts';
@@ -81,11 +81,20 @@ function LoadedBoard({ board }: { board: Board }) {
         .sort((one, other) => (one.showAt! < other.showAt! ? -1 : 1)),
     [board.tasks, iso],
   );
-  const mine = useMemo(() => open.filter(board.isMine), [open, board.doctors]);
-  const tasks = useMemo(() => {
-    const ofView = list === 'mine' ? mine : open.filter(({ boardUuid }) => boardUuid === current?.uuid);
-    return filterTasks(ofView, filters);
-  }, [open, mine, list, current?.uuid, filters]);
+  const passing = useMemo(() => filterTasks(open, filters), [open, filters]);
+  const later = useMemo(() => filterTasks(planned, filters), [planned, filters]);
+  const mine = useMemo(() => passing.filter(board.isMine), [passing, board.doctors]);
+  const tasks = useMemo(
+    () => (list === 'mine' ? mine : passing.filter(({ boardUuid }) => boardUuid === current?.uuid)),
+    [passing, mine, list, current?.uuid],
+  );
+  // A link with a filter leads to the first view that has such a task.
+  const isLinked = query.has('people') && !asked && !board.isLoading;
+  useEffect(() => {
+    if (!isLinked) return;
+    const found = settings.boards.find(({ uuid }) => passing.some(({ boardUuid }) => boardUuid === uuid));
+    setParam('view', found?.uuid ?? (later.length ? 'planned' : settings.boards[0]!.uuid));
+  }, [isLinked]);
   const chosen = selected.size ? tasks.filter((task) => selected.has(keyOf(task))) : [];
 
   const openTask = useCallbackRef((task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) =>
@@ -109,7 +118,7 @@ function LoadedBoard({ board }: { board: Board }) {
           if (!after.delete(keyOf(task))) after.add(keyOf(task));
           return after;
         }),
-      attach: (task, files) => void attachFiles(task, files).catch(notifyError),
+      attach: (task, files) => void attachFiles(task, files),
     }),
     [openTask],
   );
@@ -165,7 +174,7 @@ function LoadedBoard({ board }: { board: Board }) {
     }
   }
 
-  const view = { tasks, selected, cardOf };
+  const view = { tasks, selected, cardOf, isFiltered: isFiltered(filters) };
   return (
     <ListPage
       actions={
@@ -196,7 +205,7 @@ function LoadedBoard({ board }: { board: Board }) {
           <Tabs.List>
             {settings.boards.map((each) => (
               <Tabs.Tab key={each.uuid} value={each.uuid}>
-                {nameOf(each)} {open.filter(({ boardUuid }) => boardUuid === each.uuid).length || ''}
+                {nameOf(each)} {passing.filter(({ boardUuid }) => boardUuid === each.uuid).length || ''}
               </Tabs.Tab>
             ))}
             {board.people.length > 0 && (
@@ -205,7 +214,7 @@ function LoadedBoard({ board }: { board: Board }) {
               </Tabs.Tab>
             )}
             <Tabs.Tab value="planned">
-              {t('tasks.board.planned', 'Plus tard')} {planned.length || ''}
+              {t('tasks.board.planned', 'Plus tard')} {later.length || ''}
             </Tabs.Tab>
             <Tabs.Tab value="done">{t('tasks.board.done', 'Terminées')}</Tabs.Tab>
           </Tabs.List>
@@ -228,13 +237,12 @@ function LoadedBoard({ board }: { board: Board }) {
     >
       <MissingDoctors board={board} />
       {list === 'mine' && <MineList {...view} />}
-      {list === 'planned' && <PlannedList {...view} tasks={filterTasks(planned, filters)} now={now} />}
+      {list === 'planned' && <PlannedList {...view} tasks={later} now={now} />}
       {list === 'done' && <DoneList {...{ board, filters, cardOf }} />}
       {current && (
         <BoardColumns
           {...view}
           board={current}
-          isFiltered={isFiltered(filters)}
           onSelect={setSelected}
           onMove={(moved, columnUuid) =>
             void change(moved, { kind: 'column', boardUuid: current.uuid, columnUuid })

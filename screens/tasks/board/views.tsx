@@ -10,7 +10,7 @@ import { moveFocus } from '../../ui/arrow-keys.ts';
 import { Empty, Failed, Loading } from '../../ui/states.tsx';
 import { type Board, keyOf } from '../data/board.ts';
 import classes from './board.module.css';
-import type { TaskFilters } from './filters.ts';
+import { isFiltered, type TaskFilters } from './filters.ts';
 import { nearEnd } from './near-end.ts';
 import { type CardProps, TaskListRow, TaskRowCard } from './task-card.tsx';
 import { relativeDay } from './times.ts';
@@ -20,23 +20,41 @@ export interface ViewProps {
   selected: ReadonlySet<string>;
   /** Everything that a task's card needs. */
   cardOf(task: TaskRecord): CardProps;
+  /** Whether a search or filter hides some of the tasks. */
+  isFiltered: boolean;
 }
 
 const PAGE = 50;
 
+/** A filter that lets nothing pass doesn't mean that there is nothing. */
+function NoTasks({ isFiltered, children }: { isFiltered: boolean; children: string }) {
+  const { t } = useTranslation();
+  return (
+    <Empty>{isFiltered ? t('tasks.board.colEmptyFiltered', 'Rien ne correspond au filtre') : children}</Empty>
+  );
+}
+
 /** The open tasks of the person at this screen. */
-export function MineList({ tasks, cardOf }: ViewProps) {
+export function MineList({ tasks, cardOf, isFiltered }: ViewProps) {
   const { t } = useTranslation();
   if (!tasks.length)
-    return <Empty>{t('tasks.board.mineEmpty', 'Rien ne vous attend. Bonne journée !')}</Empty>;
+    return (
+      <NoTasks isFiltered={isFiltered}>
+        {t('tasks.board.mineEmpty', 'Rien ne vous attend. Bonne journée !')}
+      </NoTasks>
+    );
   return <GrowingList tasks={tasks} show={(task) => <TaskRowCard key={keyOf(task)} {...cardOf(task)} />} />;
 }
 
 /** The tasks that are shown later, by day. */
-export function PlannedList({ tasks, cardOf, now }: ViewProps & { now: number }) {
+export function PlannedList({ tasks, cardOf, isFiltered, now }: ViewProps & { now: number }) {
   const { t } = useTranslation();
   if (!tasks.length)
-    return <Empty>{t('tasks.board.plannedEmpty', 'Aucune tâche n’est prévue pour plus tard.')}</Empty>;
+    return (
+      <NoTasks isFiltered={isFiltered}>
+        {t('tasks.board.plannedEmpty', 'Aucune tâche n’est prévue pour plus tard.')}
+      </NoTasks>
+    );
   const dayOf = (task: TaskRecord) => new Date(task.showAt!).toDateString();
   return (
     <GrowingList
@@ -148,7 +166,11 @@ export function DoneList({
         </Alert>
       ))}
       {tasks.length === 0 && !found.hasNextPage ? (
-        !failed.length && <Empty>{t('tasks.board.doneEmpty', 'Aucune tâche terminée.')}</Empty>
+        !failed.length && (
+          <NoTasks isFiltered={isFiltered(filters)}>
+            {t('tasks.board.doneEmpty', 'Aucune tâche terminée.')}
+          </NoTasks>
+        )
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: the rows have the focus, the arrow keys move it.
         <div
