@@ -59,6 +59,15 @@ export const fieldsOfCard = (card: PatientCard): PatientFields => ({
 export const comparePatients = (one: PatientFields, other: PatientFields): SamePerson =>
   compareCards(personOfPatient(one), personOfPatient(other));
 
+/**
+ * Whether a caller takes the name of somebody else's card because the user `isSure` that they are one person. If that was a
+ * mistake, the link is corrected later: the card needs a patient of its own for its next visits, which would go along.
+ */
+export const isRenamedByLink = (caller: TempPatient, cardId: number, card: PatientFields, isSure: boolean) =>
+  isSure &&
+  [null, cardId].includes(caller.external_patient_id) &&
+  comparePatients(caller, card) === 'different';
+
 const personOfPatient = (patient: PatientFields): Person => ({
   name: patient.name,
   surname: patient.surname,

@@ -68,6 +68,20 @@ describe.each(['offline', 'online'] as const)('in an %s agenda', (mode) => {
     await expectDay(visits);
   });
 
+  test('a mistaken "yes, the same" is corrected without taking along the mother’s next visit', async () => {
+    const { mother, child, caller, fromCard, link, book, expectDay } = await practice();
+    const id = await caller({ surname: 'Muster', name: 'Lea', phone });
+    await book('08:00', id);
+    await link(id, mother, true);
+    await expectDay([{ patientFullName: 'Muster Anna', externalPatientId: mother }]);
+    await book('09:00', await fromCard(mother));
+    await link(id, child, true);
+    await expectDay([
+      { patientFullName: 'Muster Lea', externalPatientId: child, patientMatricule: lea.matricule },
+      { patientFullName: 'Muster Anna', externalPatientId: mother, patientMatricule: anna.matricule },
+    ]);
+  });
+
   test('an edit of a card takes only what it changed to the agenda, and a deleted telephone goes', async () => {
     const { here, colleague, mother, caller, link, book, expectDay } = await practice();
     const id = await caller({ surname: 'Muster', name: 'Anna', phone: '691 222 222' });

@@ -17,10 +17,14 @@ import {
   setPatientBackendId,
   setPatientRemoteTempId,
 } from '../../patients/patients.ts';
-import { fieldsOfMovedLink, fieldsOfRow } from '../card-fields.ts';
+import { fieldsOfMovedLink, fieldsOfRow, isRenamedByLink } from '../card-fields.ts';
 import { isDoctorOnline } from '../mode.ts';
 import { requireCard } from '../offline/temp-patients.ts';
-import { getOnlineTempPatient, updateOnlineTempPatient } from '../online/patients.ts';
+import {
+  createOnlineTempPatientFromLocal,
+  getOnlineTempPatient,
+  updateOnlineTempPatient,
+} from '../online/patients.ts';
 import { changeOnlineLink, hasStatus } from '../online/request.ts';
 import { syncFamilyRelationsForLinkedPatient } from './families.ts';
 import { cardOfPatient, linkKey } from './link-state.ts';
@@ -69,9 +73,13 @@ export async function linkOnlineTempPatient(
 ): Promise<void> {
   const patient = { source: 'patients_temp', id } as const;
   if (!cardId) return unlink(here, patient);
-  const { uuid } = requireCard(here.db, cardId);
-  const { external_patient_id: former } = await getOnlineTempPatient(here, id, { isForChange: true });
-  await link(here, { ...patient, cardId, uuid, verified, replaced: null, former, isSure });
+  const card = requireCard(here.db, cardId);
+  const known = await getOnlineTempPatient(here, id, { isForChange: true });
+  const isRenamed = isRenamedByLink(known, cardId, fieldsOfRow(card), isSure);
+  if (isRenamed) await createOnlineTempPatientFromLocal(here, cardId);
+  const former = known.external_patient_id;
+  const wanted = { ...patient, cardId, uuid: card.uuid, verified, replaced: null };
+  await link(here, { ...wanted, former, isSure, isRenamed });
 }
 
 /** Takes an account from whichever card holds it. */
@@ -89,6 +97,8 @@ const newLink = linked.extend({
   /** For a patient without the app, who takes his names from the card. */
   former: z.number().nullish(),
   isSure: z.boolean().optional(),
+  /** The card has another patient for its next visits. */
+  isRenamed: z.boolean().optional(),
 });
 type NewLink = z.output<typeof newLink>;
 
@@ -213,7 +223,10 @@ function mayHold(db: Database, { source, id, cardId, uuid, replaced }: NewLink):
 
 function storeLink(here: DoctorData, wanted: NewLink): void {
   here.db.transaction(() => {
-    store(here, wanted, wanted.cardId);
+    if (wanted.isRenamed) {
+      setPatientRemoteTempId(here.db, null, wanted.id);
+      announceLink(here);
+    } else store(here, wanted, wanted.cardId);
     if (wanted.source === 'patients_temp') enqueue(here, identityTask, linkKey(wanted), wanted);
   });
 }

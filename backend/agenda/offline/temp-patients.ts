@@ -8,6 +8,7 @@ import {
   fieldsOfLink,
   fieldsOfMovedLink,
   fieldsOfRow,
+  isRenamedByLink,
   type PatientFields,
   type TempPatient,
 } from '../card-fields.ts';
@@ -66,6 +67,8 @@ export function linkTempPatient(here: DoctorData, id: number, cardId: number | n
   db.transaction(() => {
     const card = cardId ? requireCard(db, cardId) : undefined;
     const patient = getTempPatient(db, id);
+    const isRenamed = !!card && isRenamedByLink(patient, card.id, fieldsOfRow(card), isSure);
+    if (isRenamed) createTempPatientFromLocal(here, card.id);
     const { external_patient_id: formerId } = patient;
     const former = formerId && formerId !== cardId ? readCard(db, formerId) : undefined;
     const fields = fieldsOfMovedLink(patient, {
@@ -74,7 +77,7 @@ export function linkTempPatient(here: DoctorData, id: number, cardId: number | n
       isSure,
     });
     updateTempPatient(here, id, { ...fields, external_patient_id: cardId });
-    setPatientRemoteTempId(db, cardId, id);
+    setPatientRemoteTempId(db, isRenamed ? null : cardId, id);
   });
 }
 

@@ -82,6 +82,7 @@ test('a patient who got the app after his first visits is listed once, and booke
     'patients_temp 7',
     'patients_temp 8',
   ]);
+  expect(found(['patients_temp', 7, 3, false], ['patients_temp', 8, 3, false])).toEqual(['patients_local 3']);
 });
 
 test('an open editor takes over what a colleague has changed, and keeps what was typed here', () => {

@@ -41,12 +41,20 @@ type Card = { id: number } & Record<'surname' | 'name' | 'maiden_name' | 'email'
 
 /**
  * The search's hits as they are booked. Who was in the agenda before he had the patient app is booked by his card, which
- * knows his account.
+ * knows his account, and so is who stands there twice.
  */
 export function bookablePatients(hits: readonly CalendarPatientCandidate[]): CalendarPatientCandidate[] {
+  const isTwice = (hit: CalendarPatientCandidate) =>
+    hits.some(
+      (other) =>
+        other.source === hit.source &&
+        other.id !== hit.id &&
+        other.externalPatientId === hit.externalPatientId &&
+        other.displayName === hit.displayName,
+    );
   const bookable = hits.map(
     (hit): CalendarPatientCandidate =>
-      hit.source === 'patients_temp' && hit.hasPublicKey && hit.externalPatientId
+      hit.source === 'patients_temp' && hit.externalPatientId && (hit.hasPublicKey || isTwice(hit))
         ? { ...hit, source: 'patients_local', id: hit.externalPatientId }
         : hit,
   );
