@@ -5,7 +5,7 @@ import { readMeta } from '#shared/prescriptions/prescription.ts';
 import { type DoctorData, sql } from '../core/database.ts';
 import { sha256Hex } from '../core/sha256.ts';
 import { type FileRow, getFileData, resolveStoredFile } from '../files/files.ts';
-import { storedLabReport } from '../labs/labs.ts';
+import { SEVERAL_PEOPLE, storedLabReport } from '../labs/labs.ts';
 import { getAnalysesList } from '../letters/letters.ts';
 import { getMedicationsList, texts } from '../prescriptions/prescriptions.ts';
 import type { Content, Shelf } from './service.ts';
@@ -77,6 +77,7 @@ function readFile({ db, doctor }: DoctorData, id: number): Original | null {
 
 /** A laboratory's file may hold several patients' values, and its printed pages then show them too. */
 async function showsSeveralPersons({ db, doctor }: DoctorData, id: number): Promise<boolean> {
+  if (db.value`SELECT 1 FROM files WHERE id = ${id} AND regibox_person = ${SEVERAL_PEOPLE}`) return true;
   const xmlId = db.value<number>`SELECT id FROM files WHERE parent_id = ${id} AND type = 'xml'`;
   const report = xmlId ? await storedLabReport(doctor, getFileData(db, xmlId)!) : null;
   return report !== null && !personOfReport(report);

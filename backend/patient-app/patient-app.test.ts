@@ -176,6 +176,25 @@ test('a final lab result replaces the partial one in the app, and an imported on
   expect(contents()).toEqual(own);
 });
 
+test('the PDF that came with two patients’ results isn’t sent to the one in whose record somebody files it', async () => {
+  const { anna, jos, backend, ask, ...here } = await practiceWithApp();
+  const [own, other] = [
+    { matricule: '1985031512345', reference: 'R-1' },
+    { matricule: '1962110754321', surname: 'THILL', name: 'Jos', value: 7.1 },
+  ].map((result) => resultFiles(result));
+  const [first, second] = [own, other].map((files) => files!.xml.toString('latin1'));
+  const xml = Buffer.from(first!.replace('</File>', second!.slice(second!.indexOf('<Record>'))), 'latin1');
+  await saveRegiboxFileFromClient(here, {
+    ...{ document: { name: 'a.pdf', type: 'pdf', bytes: own!.pdf }, xml: { name: 'a.xml', bytes: xml } },
+    contentType: 1,
+  });
+  const files = here.db.all<{ id: number }>`SELECT id FROM files ORDER BY id`;
+  for (const [index, patientId] of [anna, jos, anna].entries())
+    await ask('move-file', { fileId: files[index]!.id, patientId });
+  await until(() => expect(here.db.value`SELECT count(*) FROM outbox`).toBe(0));
+  expect(backend.documents.map(({ accountId }) => accountId).sort()).toEqual([501, 502]);
+});
+
 test('what a patient wrote is opened for the doctor, with its picture', async () => {
   const { ask, anna, jos, backend } = await practiceWithApp();
   await testStandIn('VUZO_ONLINE_STORAGE', onlineStorage);

@@ -1,5 +1,5 @@
 import { groupsOf } from '../group-by.ts';
-import { foldName } from '../patients/names.ts';
+import { foldName, spellingsOf } from '../patients/names.ts';
 import { compareCards, type Person } from '../patients/same-person.ts';
 import type { LabReport } from './report.ts';
 
@@ -35,9 +35,29 @@ const personOfRecord = ({ matricules, patient }: Pick<LabReport, 'matricules' | 
 
 /** A newborn may stand under his mother's number. Without a number, the names must say it. */
 function isOnePerson(one: Person, other: Person): boolean {
-  if (one.matricule && other.matricule) return compareCards(one, other) !== 'different';
+  if (one.matricule && other.matricule) return isOneHolder(one, other);
   const [names, otherNames] = [one, other].map(({ name, surname }) =>
     foldName(`${surname ?? ''} ${name ?? ''}`),
   );
   return names === otherNames && (names !== '' || one.matricule === other.matricule);
+}
+
+/**
+ * Whether two names under one number are one person's. It may be the mother's, her newborn's and his twin's, who often
+ * share a first name, so each name of the shorter entry must stand in the longer one, at least abbreviated.
+ */
+export function isOneHolder(one: Person, other: Person): boolean {
+  if (compareCards(one, other) === 'different') return false;
+  const [names, otherNames] = [spellingsOf(one.name), spellingsOf(other.name)];
+  return (
+    !names.length || !otherNames.length || names.some((name) => otherNames.some((each) => holds(name, each)))
+  );
+}
+
+function holds(one: string, other: string): boolean {
+  const [some, more] = [one.split(' '), other.split(' ')].sort((a, b) => a.length - b.length) as [
+    string[],
+    string[],
+  ];
+  return some.every((word) => more.some((each) => each.startsWith(word) || word.startsWith(each)));
 }

@@ -77,7 +77,10 @@ export interface StoredDelivery extends Pair<InboxRow> {
 }
 
 export const NO_PERSON = 'none';
-export const isKnownPerson = (person: string | null): boolean => person !== null && person !== NO_PERSON;
+/** Of a document that came with the results of several patients, and may show them all. */
+export const SEVERAL_PEOPLE = 'several';
+export const isKnownPerson = (person: string | null): boolean =>
+  person !== null && person !== NO_PERSON && person !== SEVERAL_PEOPLE;
 export type Metadata = ReturnType<typeof metadataOf>;
 
 /** What the rows record of a delivery. `report` is undefined without an XML, and null for an unreadable one. */

@@ -150,6 +150,19 @@ test('a file with the values of two patients becomes a result for each, and its 
   expect(receipts).toContainEqual(expect.objectContaining({ pdf: digestOf(files.pdf), xml: digestOf(xml) }));
 });
 
+test('within one request, a mother’s result, her newborn’s and his twin’s replace only their own', async () => {
+  const [lea, lia] = ['Marie Léa', 'Marie Lia'].map((name) => ({ ...ELISE, name }));
+  here.db.run`UPDATE patients SET name = 'Élise' WHERE id = 1`;
+  for (const result of [{ ...ELISE, value: 7.1 }, { ...lea! }, { ...lia! }, { ...lea!, value: 8 }])
+    await send(result);
+  await post({ xml: joined({ ...lea!, reference: 'R-2' }, { ...lia!, reference: 'R-2' }) });
+  const roots = here.db.all<{ id: number; patient: number | null }>`
+    SELECT id, patient_id AS patient FROM files WHERE parent_id IS NULL`;
+  expect(roots.map(({ patient }) => patient)).toEqual([1, null, null, null, null]);
+  for (const { id } of roots) await ask('move-file', { fileId: id, patientId: 1 });
+  expect(await listedResults()).toEqual([1, 2, 3, 4, 5]);
+});
+
 test('a PDF that is printed for somebody else isn’t filed with the XML that came later under its name', async () => {
   const [anna, jos] = ['19900202123', '19621107543'].map(withCheckDigits) as [string, string];
   here.db.run`UPDATE patients SET name = 'Jos', matricule = ${jos} WHERE id = 2`;

@@ -1,17 +1,19 @@
 import type { Readable } from 'node:stream';
 import { localMoment, parseMoment } from '#shared/dates.ts';
-import { compareCards, personOf } from '#shared/patients/same-person.ts';
+import { isOneHolder } from '#shared/labs/person.ts';
+import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { sha256Hex } from '../../core/sha256.ts';
 import { insertPrepared, prepareDocument, type StoredPart } from '../../files/files.ts';
 import { cardOfMatricule } from '../../patients/patients.ts';
 import { reportReader } from '../reports.ts';
-import { type Delivery, type DeliveryPart, type Metadata, metadataOf } from './delivery.ts';
+import { type Delivery, type DeliveryPart, type Metadata, metadataOf, SEVERAL_PEOPLE } from './delivery.ts';
 import { documentOf } from './old-half.ts';
 import { completeOlderRows } from './older-rows.ts';
 import { type Placing, placeDelivery } from './place-delivery.ts';
 import { isPrintedForAnother } from './printed-patient.ts';
 import { recordRegiboxReceipt } from './receipts.ts';
+import { personInRequest } from './request-person.ts';
 import { importScope, type RegiboxScope, stemOf } from './scope.ts';
 import { splitByPerson } from './split-report.ts';
 
@@ -52,6 +54,8 @@ export async function saveRegiboxFileFromClient(data: DoctorData, posted: Posted
     saved.push(await save({ ...posted, document: undefined, xml: { ...xml!, bytes } }));
   // The document may show them all: it waits for somebody to look.
   const sheet = document && (await save(withoutHints(posted)));
+  if (sheet)
+    data.db.run`UPDATE files SET regibox_person = ${SEVERAL_PEOPLE} WHERE id = ${sheet.id} AND type <> 'xml'`;
   const { id, uuid, receipt: own } = saved[0]!;
   const { pdf, pdfSize } = sheet?.receipt ?? own;
   const receipt = { ...own, pdf, pdfSize, xml: sha256Hex(xml!.bytes), xmlSize: xml!.bytes.length };
@@ -80,6 +84,7 @@ export async function prepareDelivery(data: DoctorData, posted: PostedDelivery) 
     parts.map(({ name }) => name),
     metadata.reference,
   );
+  metadata.person = await personInRequest(data, metadata);
 
   let isForAnother = false;
   const prepared = await prepareDocument(data, {
@@ -172,7 +177,7 @@ function findPatient(
 ) {
   if (matricule) {
     const card = cardOfMatricule(db, matricule);
-    const isOfAnother = card && patient && compareCards(personOf(card), patient) === 'different';
+    const isOfAnother = card && patient && !isOneHolder(personOf(card), patient);
     return card && !card.deleted_at && card.no_matricule !== 1 && !isOfAnother ? card.id : null;
   }
   if (xml || !matriculePrefix || !surname) return null;

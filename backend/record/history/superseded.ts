@@ -6,6 +6,7 @@ interface Delivered extends LabContents {
   id: number;
   lab: string | null;
   reference: string;
+  person: string | null;
   isNoted: 0 | 1;
 }
 
@@ -20,7 +21,7 @@ export function findSupersededResults(
   // A later version may have come under the same names, into the rows of the earlier one. Imports title every result.
   const delivered = db.all<Delivered>`
     SELECT file.id, regibox_lab AS lab, regibox_reference AS reference, regibox_examination_status AS status,
-      regibox_titles AS titles,
+      regibox_titles AS titles, regibox_person AS person,
       (SELECT regibox_analyses FROM files WHERE (id = file.id OR parent_id = file.id) AND type = 'xml') AS analyses,
       batch_id IS NULL AND trim(concat(title, description)) <> '' AS isNoted
     FROM files AS file JOIN (
@@ -32,8 +33,16 @@ export function findSupersededResults(
   for (const results of groupBy(delivered, ({ lab, reference }) => JSON.stringify([lab, reference])).values())
     for (const [index, result] of results.entries()) {
       const others = isPartial(result.status) ? results : results.slice(0, index);
-      if (others.some((other) => isFinal(other.status) && supersedes(other, result)))
+      if (
+        others.some(
+          (other) => isFinal(other.status) && !haveOtherNumbers(other, result) && supersedes(other, result),
+        )
+      )
         superseded.set(result.id, result.isNoted ? 'noted' : 'hidden');
     }
   return superseded;
 }
+
+/** A mother's record may hold her newborn's results too. Without a number, a name may only be spelt in another way. */
+const haveOtherNumbers = (one: Delivered, other: Delivered): boolean =>
+  one.person !== other.person && [one, other].every(({ person }) => /^\d/.test(person ?? ''));
