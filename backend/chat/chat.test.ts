@@ -23,7 +23,7 @@ async function openChat() {
   const registered = backend.doctors[0]!;
   // The chat is open to named users only.
   const ask = await here.userWithout('tasks.boards');
-  const send = (body: string, client_msg_id = randomUUID(), more: object = {}) =>
+  const send = (body: string, client_msg_id: string = randomUUID(), more: object = {}) =>
     ask('send-chat-message', { backendPatientId: 501, body, sender_role: 'doctor', client_msg_id, ...more });
   const inbox = async () => {
     await ask('sync-chat');
@@ -144,6 +144,27 @@ test('a text that failed never arrives after its correction, unless somebody wan
   expect((await ask('get-chat-messages', { backendPatientId: 501 })).unsent).toEqual([unsent]);
   await send('Prenez 2 comprimés.', id, { after: refusal.detail.after });
   expect(onPhone().at(-1)).toBe('Prenez 2 comprimés.');
+
+  const failBoth = async () => {
+    for (const body of ['Venez lundi.', 'À jeun.']) {
+      standIn.next('refuse', 'POST /calendar/chat/conversations/501/messages');
+      await expect(send(body)).rejects.toThrow();
+    }
+    const [first, second] = (await ask('get-chat-messages', { backendPatientId: 501 })).unsent;
+    const retry = ({ body, clientMsgId }: typeof first & object, after: number | undefined) =>
+      send(body, clientMsgId, { after });
+    return { first: first!, second: second!, retry };
+  };
+  // Several that failed leave in their order without a question.
+  const { first, second, retry } = await failBoth();
+  await retry(first, first.after);
+  await retry(second, second.after);
+  expect(onPhone().slice(-2)).toEqual(['Venez lundi.', 'À jeun.']);
+  // Who sends one in spite of a correction hasn't said so of the next.
+  const again = await failBoth();
+  const correction = await send('Finalement mardi.');
+  await retry(again.first, correction.message.id);
+  await expect(retry(again.second, again.second.after)).rejects.toThrow('chat_overtaken');
 });
 
 test('what was once readable stays so without its key, and a correction that can’t be read is marked', async () => {

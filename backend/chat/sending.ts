@@ -95,6 +95,8 @@ interface Attempt {
   clientMsgId: string;
   /** For a further try: the newest message that its writer knew. If the practice has written since, it is refused. */
   after: number | null;
+  /** Files that were sent together don't overtake each other. */
+  mediaGroupId?: string | null;
 }
 
 const NEWEST = 200;
@@ -102,7 +104,7 @@ const NEWEST = 200;
 /** Runs a post to a conversation, unless its id arrived with an earlier try. */
 export const sendOnce = (
   here: DoctorData,
-  { account, clientMsgId, after }: Attempt,
+  { account, clientMsgId, after, mediaGroupId = null }: Attempt,
   kept: Kept,
   post: (ifLost: FollowUp) => Promise<ChatMessage>,
 ): Promise<ChatMessage> =>
@@ -110,17 +112,24 @@ export const sendOnce = (
     const { db } = here;
     const known = () => messageSentAs(db, account, clientMsgId);
     const earlier = db.value<string>`SELECT content FROM chat_sends WHERE client_msg_id = ${clientMsgId}`;
-    const written = after ?? (parseJson(earlier) as Kept | undefined)?.after ?? newestId(db, account);
-    const content = JSON.stringify({ ...kept, after: written });
+    const isRepeated = earlier !== undefined || after !== null;
+    const writtenAfter = isRepeated
+      ? Math.max(after ?? 0, (parseJson(earlier) as Kept | undefined)?.after ?? 0)
+      : newestId(db, account);
+    const content = JSON.stringify({ ...kept, after: writtenAfter });
     db.run`INSERT INTO chat_sends (client_msg_id, backend_patient_id, content, tried_at)
       VALUES (${clientMsgId}, ${account}, ${content}, ${new Date().toISOString()})
       ON CONFLICT (client_msg_id) DO UPDATE SET content = excluded.content`;
     underway.add(clientMsgId);
     try {
       // Its answer may have been lost. The id is in the sealed text, and the doctor's copy can be opened.
-      if ((earlier || after !== null) && !known()) await readPage(here, account, { limit: NEWEST });
-      if (after !== null && !known()) refuseIfOvertaken(db, account, after);
+      if (isRepeated && !known()) await readPage(here, account, { limit: NEWEST });
+      if (after !== null && !known()) refuseIfOvertaken(db, account, writtenAfter, mediaGroupId);
       const sent = known() ?? (await post(new FollowUp()));
+      // It hasn't overtaken what was written after it. But what came before it may have, so that is still asked about.
+      db.run`UPDATE chat_sends SET content = json_set(content, '$.after', ${sent.id})
+        WHERE backend_patient_id = ${account} AND coalesce(json_extract(content, '$.after'), 0) >= ${writtenAfter}
+          AND tried_at > (SELECT tried_at FROM chat_sends WHERE client_msg_id = ${clientMsgId})`;
       forgetUnsent(here, clientMsgId);
       return sent;
     } finally {
@@ -133,11 +142,11 @@ const newestId = (db: Database, account: number): number =>
     WHERE backend_patient_id = ${account}` ?? 0;
 
 /** A text that arrives after its own correction would be taken for the last word. */
-function refuseIfOvertaken(db: Database, account: number, after: number): void {
+function refuseIfOvertaken(db: Database, account: number, after: number, mediaGroupId: string | null): void {
   const [since] = messagesWhere(
     db,
     sql`m.backend_patient_id = ${account} AND m.backend_message_id > ${after} AND m.sender_role <> 'patient'
-      AND m.deleted_at IS NULL ORDER BY m.backend_message_id DESC LIMIT 1`,
+      AND m.deleted_at IS NULL AND (${mediaGroupId} IS NULL OR m.media_group_id IS NOT ${mediaGroupId}) ORDER BY m.backend_message_id DESC LIMIT 1`,
   );
   if (since)
     refuse('chat_overtaken', {

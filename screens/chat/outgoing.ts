@@ -38,9 +38,6 @@ export class OutgoingMessages extends Observable<State> {
   /** Sends in order, so that a text follows the one before it. */
   readonly #tails = new Map<string, Promise<unknown>>();
 
-  /** By conversation, the newest message that has left from this window. */
-  readonly #newest = new Map<string, number>();
-
   add(doctor: string, account: number, lang: string, message: Omit<Outgoing, 'status' | 'writtenAt'>): void {
     this.#send(doctor, account, lang, { ...message, writtenAt: new Date().toISOString() }, false);
   }
@@ -60,14 +57,16 @@ export class OutgoingMessages extends Observable<State> {
     const key = rowKey(doctor, account);
     this.#put(key, { ...given, status: 'sending' });
     const sent = (this.#tails.get(key) ?? Promise.resolve()).then(async () => {
-      // What left just before it was written before it.
-      const message = isRetry
-        ? given
-        : { ...given, after: Math.max(given.after ?? 0, this.#newest.get(key) ?? 0) };
+      // What arrived meanwhile may have been written before it.
+      const message =
+        this.state.messages[key]?.find((each) => each.clientMsgId === given.clientMsgId) ?? given;
       try {
         const { message: sent } = await send(doctor, account, lang, message, isRetry);
-        this.#newest.set(key, sent.id);
         this.#put(key, { ...message, status: 'sent', sentId: sent.id });
+        // An earlier answer of the practice may still have overtaken it.
+        for (const later of this.state.messages[key] ?? [])
+          if (later.writtenAt > message.writtenAt && (later.after ?? 0) >= (message.after ?? 0))
+            this.#put(key, { ...later, after: Math.max(later.after ?? 0, sent.id) });
       } catch (error) {
         this.#put(key, { ...message, status: 'error', error: error as Error });
       }
