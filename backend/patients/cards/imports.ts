@@ -1,4 +1,5 @@
 import { parseMoment, utcMoment } from '#shared/dates.ts';
+import { trustOfNumber } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
@@ -135,6 +136,36 @@ export function fieldsToTake(
   return Object.fromEntries(
     Object.entries(taken).filter(([key, value]) => (value ?? '') !== (known[key as CardKey] ?? '')),
   );
+}
+
+/**
+ * Where two cards of one person meet, the stored one gets what it lacks. A filled field gives way to what somebody typed
+ * later under a number that is at least as sure; a name only if somebody has said that the two are one person. With
+ * `isChosen`, the user wants the other card.
+ */
+export function whatToTake(
+  stored: PatientRow,
+  card: SyncedCard & { isChosen?: boolean },
+  isSaidSame = false,
+): { isLater: boolean; taken: PatientCard } {
+  const isLater =
+    card.isChosen || (isOlder(stored.edited_at, card.editedAt) && trustOf(card) >= trustOfNumber(stored));
+  const isName = (key: CardKey) => ['surname', 'maidenName', 'name'].includes(key);
+  const mayReplace = (key: CardKey) => isLater && (card.isChosen || isSaidSame || !isName(key));
+  return { isLater, taken: fieldsToTake(stored, card, mayReplace) };
+}
+
+export const trustOf = ({ matricule, noMatricule }: PatientCard) =>
+  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
+
+/** Two cards of one person become one: the stored one takes what the other knows better. */
+export function takeLaterFields({ db, doctor }: DoctorData, stored: PatientRow, other: PatientRow): void {
+  const { matricule, edited_at: editedAt } = other;
+  const card = { ...cardOf(other), matricule: String(matricule), editedAt };
+  const { isLater, taken } = whatToTake(stored, card);
+  if (!Object.keys(taken).length) return;
+  writeCard(db, stored.id, taken, { also: isLater ? { edited_at: editedAt } : {} });
+  runHooks('patient-changed', db, { doctor, patientId: stored.id, formerly: stored });
 }
 
 /** The same, announced. Returns the card as it then stands. */

@@ -10,8 +10,8 @@ import { otherDoctors } from '../../db/doctor-databases.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';
 import { passAnswersOn } from '../practice/same-person.ts';
 import { setPatientBackendId } from './app-account.ts';
-import { cardOf, type PatientRow, readCard } from './card.ts';
-import { fillMissingPatientFields } from './imports.ts';
+import { type PatientRow, readCard } from './card.ts';
+import { takeLaterFields } from './imports.ts';
 import { movePatientToDeleted } from './removal.ts';
 
 /**
@@ -37,7 +37,7 @@ export function mergePatients(here: DoctorData, id: number, otherId: number): { 
     movePatientToDeleted(here, gone.id);
     db.run`UPDATE deleted_patients SET merged_into = (SELECT uuid FROM patients WHERE id = ${survivor.id})
       WHERE id = ${gone.id}`;
-    fillMissingPatientFields(db, survivor.id, cardOf(gone));
+    takeLaterFields(here, readCard(db, survivor.id)!, gone);
     if (account && account !== survivor.backend_patient_id) setPatientBackendId(here, survivor.id, account);
     runHooks('patient-changed', db, { doctor, patientId: survivor.id });
     passAnswersOn([db, ...otherDoctors(doctor).map((colleague) => colleague.db)], gone, survivor);

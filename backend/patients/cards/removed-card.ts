@@ -4,6 +4,7 @@ import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import { cardColumns, cardOfMatricule, type PatientRow, readCard, writeCard } from './card.ts';
+import { takeLaterFields } from './imports.ts';
 import { mergePatients } from './merge.ts';
 import { usageCategories } from './patient-tables.ts';
 import { resolvePseudoMatricule } from './pseudo-number.ts';
@@ -49,11 +50,13 @@ function restoreWithoutAsking(here: DoctorData, id: number): number {
 export function restoreIntoHolder(here: DoctorData, id: number, holderId: number): { patientId: number } {
   const { db } = here;
   return db.transaction(() => {
-    const person = personOf(readCard(db, holderId) ?? refuse('patient_missing'));
-    const birthDate = birthDateOf(person);
+    const holder = readCard(db, holderId) ?? refuse('patient_missing');
+    const birthDate = birthDateOf(personOf(holder));
     // The number is the deleted card's again.
     const made = resolvePseudoMatricule(here, { birthDate }) ?? refuse('birth_date_missing');
     writeCard(db, holderId, { ...made, birthDate });
-    return mergePatients(here, restoreWithoutAsking(here, id), holderId);
+    const restored = readCard(db, restoreWithoutAsking(here, id))!;
+    takeLaterFields(here, restored, holder);
+    return mergePatients(here, id, holderId);
   });
 }

@@ -3,6 +3,8 @@ import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { type Person, personOf, type SamePerson } from '#shared/patients/same-person.ts';
+import { phoneKeysOf } from '#shared/phones.ts';
+import { fold } from '#shared/text.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -297,8 +299,7 @@ function editedFields(target: PatientRow, card: PatientRow, edit: CardEdit): Pat
   const address = keysOf(['address']);
   const changed = Object.keys(edit) as CardKey[];
   const isFilled = (keys: readonly CardKey[]) => keys.some((key) => is[key]);
-  const isUnchanged = (keys: readonly CardKey[]) =>
-    keys.every((key) => (theirs[key] || '') === (edit[key] || ''));
+  const isUnchanged = (keys: readonly CardKey[]) => contentOf(keys, theirs) === contentOf(keys, edit);
   const taken = changed.filter((key) => {
     // A country alone is no address.
     if (address.includes(key)) return isFilled(['address', 'city', 'postalCode']) || isUnchanged(address);
@@ -306,6 +307,13 @@ function editedFields(target: PatientRow, card: PatientRow, edit: CardEdit): Pat
     return isFilled([key]) || (key !== 'birthDate' && isUnchanged([key]));
   });
   return Object.fromEntries(taken.map((key) => [key, is[key]]));
+}
+
+/** Two doctors write one telephone or address in two ways. */
+function contentOf(keys: readonly CardKey[], card: CardEdit | PatientCard): string {
+  const text = keys.map((key) => card[key] || '').join(' ');
+  const isPhone = keys.some((key) => key === 'phone' || key === 'additionalPhone');
+  return isPhone ? phoneKeysOf(text).join() : fold(text).replace(/[^\p{L}\d]/gu, '');
 }
 
 /** The cards that the colleagues on this computer have of the same person. */

@@ -218,6 +218,12 @@ test.each<[string, PatientCard, PatientCard, PatientCard]>([
     { phone: '4711', city: 'Esch' },
   ],
   ['an emptied telephone is emptied', {}, { phone: '' }, { phone: null }],
+  [
+    'an emptied telephone goes also where it is written otherwise',
+    { phone: '621123456, 00352 26 12 34' },
+    { phone: '' },
+    { phone: null },
+  ],
   ['an emptied telephone leaves another one', { phone: '4711' }, { phone: '' }, { phone: '4711' }],
   [
     'a new street comes with its town',
@@ -251,12 +257,15 @@ test('a deleted patient comes back with his record, whichever way he is entered 
   expect(added.conflicts).toMatchObject([{ patientId: id, deleted: true, isSame: true }]);
 
   // Entered anew by an earlier version.
-  const holderId = writeCard(here.db, null, { ...jean, email: 'jean@post.example' });
+  here.db.run`UPDATE deleted_patients SET edited_at = '2026-01-01 10:00:00'`;
+  const today = { ...jean, email: 'jean@post.example', city: 'Wiltz' };
+  const holderId = writeCard(here.db, null, today, { also: { edited_at: '2026-02-01 10:00:00' } });
   expect(await ask('restore-patient', { id })).toEqual({ error: 'matriculeExists', sameId: holderId });
   expect(await ask('restore-and-merge-patient', { id, holderId })).toEqual({ patientId: id });
   expect(readCard(here.db, id)).toMatchObject({
     matricule: Number(jean.matricule),
     email: 'jean@post.example',
+    city: 'Wiltz',
   });
   expect(readCard(here.db, holderId)).toBeUndefined();
   // The merged card has no record, and its number isn't the person's.

@@ -13,16 +13,14 @@ import { announce } from '../../core/events.ts';
 import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import {
-  type CardKey,
   cardColumns,
   cardOfMatricule,
-  isOlder,
   type PatientCard,
   type PatientRow,
   readCard,
   writeCard,
 } from '../cards/card.ts';
-import { fieldsToTake, type SyncedCard } from '../cards/imports.ts';
+import { type SyncedCard, trustOf, whatToTake } from '../cards/imports.ts';
 import { resolvePseudoMatricule } from '../cards/pseudo-number.ts';
 import { restoreRemovedCard } from '../cards/removed-card.ts';
 import { findPatientsByBirthDate } from '../search/likely-cards.ts';
@@ -64,23 +62,6 @@ export function takeCard(
   });
   announce('patients', doctor);
   return taken;
-}
-
-/**
- * Where two cards of one person meet, the stored one gets what it lacks. A filled field gives way to what somebody typed
- * later under a number that is at least as sure; a name only if somebody has said that the two are one person. With
- * `isChosen`, the user wants the other card.
- */
-export function whatToTake(
-  stored: PatientRow,
-  card: SyncedCard & { isChosen?: boolean },
-  isSaidSame = false,
-): { isLater: boolean; taken: PatientCard } {
-  const isLater =
-    card.isChosen || (isOlder(stored.edited_at, card.editedAt) && trustOf(card) >= trustOfNumber(stored));
-  const isName = (key: CardKey) => ['surname', 'maidenName', 'name'].includes(key);
-  const mayReplace = (key: CardKey) => isLater && (card.isChosen || isSaidSame || !isName(key));
-  return { isLater, taken: fieldsToTake(stored, card, mayReplace) };
 }
 
 interface Judged {
@@ -148,6 +129,3 @@ function betterNumber(db: Database, stored: PatientRow, card: PatientCard): Pati
     trustOf(card) > trustOfNumber(stored) && !cardOfMatricule(db, normalizeMatricule(matricule));
   return isBetter ? { matricule, noMatricule } : {};
 }
-
-export const trustOf = ({ matricule, noMatricule }: PatientCard) =>
-  trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });

@@ -4,7 +4,7 @@ import { areOnePerson } from '#shared/patients/same-person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { getDoctorName } from '../../core/installation.ts';
 import { cardOf, columnsOf, type PatientCard, type PatientRow } from '../cards/card.ts';
-import { trustOf, whatToTake } from '../practice/take-card.ts';
+import { trustOf, whatToTake } from '../cards/imports.ts';
 import { searchRow } from './search.ts';
 
 type FoundCard = ReturnType<typeof searchRow> & { answers?: Record<string, boolean> };
