@@ -141,7 +141,7 @@ test('a hostile message loads nothing and runs nothing, and its link asks first'
   await page.waitForSelector('[aria-label="Cette messagerie ne vérifie pas les expéditeurs."]');
 });
 
-test('she searches, files an attachment, finds her draft again and sends it with a document of the record', async () => {
+test('she searches, files an attachment, finds her draft again and sends it with documents of the record', async () => {
   await page.locator('input[type=search][aria-label*="e-mails"]').fill('Radio');
   await expect.poll(subjects).toEqual(['Radio']);
   await click('Radio');
@@ -176,8 +176,21 @@ test('she searches, files an attachment, finds her draft again and sends it with
   await page.waitForSelector('textarea:focus');
   await page.keyboard.type('Merci. ');
   await click('Re: Radio', 'li button');
+  const invoice = inDatabase(
+    (db) =>
+      db.run`INSERT INTO invoices (doctor_id, patient_id, created_at, is_pid, v2, data, total_amount, patient_amount, cns_amount)
+      VALUES (1, 1, datetime('now'), 0, 1, '[]', 3000, 3000, 0)`.id,
+  );
+  await click('Joindre du dossier');
+  await click('Muller', '[role=dialog] button');
+  await click('Factures', '[role=dialog] button');
+  await click(`Facture N° ${invoice}`, '[role=dialog] label');
+  await click('Joindre', '[role=dialog] button');
+  await click('La marquer comme envoyée', 'label');
   await click('Envoyer', 'form button');
   await sees('Ce dossier est vide');
+  const sentAt = () => inDatabase((db) => db.value`SELECT mail_at FROM invoices WHERE id = ${invoice}`);
+  await expect.poll(sentAt).toBeTruthy();
   expect(smtp.received).toMatchObject([
     { to: ['elise@example.org'], raw: expect.stringMatching(/Merci\. Bien recu\..*radio\.pdf/s) },
   ]);

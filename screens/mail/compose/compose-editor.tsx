@@ -16,6 +16,7 @@ import { MailPatientPicker } from '../patient-picker.tsx';
 import { ScopeContext, type ScopePatient, useSenderPatients } from '../scope.ts';
 import { AddressField } from './address-field.tsx';
 import { type Compose, type ComposeAttachment, filesIn, switchComposeSignature } from './compose.ts';
+import { MarkSent } from './mark-sent.tsx';
 import { RecordAttachmentPicker } from './record-picker.tsx';
 import { putAside, sendComposedMessage } from './submit.ts';
 
@@ -162,6 +163,12 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
               {item.name}
             </Pill>
           ))}
+          <MarkSent
+            compose={compose}
+            isDisabled={isBusy}
+            // The message stays the same one, of which a repetition is recognised.
+            onChange={(marksSent) => session.set({ compose: { ...compose, marksSent } })}
+          />
         </Group>
         {compose.leftOut.length > 0 && (
           <Alert color="yellow">

@@ -34,6 +34,8 @@ export interface Compose {
   attachments: ComposeAttachment[];
   /** The blocked attachments of the original, which don't travel on. */
   leftOut: string[];
+  /** Once it is sent, the attached invoices count as sent to their patients. */
+  marksSent?: boolean;
   replyTo?: MessagePlace;
   draft?: MessagePlace;
   isChanged: boolean;

@@ -9,6 +9,7 @@ import { attachmentUrl, type MessagePlace } from '../bytes.ts';
 import type { Aside, MailSession } from '../mailbox/session.ts';
 import { type MailSource, readSourceKey } from '../scope.ts';
 import type { Compose, ComposeAttachment } from './compose.ts';
+import { markInvoicesSent } from './mark-sent.tsx';
 
 /** Sends the session's message and closes it. After a failure it stays as it was typed. */
 export async function sendComposedMessage(
@@ -49,6 +50,8 @@ async function send(compose: Compose, { key, doctor }: MailSource): Promise<void
         to: joined(' — ', rejected.join(', '), rejectedReason),
       }),
     );
+  // Whoever hasn't got the mail may be the patient.
+  if (compose.marksSent && !rejected.length) markInvoicesSent(compose).catch(notifyError);
   // The mail has left. A colleague's record that can't be told must not make it look unsent.
   for (const item of compose.attachments)
     if (item.kind === 'document' && item.doctor !== doctor)
