@@ -98,3 +98,30 @@ test('another service is billed to the patient by keyboard alone, while a sessio
   );
   expect(stored).toEqual({ patient_id: 2, total_amount: 7150, payment_method: 'cash' });
 });
+
+test('a memo of which the CNS’s reply says nothing stays sent, until she sends it again', async () => {
+  const memos = inDatabase(application.data, dietitian, (db) => {
+    const { id: file } = db.run`
+      INSERT INTO cns_files (kind, direction, name, period, reference, state, sent_at, reply_at)
+      VALUES ('FAC', 'up', 'F', ${today.slice(0, 7)}, 'A', 'replied', ${prescribed}, ${today})`;
+    return [44, null].map((paid, at) => {
+      const { id } = db.run`INSERT INTO cns_memos (number, patient_id, mode, memo_date, titre, taux, file_id)
+        VALUES (${50 + at}, ${1 + at}, 'TP', ${today}, 'DIE202601010001', 88, ${file})`;
+      db.run`INSERT INTO cns_memo_lines (memo_id, line_reference, line_date, code, brut, net, part, paid)
+        VALUES (${id}, ${`${50 + at}-1`}, ${prescribed}, 'ZD11', 50, 44, 6, ${paid})`;
+      return id;
+    });
+  });
+  await page.goto(new URL('/healthnet?tab=memoires&segment=sent', page.url()).href);
+  await see('Envoyé à la CNS');
+  await page.locator('td button').click();
+  await see('Décompte de');
+  await click('Renvoyer', '[role=dialog]');
+  await see('Renvoyer le mémoire n° 51');
+  await click('La CNS ne l’a pas', '[role=dialog]');
+  await page.waitForSelector('[role=dialog] ::-p-text(À envoyer)');
+  const waiting = inDatabase(application.data, dietitian, (db) =>
+    db.all<{ id: number }>`SELECT id FROM cns_memos WHERE rejected_file_id IS NOT NULL`.map(({ id }) => id),
+  );
+  expect(waiting).toEqual(memos.slice(1));
+});

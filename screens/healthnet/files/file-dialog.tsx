@@ -69,6 +69,7 @@ function Rejected({ file, memos }: Detail) {
         <Fact label={t('healthNet.tabs.memoires', 'Mémoires')}>{memos.length}</Fact>
         <Fact label={t('healthNet.files.netAsked', 'Demandé')}>{shownAmount(total(memos, asked))} €</Fact>
       </Group>
+      <FileCorrections file={file} />
       {hasPage && (
         <Button
           style={{ alignSelf: 'end' }}
