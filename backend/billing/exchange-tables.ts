@@ -17,7 +17,7 @@ export const exchangedInvoices: Extension[] = [
   exchangeTables.add({
     table: 'dent_estimations',
     category: 'invoices',
-    jsonRefList: { column: 'converted_to_invoice_id', table: 'invoices' },
+    jsonRefList: { column: 'converted_to_invoice_id', table: 'invoices', grows: true },
     printedIds: 'dent_estimations',
   }),
   exchangeTables.add({ table: 'custom_invoices', category: 'invoices' }),

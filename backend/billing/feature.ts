@@ -74,7 +74,7 @@ declare module '../core/events.ts' {
 
 declare module '../core/hooks.ts' {
   interface Hooks {
-    /** Invoices are about to be corrected or deleted, or as named: paid or handed to a payer, or paid directly. */
+    /** Invoices are about to be corrected, deleted or handed to a payer, or as named: paid, or paid directly. */
     'invoices-changing': { invoiceIds: readonly number[]; by?: 'payment' | 'conversion' };
     /** Deleted invoices are about to come back. */
     'invoices-restoring': { invoiceIds: readonly number[] };

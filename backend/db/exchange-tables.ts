@@ -38,8 +38,11 @@ export interface ExchangedTable {
   isPointedTo?: true;
   /** A JSON object whose keys are row ids. */
   jsonRefKeys?: { column: string; table: string };
-  /** A JSON array of row ids. */
-  jsonRefList?: { column: string; table: string };
+  /**
+   * A JSON array of row ids. One that `grows` tells what was made from a row: the row goes along with each of them, and an
+   * import takes none out.
+   */
+  jsonRefList?: { column: string; table: string; grows?: true };
   /** Members of JSON objects that name another row of the same patient. */
   jsonRefFields?: readonly { column: string; key: string; table: string }[];
   /** Columns that mean something only here. */

@@ -245,7 +245,7 @@ export const invoiceChanges = {
       invoice_is_pid: isPid,
       invoice_paid: sql`paid_by_patient_at IS NOT NULL OR paid_by_cns_at IS NOT NULL`,
     },
-    check: checkPayable,
+    check: (db, invoiceIds) => runHooks('invoices-changing', db, { invoiceIds }),
     set({ newPayerId }, db) {
       const payer = newPayerId ? otherPayer(db, newPayerId) : undefined;
       const name = payer?.short_name.toLowerCase();

@@ -37,7 +37,8 @@ test('the latest choice under a key settles the invoice, until it has gone its w
     'request_key_taken',
   );
   await ask('mark-invoices-as-deleted', { ids: [first.invoiceId] });
-  await expect(choose(3, 6618)).rejects.toThrow('invoice_moved_on');
+  // Also the same payment once more: it would stand nowhere.
+  for (const paid of [6618, 2000]) await expect(choose(3, paid)).rejects.toThrow('invoice_moved_on');
   expect(db.value`SELECT count(*) FROM invoices`).toBe(1);
   await vi.waitFor(async () => {
     const log = await readActivityLog(new Date().toISOString().slice(0, 10), practice.doctor);

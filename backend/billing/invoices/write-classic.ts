@@ -162,7 +162,7 @@ function rewriteInvoice(call: Here, id: number, patientId: number, terms: Terms)
     SELECT data, data = ${terms.data} AND total_amount = ${terms.totalAmount} AND patient_amount = ${terms.patientAmount}
       AND cns_amount = ${terms.cnsAmount} AND (paid_by_patient_at IS NOT NULL) = ${terms.paid}
       AND payment_method IS ${terms.paymentMethod} AND bank_account_id IS ${terms.bankAccountId}
-      AND other_payer_id IS ${terms.otherPayerId} AS isAsBefore
+      AND other_payer_id IS ${terms.otherPayerId} AND deleted_at IS NULL AND fully_deleted_at IS NULL AS isAsBefore
     FROM invoices WHERE id = ${id}`;
   if (written?.isAsBefore) return false;
   runHooks('invoices-changing', db, { invoiceIds: [id] });

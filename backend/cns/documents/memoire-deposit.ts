@@ -114,6 +114,10 @@ function sendableMemoire(here: Here, invoiceId: number): Sendable<Payload, Store
       if (!now || now.invoice_is_pid || now.invoice_deleted_at) refuse('cns_memoire_not_sendable');
       if (now.invoice_data !== data) refuse('invoice_changed');
       refuseClaimed(db, invoiceId);
+      // The next statement would claim it as well.
+      const isOwedByCns = db.value`
+        SELECT 1 FROM other_payers WHERE id = ${now.invoice_other_payer_id} AND is_cns = 1`;
+      if (isOwedByCns) refuse('cns_memoire_not_sendable');
       // The CNS would pay the doctor and refund the patient for the same acts.
       const isBeingConverted = db.value`
         SELECT 1 FROM cns_sends

@@ -200,7 +200,8 @@ test('an invoice that the CNS holds, or may hold, is not corrected, deleted or c
   ];
   econnector.local.next('cut');
   await expect(ask('econnector-send-mh', deposit)).rejects.toThrow('cns_document_unconfirmed');
-  for (const change of changes) await expect(change()).rejects.toThrow('cns_deposit_open');
+  const handOn = () => ask('change-invoice-payer', { id, newPayerId: 1 });
+  for (const change of [...changes, handOn]) await expect(change()).rejects.toThrow('cns_deposit_open');
   await ask('econnector-resolve-memoire-send', { invoiceId: id, received: true });
   for (const change of changes) await expect(change()).rejects.toThrow('invoice_at_cns');
 
@@ -209,6 +210,7 @@ test('an invoice that the CNS holds, or may hold, is not corrected, deleted or c
   await expect(ask('econnector-send-mh', converted)).rejects.toThrow('direct_payment_open');
 
   await ask('change-invoice-payer', { id: claimed.invoiceId, newPayerId: 1 });
+  await expect(ask('econnector-send-mh', claimed)).rejects.toThrow('cns_memoire_not_sendable');
   await ask('add-cns-releves', { kind: 'tp' });
   await expect(ask('econnector-send-mh', claimed)).rejects.toThrow('invoice_on_statement');
   expect([cns.documents.length, cns.payments.length]).toEqual([1, 1]);

@@ -110,6 +110,14 @@ function selectRows(
   for (const spec of chosen) {
     if (spec.followParent)
       rows.add(spec, rows.includes(spec.followParent.table, sql.named(spec.followParent.column)), next);
+    const { column, table, grows } = spec.jsonRefList ?? {};
+    if (grows)
+      rows.add(
+        spec,
+        sql`EXISTS (SELECT 1 FROM json_each(iif(json_valid(${sql.named(column!)}), ${sql.named(column!)}, '[]')) AS made
+          WHERE ${rows.includes(table!, sql`made.value`)})`,
+        next,
+      );
   }
   rows.addPointedTo(next);
   return rows;

@@ -10,7 +10,7 @@ import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../back
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { invoiceNumbers } from '../../billing/billing.ts';
 import { fillPractice } from '../../billing/testing.ts';
-import { insert } from '../../core/database.ts';
+import { insert, sql } from '../../core/database.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
@@ -40,10 +40,14 @@ function packageFile(): string {
 async function exportTo(
   path: string,
   { doctor, db }: TestDoctor,
-  mode: 'all' | 'sinceLastExport' = 'all',
+  mode: 'all' | 'sinceLastExport' | 'custom' = 'all',
   declared = declaredTables(),
 ) {
-  const options = { period: { mode }, categories: exchangeCategories, includeFiles: true };
+  const options = {
+    period: { mode, from: '2026-03-02' },
+    categories: exchangeCategories,
+    includeFiles: true,
+  };
   const period = resolveExchangePeriod(db, options.period);
   const order = { doctor, file: db.file, declared, options, period, isRestoring: false };
   return exportPackage(
@@ -476,6 +480,74 @@ test('an invoice stays on its CNS statement at a second place, also if an earlie
   await exportTo(path, home);
   await importFrom(path, third);
   expect(claimed(third)).toEqual([100]);
+});
+
+test('what two places record of an invoice is kept at both, and an estimate that was billed is offered at neither', async () => {
+  const path = packageFile();
+  const home = testPractice();
+  const second = addDoctor('20000002');
+  second.db.run`UPDATE doctors SET code_prestataire = '10000001'`;
+  fillPractice(home.db);
+  for (const { db } of [home, second]) startOwnRanges(db);
+  const time = '2026-03-01 10:00:00';
+  const write = (total: number, at = home) =>
+    insert(at.db, 'invoices', {
+      ...{ doctor_id: 1, patient_id: at.db.value`SELECT id FROM patients`, is_pid: 0, data: '[]' },
+      ...{ total_amount: total, patient_amount: total, cns_amount: 0, created_at: time, updated_at: time },
+    });
+  for (const total of [100, 200, 300, 400, 500]) write(total);
+  const paid = { paid_by_patient_at: time, payment_method: 'cash' };
+  const change = (at: TestDoctor, day: string, total: number, values: object) =>
+    at.db.run`UPDATE invoices SET ${sql.set({ ...values, updated_at: `2026-03-${day} 10:00:00` })}
+      WHERE total_amount = ${total}`;
+  change(home, '02', 300, paid);
+  insert(home.db, 'dent_estimations', { patient_id: 1, created_at: time, data: '[]', total_amount: 600 });
+  await exportTo(path, home);
+  await importFrom(path, second);
+
+  // The second place takes payments, and doesn't know what home does later.
+  change(second, '03', 100, paid);
+  change(second, '03', 300, { mail_at: time });
+  change(second, '03', 400, { ...paid, patient_amount: 150 });
+  change(second, '05', 200, { mail_at: time });
+  change(second, '05', 500, paid);
+  change(home, '04', 100, { mail_at: time });
+  change(home, '04', 200, { cns_releve_id: 7, econnector_response: '{"statut":true}' });
+  await home.ask('reset-invoice-paid-by-patient-at', { id: 3 });
+  change(home, '04', 400, paid);
+  change(home, '04', 500, { mail_at: time });
+  insert(home.db, 'cns_releves', {
+    ...{ id: 7, type: 'tp', other_payer_ids: '[1]', created_at: time, from_at: time, to_at: time },
+  });
+  const billed = write(600);
+  change(home, '04', 600, {});
+  home.db.run`UPDATE dent_estimations SET converted_to_invoice_id = json_array(${billed})`;
+
+  await exportTo(path, home, 'custom');
+  expect((await importFrom(path, second)).warnings).toEqual([{ code: 'localConflict', detail: 'invoices' }]);
+  await exportTo(path, second);
+  await importFrom(path, home);
+  for (const at of [home, second]) {
+    expect(
+      at.db
+        .all`SELECT total_amount AS total, patient_amount AS amount, paid_by_patient_at AS paid, mail_at AS sent,
+        cns_releve_id IS NOT NULL AS isClaimed, econnector_response AS answer FROM invoices
+        WHERE total_amount <> 400 ORDER BY total`,
+    ).toEqual([
+      { total: 100, amount: 100, paid: time, sent: time, isClaimed: 0, answer: null },
+      { total: 200, amount: 200, paid: null, sent: time, isClaimed: 1, answer: '{"statut":true}' },
+      { total: 300, amount: 300, paid: null, sent: time, isClaimed: 0, answer: null },
+      { total: 500, amount: 500, paid: time, sent: time, isClaimed: 0, answer: null },
+      { total: 600, amount: 600, paid: null, sent: null, isClaimed: 0, answer: null },
+    ]);
+    const patientId = at.db.value<number>`SELECT id FROM patients WHERE surname = 'Muller'`!;
+    expect(await at.ask('queue-patient-estimations', { patientId })).toEqual([]);
+  }
+  // Both places keep what contradicts the other.
+  const amounts = [home, second].map(
+    ({ db }) => db.value`SELECT patient_amount FROM invoices WHERE total_amount = 400`,
+  );
+  expect(amounts).toEqual([400, 150]);
 });
 
 test('each memo of a dietitian with two places is sent by one, and gets its own payment at both', async () => {

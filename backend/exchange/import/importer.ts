@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { type ExchangeCategory, exchangeCategories } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
-import { asObject } from '#shared/json.ts';
+import { asArray, asObject, parseJson } from '#shared/json.ts';
+import { recordedOnlyIn } from '../../billing/billing.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
 import type { PrescriptionTable } from '../../prescriptions/prescriptions.ts';
@@ -328,30 +329,62 @@ class Importer {
         };
   }
 
-  #update(spec: ExchangeTableSpec, record: Incoming, values: Values, local: Found): Outcome {
+  #update(spec: ExchangeTableSpec, record: Incoming, given: Values, local: Found): Outcome {
     const { rows, manifest, options, versions } = this.run;
     const { rid } = record;
-    const current = rows.read(spec.name, local.id, values);
+    const current = rows.read(spec.name, local.id, given);
+    const values = { ...given, ...madeAtEither(spec, current, given) };
     for (const { column, key } of spec.jsonRefFields ?? [])
       current[column] = withoutMember(current[column]!, key);
     const isSame = areSame(values, current) && !this.#lines.differ(spec, rid, local.id);
     const isFrozen =
       options.neverOverwrite || (spec.kind === 'config' && !manifest.categories.includes('settings'));
-    const isReplaced = !isSame && !isFrozen && this.#wins(spec, record, local, current);
+    const mayChange = !isSame && !isFrozen;
+    const isLater = mayChange && this.#wins(spec, record, local, current);
+    const added = mayChange ? this.#addedByOther(spec, record, local, current, values, isLater) : {};
+    const isReplaced = isLater && added !== null;
+    const isAddedTo = Object.keys(added ?? {}).length > 0;
     if (isReplaced) {
-      rows.update(spec.name, local.id, { ...values, ...this.#copiesOf(spec, values) });
+      rows.update(spec.name, local.id, { ...values, ...this.#copiesOf(spec, values), ...added });
       if (spec.name === 'invoices') this.#claims.noteReplaced(local.id, current, values);
       this.#noteWritten(spec, record, local.id, false);
-    }
+    } else if (isAddedTo) rows.update(spec.name, local.id, added!);
     if (spec.documentUuidColumn) this.#settleDocumentUuid(spec, local.id, record, isReplaced);
     rows.record(spec.name, rid, local.id, isReplaced || isSame ? values : null, versions.originOf(record));
     this.#scheduleFile(spec, record, values);
-    return isReplaced ? 'updated' : 'unchanged';
+    return isReplaced || isAddedTo ? 'updated' : 'unchanged';
+  }
+
+  /**
+   * What the version that doesn't win records all the same, such as a payment that was made only there. Null if the two
+   * contradict each other: then both places keep theirs.
+   */
+  #addedByOther(
+    spec: ExchangeTableSpec,
+    record: Incoming,
+    local: Found,
+    current: Values,
+    values: Values,
+    isLater: boolean,
+  ): Values | null {
+    if (spec.name !== 'invoices') {
+      const made = madeAtEither(spec, current, values);
+      return isLater || areSame(made, current) ? {} : made;
+    }
+    const known = importedVersion(this.run.db, spec.name, record.rid);
+    const haveBothChanged = isLater
+      ? !this.#isUntouched(spec, record, local, current)
+      : !record.received && !this.run.versions.isOld(record, known) && known?.hash !== contentHash(values);
+    if (!haveBothChanged) return {};
+    if (!isLater) this.#claims.noteReplaced(local.id, values, current);
+    const added = isLater ? recordedOnlyIn(current, values) : recordedOnlyIn(values, current);
+    if (!added) this.run.warn('localConflict', spec.name);
+    return added;
   }
 
   /** Whether the incoming version replaces the one here. */
   #wins(spec: ExchangeTableSpec, record: Incoming, local: Found, current: Values): boolean {
-    const { rows, db, catalog, versions, warn } = this.run;
+    const { rows, db, versions, warn } = this.run;
     const { rid, stamp, columns, received } = record;
     if ('sent_at' in current) {
       const [isSentThere, isSentHere] = [!!columns?.sent_at, !!current.sent_at];
@@ -361,14 +394,32 @@ class Importer {
     if (stamp && local.stamp && stamp !== local.stamp) return stamp > local.stamp;
     const imported = importedVersion(db, spec.name, rid);
     if (versions.isOld(record, imported)) return false;
-    const isAsImported = imported?.hash === contentHash(current) && this.#lines.areAsImported(spec, local.id);
     // The other side has nothing new to say, while this one may have.
+    const isAsImported = this.#isAsImported(spec, record, local, current);
     if (received && !isAsImported && !versions.isBehind && rows.find(spec, rid)) return false;
-    const isUntouched =
-      (isAsImported && versions.hadSeen(imported)) ||
-      isAsSent(db, catalog, spec, local.id, versions.lastExportThere);
+    const isUntouched = this.#isUntouched(spec, record, local, current, isAsImported);
     if (!isUntouched) warn('localConflict', spec.name);
     return isUntouched;
+  }
+
+  #isAsImported(spec: ExchangeTableSpec, { rid }: Incoming, { id }: Found, current: Values): boolean {
+    const imported = importedVersion(this.run.db, spec.name, rid);
+    return imported?.hash === contentHash(current) && this.#lines.areAsImported(spec, id);
+  }
+
+  /** Whether the sender had seen the version here. */
+  #isUntouched(
+    spec: ExchangeTableSpec,
+    record: Incoming,
+    local: Found,
+    current: Values,
+    isAsImported = this.#isAsImported(spec, record, local, current),
+  ): boolean {
+    const { db, catalog, versions } = this.run;
+    return (
+      (isAsImported && versions.hadSeen(importedVersion(db, spec.name, record.rid)!)) ||
+      isAsSent(db, catalog, spec, local.id, versions.lastExportThere)
+    );
   }
 
   #insert(spec: ExchangeTableSpec, record: Incoming, values: Values, further: Values = {}): Outcome {
@@ -425,6 +476,15 @@ class Importer {
 
 type Incoming = Partial<ExchangeRecord> & { rid: string };
 type Found = Pick<LocalRow, 'id' | 'stamp'>;
+
+/** All that was made from a row, here or there. */
+function madeAtEither({ jsonRefList }: ExchangeTableSpec, current: Values, values: Values): Values {
+  if (!jsonRefList?.grows || !(jsonRefList.column in values)) return {};
+  const { column } = jsonRefList;
+  const [here = [], there = []] = [current, values].map((row) => asArray(parseJson(row[column] as string)));
+  const more = there.filter((id) => !here.includes(id));
+  return { [column]: more.length ? JSON.stringify([...here, ...more]) : current[column]! };
+}
 
 const documentUuidOf = ({ columns }: Incoming): string | null =>
   typeof columns?.uuid === 'string' ? columns.uuid : null;

@@ -16,9 +16,9 @@ export class StatementClaims {
     if (!('cns_releve_id' in values)) this.#unnamed.push(id);
   }
 
-  noteReplaced(id: number, before: Values, values: Values): void {
-    if (before.cns_releve_id && values.cns_releve_id === null)
-      this.#cleared.push({ id, releveId: Number(before.cns_releve_id) });
+  noteReplaced(id: number, earlier: Values, later: Values): void {
+    if (earlier.cns_releve_id && later.cns_releve_id === null)
+      this.#cleared.push({ id, releveId: Number(earlier.cns_releve_id) });
   }
 
   /** After all rows are written. A statement whose period was corrected there has released what lies outside. */

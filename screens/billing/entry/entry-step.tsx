@@ -29,7 +29,7 @@ import classes from './steps.module.css';
 interface Props {
   /** Give the component a new `key` when the patient changes. */
   patientId: number;
-  /** The initial state when the patient has no draft. Its `latestInvoiceId` counts in any case. */
+  /** The initial state when the patient has no draft. Of its `latestInvoiceId` and the draft's, the older one counts. */
   given?: InvoiceStepState;
   /** The day of new acts, today by default. */
   day?: string;
@@ -47,7 +47,9 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
   const [state, setState] = useState<InvoiceStepState>(() => {
     // A draft may come from a card that was merged into this one.
     const begun = { ...(drafts.get(patientId) ?? given), patientId };
-    return { ...begun, latestInvoiceId: given?.latestInvoiceId ?? begun.latestInvoiceId };
+    // Acts that join a draft don't make its older ones any newer.
+    const known = [given, begun].flatMap((each) => each?.latestInvoiceId ?? []);
+    return { ...begun, latestInvoiceId: known.length ? Math.min(...known) : undefined };
   });
   const [lines, change] = useActLines(state.codesCNS);
   const [problem, setProblem] = useState<string | null>(null);

@@ -60,7 +60,7 @@ export const documentRefusals = {
   cns_memoire_invalid: text('cnsMemoire.notSent', "Le mémoire n'a pas été envoyé à la CNS."),
   cns_memoire_not_sendable: text(
     'cnsDocuments.notSendable',
-    'Une facture supprimée ou payée par paiement direct ne peut pas être déposée.',
+    'Une facture supprimée, payée par paiement direct ou à charge de la CNS ne peut pas être déposée.',
   ),
   cns_memoire_number: text(
     'cnsDocuments.number',
