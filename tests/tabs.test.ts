@@ -188,6 +188,8 @@ test('seven open patients can be told apart, and the ones without room are liste
   await page.locator(more).click();
   await page.locator('[role=menuitem] ::-p-text(Gonçalves Sandra)').click();
   await page.waitForSelector('[data-patient-header="4"]');
+  // What is typed next belongs to the opened page.
+  await page.waitForSelector('main input:focus');
 });
 
 test('who has a merged card open is led to the other one, and the invoice that he was writing goes along', async () => {

@@ -43,13 +43,21 @@ export function PatientTabStrip() {
   const { showTabs } = useHeaderDisplay();
   const { pathname, state } = useLocation();
   const navigate = useNavigate();
-  const switchTo = useCallbackRef(({ page }: PatientTab) => navigate(page.path, { state: page.state }));
   const isOnScreen = ({ patientId, page }: PatientTab) =>
     patientId === activeId && page.path === pathname && (state?.patientId ?? activeId) === activeId;
+  /** What is typed from now on belongs to the opened page. */
+  const switchTo = useCallbackRef((tab: PatientTab) => {
+    if (!isOnScreen(tab)) {
+      bufferTypeAhead();
+      // The page only takes the focus if nobody has it, but a link of the rail or a button stays. A field goes.
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && !focused.matches('input, textarea, [contenteditable]'))
+        focused.blur();
+    }
+    return navigate(tab.page.path, { state: tab.page.state });
+  });
   const switchByKey = (tab: PatientTab) => {
-    if (document.querySelector('[aria-modal=true]')) return;
-    if (!isOnScreen(tab)) bufferTypeAhead();
-    void switchTo(patients.tabOf(tab.patientId)!);
+    if (!document.querySelector('[aria-modal=true]')) void switchTo(patients.tabOf(tab.patientId)!);
   };
   useDraftGuards(isOnScreen);
   useOpenHandedOverPatient();
@@ -142,7 +150,7 @@ function useSurnames(tabs: readonly PatientTab[]): string[] {
 function HiddenTabs({ tabs, switchTo }: { tabs: readonly PatientTab[]; switchTo: TabProps['switchTo'] }) {
   const { t } = useTranslation();
   return (
-    <Menu position="bottom-end">
+    <Menu position="bottom-end" returnFocus={false}>
       <Menu.Target>
         <UnstyledButton
           className={classes.more}
@@ -209,8 +217,7 @@ const Tab = memo(function Tab(props: TabProps) {
 
   const open = () => {
     if (isOnScreen) return;
-    bufferTypeAhead();
-    // Many fields save when they lose the focus, and the opened page only takes it if nobody has it.
+    // Many fields save when they lose the focus.
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     void switchTo(patients.tabOf(patientId)!);
   };
