@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next';
+import { meantEnd } from '#shared/agenda/grid/off-hours.ts';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import { dayOf, type Times, timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { localDay } from '#shared/dates.ts';
@@ -55,7 +56,10 @@ export function PeriodFields({ value, meantStart = (time) => time, onStartChange
         aria-label={t('calendarPersonSettings.workingHours.endTime', 'Heure de fin')}
         value={timeOf(endAt)}
         error={error}
-        onChange={(time) => onEndChange(at(dayOf(endAt), time))}
+        onChange={(time, typed) => {
+          const isSameDay = dayOf(startAt) === dayOf(endAt);
+          onEndChange(at(dayOf(endAt), isSameDay ? meantEnd(time, typed, timeOf(startAt)) : time));
+        }}
       />
     </FormRow>
   );

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { followPointer, type Gesture, layOutDay, slotAt } from './geometry.ts';
-import { meantTime, offHoursOf } from './off-hours.ts';
+import { meantEnd, meantTime, offHoursOf } from './off-hours.ts';
 import { rangeOf, stepPeriod, visibleDays } from './periods.ts';
 import { clockText, type Interval, instantAt, intervalOn, timesOn } from './wall-clock.ts';
 
@@ -114,4 +114,12 @@ test.each([
 ])('with hours from 8 to 12 and 14 to 18, "%s" means %s', (typed, meant, time) => {
   const offHours = ['00:00-08:00', '12:00-14:00', '18:00-24:00'].map(interval);
   expect(meantTime(time, typed, offHours)).toBe(meant);
+});
+
+test.each([
+  ['4', '16:00', '04:00'],
+  ['04:00', '04:00', '04:00'],
+  ['14', '14:00', '14:00'],
+])('as the end of what begins at 15:00, "%s" means %s', (typed, meant, time) => {
+  expect(meantEnd(time, typed, '15:00')).toBe(meant);
 });

@@ -26,13 +26,19 @@ export const isOffAt = (offHours: readonly Interval[], minute: number): boolean 
 
 /** "3" and "3h15" mean the afternoon if the person works then, and not at night. "03:00" means what it says. */
 export function meantTime(time: string, typed: string, offHours: readonly Interval[]): string {
+  return inAfternoon(time, typed, (minute) => !isOffAt(offHours, minute));
+}
+
+/** "4" as the end of what begins at 15:00 means 16:00. */
+export const meantEnd = (time: string, typed: string, startTime: string): string =>
+  inAfternoon(time, typed, (minute) => minute > minuteOfTime(startTime));
+
+/** Adds twelve hours to a time that was typed short, if only the later one is possible. */
+function inAfternoon(time: string, typed: string, isPossible: (minute: number) => boolean): string {
   const [minute, later] = [minuteOfTime(time), minuteOfTime(time) + DAY_MINUTES / 2];
-  const isAfternoon =
-    !typed.trim().startsWith('0') &&
-    later < DAY_MINUTES &&
-    isOffAt(offHours, minute) &&
-    !isOffAt(offHours, later);
-  return isAfternoon ? clockText(later) : time;
+  const isMeant =
+    !typed.trim().startsWith('0') && later < DAY_MINUTES && !isPossible(minute) && isPossible(later);
+  return isMeant ? clockText(later) : time;
 }
 
 /** An absence wins over extra hours, whatever their order. */
