@@ -83,11 +83,18 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {label}
     </Button>
   );
-  const kind = fastInvoiceTypes[fastInvoiceTypeOf(billing.type)].short;
+  const { key, french } = fastInvoiceTypes[fastInvoiceTypeOf(billing.type)].short;
+  /** Stands beside the buttons, because the record's footer may prepare another kind. */
+  const kind = (
+    <Text size="sm" c="dimmed">
+      {t(key, french)}
+    </Text>
+  );
   const offersActs = billing.buttonsType === 'topCnsCodes';
   /** The prefacture of this visit is what the desk bills, in place of the acts. Its doctor only prepares it. */
   const takesPlaceOfActs = (id: number) =>
     billing.type !== 'Prefacture' && prepared.some((prefacture) => prefacture.id === id);
+  const isBillable = (id: number) => (!offersActs || takesPlaceOfActs(id)) && (!invoiced || wantsMore);
   const filters = [
     { id: 'patient_id', value: patientId },
     { id: 'invoice_status', value: unpaidStatuses },
@@ -130,11 +137,7 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
           {offersActs &&
             frequent.map((acts) => button(acts, templateName(acts) ?? acts, () => billText(acts)))}
           {offersActs && <TemplatesMenu templates={templates} onChoose={billText} />}
-          {offersActs && (
-            <Text size="sm" c="dimmed">
-              {t(kind.key, kind.french)}
-            </Text>
-          )}
+          {offersActs && kind}
           <Button variant="subtle" size="compact-sm" onClick={() => bill([])}>
             {t('calendar.queue.enterActs', 'Saisir les actes')}
           </Button>
@@ -143,14 +146,15 @@ export function PayingActions({ patientId, day, host, billing }: Props) {
       {prefactures.data!.length > 0 && (
         <Row label={t('calendar.queue.prefactures', 'Préfactures')}>
           {prefactures.data!.map(({ id, created_at, data, total_amount }) =>
-            (offersActs && !takesPlaceOfActs(id)) || (invoiced && !wantsMore) ? (
-              <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
-            ) : (
+            isBillable(id) ? (
               button(id, `${dayLabel(created_at)} : ${nameOf(data)}`, () =>
                 bill(linesFrom({ kind: 'preview', id, created_at }, linesOf(data))),
               )
+            ) : (
+              <Text key={id} w="100%">{`${dayLabel(created_at)} : ${euros(total_amount)} €`}</Text>
             ),
           )}
+          {prefactures.data!.some(({ id }) => isBillable(id)) && !(mayBill && offersActs) && kind}
           {prepared.length > 0 && !invoiced && <BillMore {...visit} />}
         </Row>
       )}
