@@ -1,4 +1,4 @@
-import { Checkbox, Select, Stack, TextInput } from '@mantine/core';
+import { Checkbox, Select, TextInput } from '@mantine/core';
 import { useQuery } from '@tanstack/react-query';
 import type { TFunction } from 'i18next';
 import { useState } from 'react';
@@ -9,6 +9,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { fileUrl, useAction } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
+import { FormRow } from '../../ui/form-row.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { displayName } from '../board/task-pieces.tsx';
@@ -84,7 +85,7 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
                 );
               })}
             </div>
-            <Stack gap="sm" maw="26rem">
+            <FormRow>
               {board.colleagues.length > 1 && (
                 <Select
                   label={t('tasks.board.doctorField', 'Médecin')}
@@ -106,7 +107,7 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
                 value={title}
                 onChange={(event) => setTitle(event.currentTarget.value)}
               />
-            </Stack>
+            </FormRow>
           </Form>
         )}
       </Answered>
