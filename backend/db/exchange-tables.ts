@@ -60,6 +60,14 @@ export interface ExchangedTable {
   standardIds?: number;
   /** The ids stand on papers, so an import keeps them where it can. They are counted under this name. */
   printedIds?: 'invoices' | 'dent_estimations' | 'cns statements';
+  /** The column tells whose turn it is, which an import must not double. */
+  turn?: {
+    column: string;
+    /** What goes on by itself where it was started, and the value with which it waits for a click elsewhere. */
+    startedThere: Readonly<Record<string, string>>;
+    /** What another doctor's row says here. One that is here already keeps its value. */
+    ofOthers: string;
+  };
   /** Rows are never really deleted. Without it, a table must give no id twice. */
   keepsRows?: true;
 }

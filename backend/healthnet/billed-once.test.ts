@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { blankCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay } from '#shared/dates.ts';
-import { memoState } from '#shared/healthnet/memo-state.ts';
+import { type MemoState, memoState } from '#shared/healthnet/memo-state.ts';
 import { randomFrom } from '#shared/testing-random.ts';
 import { Refusal } from '../core/refusal.ts';
 import { authorisedCourse } from './testing.ts';
@@ -19,7 +19,11 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
   async (run) => {
     const random = randomFrom(run);
     const pays = ({ net }: { net: number }) => (random(10) < 7 ? net : random(net));
-    const practice = await exchangePractice({ pays, takesAway: run % 2 === 0 });
+    const practice = await exchangePractice({
+      ...{ pays, takesAway: run % 2 === 0 },
+      answers: () => (['later', 'never'] as const)[random(6)] ?? 'now',
+      refuses: () => !random(10) && 'illisible',
+    });
     const { ask, db, cns, server, folder } = practice;
     allowManyFiles(folder);
     const courseIds: number[] = [];
@@ -34,6 +38,13 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
     const all = () => ask('get-healthnet-overview');
     const session = () => one(db.all<{ id: number; patient_id: number }>`SELECT * FROM cns_sessions`);
     const memo = async () => one((await all()).memos);
+    const memosThat = async (isMeant: (now: MemoState) => boolean) => {
+      const { memos, files } = await all();
+      const fileOf = ({ fileId }: (typeof memos)[number]) => files.find(({ id }) => id === fileId);
+      return memos
+        .map((each) => ({ ...each, now: memoState(each, fileOf(each)) }))
+        .filter(({ now }) => isMeant(now));
+    };
     const invoiceIds: number[] = [];
     const visit = (index: number) =>
       ask('insert-consultation-data', {
@@ -93,14 +104,8 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
       deleteMemo: async () => ask('delete-healthnet-memo', { id: (await memo()).id }),
       fileAway: async () => ask('class-healthnet-memo', { id: (await memo()).id, classed: !random(5) }),
       billAgain: async () => {
-        const { memos, files } = await all();
-        const stateOf = (each: (typeof memos)[number]) =>
-          memoState(
-            each,
-            files.find(({ id }) => id === each.fileId),
-          );
-        const found = one(memos.filter((each) => stateOf(each).state === 'contested'));
-        const lines = stateOf(found).contested.map(({ id, date, code }) => ({ lineId: id, date, code }));
+        const found = one(await memosThat(({ state }) => state === 'contested'));
+        const lines = found.now.contested.map(({ id, date, code }) => ({ lineId: id, date, code }));
         if (random(4)) await ask('rebill-healthnet-memo', { id: found.id, lines });
         else await ask('bill-healthnet-patient', { id: found.id, decisionDate: localDay() });
       },
@@ -117,7 +122,13 @@ test.each(Array.from({ length: RUNS }, (_, run) => run + 1))(
           if (upload === 'unknown') await ask('settle-healthnet-billing', { id, received });
         }
       },
-      /** The CNS can't read a file, and says so. */
+      /** The CNS has lost a memo of a file that it has answered, and says so. */
+      release: async () => {
+        const silent = await memosThat(({ isPassedOver }) => isPassedOver);
+        const lost = silent.filter(({ number }) => cns.lost.has(String(number)));
+        await ask('release-healthnet-memo', { id: one(lost).id });
+      },
+      /** The CNS can't read a file, and says so outside the exchange. */
       reject: async () => {
         const { files } = await all();
         const { id, name } = one(files.filter((file) => file.state === 'sent' && !cns.hasRead(file.name)));

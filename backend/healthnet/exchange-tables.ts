@@ -12,6 +12,8 @@ export const exchangedCourses: Extension[] = [
     table: 'cns_ordonnances',
     category: 'other',
     refs: { scan_file_id: 'files' },
+    // The sessions that a colleague has billed stay with him, so his course would count as not begun.
+    turn: { column: 'status', startedThere: { queued: 'tosend' }, ofOthers: 'done' },
   }),
   exchangeTables.add({
     table: 'cns_sessions',

@@ -32,25 +32,38 @@ export interface MemoState {
   isBilled: boolean;
   /** It can be changed and deleted: its billing file, if any, hasn't begun to leave. */
   isEditable: boolean;
+  /** The CNS has answered its billing file, but says nothing of this memo: it may still do so, or have lost it. */
+  isPassedOver: boolean;
   /** The lines of which the CNS has paid less than was asked. */
   contested: HealthNetMemoLine[];
 }
 
-export function memoState(memo: HealthNetMemo, file: HealthNetFile | undefined): MemoState {
+/** The file is the memo's last one: it counts only while it carries the memo. */
+export function memoState(memo: HealthNetMemo, lastFile: HealthNetFile | undefined): MemoState {
+  const file = lastFile?.id === memo.fileId ? lastFile : undefined;
   const due = patientDue(memo);
-  const contested = file?.state === 'replied' ? contestedLines(memo) : [];
+  const contested = isAnswered(memo, file) ? contestedLines(memo) : [];
   const isBilled = !!file && file.state !== 'rejected';
   const isSettled = memo.rebilled || memo.billedPatient || memo.classed || !!memo.deletedAt;
+  const state = statusOf(memo, file, contested.length > 0);
   return {
-    state: statusOf(memo, file, contested.length > 0),
+    state,
     due,
     isCollectable: due > 0 && !memo.paidAt && !memo.deletedAt && !memo.classed,
     payableFrom: lastDayOf(memo),
     isBilled,
     isEditable: !isSettled && (!isBilled || ['waiting', 'stopped'].includes(file.upload)),
+    isPassedOver: state === 'sent' && file?.state === 'replied',
     contested,
   };
 }
+
+/**
+ * Whether the CNS has answered a memo: a reply may name only some of its file's memos. A single line that it passes over
+ * in an answered memo counts as unpaid, or nobody would ask for it.
+ */
+export const isAnswered = (memo: HealthNetMemo, file: HealthNetFile | undefined): boolean =>
+  file?.state === 'replied' && cnsLines(memo).some(({ paid }) => paid !== null);
 
 function statusOf(memo: HealthNetMemo, file: HealthNetFile | undefined, isContested: boolean): MemoStatus {
   if (memo.deletedAt) return 'deleted';
@@ -59,7 +72,7 @@ function statusOf(memo: HealthNetMemo, file: HealthNetFile | undefined, isContes
   if (memo.billedPatient) return 'billedPatient';
   if (memo.mode !== 'TP') return memo.paidAt ? 'paid' : 'unpaid';
   if (!file || file.state === 'rejected') return 'ready';
-  if (file.state !== 'replied') return file.state === 'queued' ? 'queued' : 'sent';
+  if (!isAnswered(memo, file)) return file.state === 'queued' ? 'queued' : 'sent';
   return isContested ? 'contested' : 'accepted';
 }
 

@@ -24,6 +24,10 @@ interface Options {
   pays?(line: BilledLine): number;
   /** "ACC", "SUS", or another text for a refusal. The default is "ACC". */
   decides?(request: XmlElement): string;
+  /** When it answers a memo: in the file's reply, in one of its own at the next turn, or never, since it lost the memo. */
+  answers?(memo: string): 'now' | 'later' | 'never';
+  /** Why it can't take a billing file at all. */
+  refuses?(reference: string): string | false;
   /** Files that were read disappear from the folder. */
   takesAway?: boolean;
 }
@@ -35,6 +39,9 @@ export class HealthNetCns {
   /** What was paid for each line in the end, in cents, by its reference. */
   readonly paid = new Map<string, number>();
   readonly billed = new Map<string, BilledLine>();
+  /** The numbers of the memos that it has lost. */
+  readonly lost = new Set<string>();
+  readonly #late = new Map<string, Xml>();
   readonly #seen = new Set<string>();
   #replies = 0;
 
@@ -48,9 +55,13 @@ export class HealthNetCns {
 
   /** Reads what is new. Returns the names of the replies that it wrote. */
   answerAll(): string[] {
-    return readdirSync(this.folder)
+    const late = [...this.#late];
+    this.#late.clear();
+    for (const [name, reply] of late) writeFileSync(join(this.folder, name), String(reply));
+    const first = readdirSync(this.folder)
       .sort()
       .flatMap((name) => this.#answer(name) ?? []);
+    return [...late.map(([name]) => name), ...first];
   }
 
   #answer(name: string): string | undefined {
@@ -65,7 +76,8 @@ export class HealthNetCns {
     this.#seen.add(name);
     const answer = `F${biller}${localDay().slice(0, 4)}01_${cadre}_RET${type === 'FAC' ? 'FAC' : 'AUT'}_01_${localDay().replaceAll('-', '')}_${reference}.XML`;
     const isAnswered = existsSync(join(this.folder, answer));
-    const reply = type === 'FAC' ? this.#billing(bytes.toString(), isAnswered) : this.#title(name, bytes);
+    const reply =
+      type === 'FAC' ? this.#billing(bytes.toString(), isAnswered, answer) : this.#title(name, bytes);
     if (this.options.takesAway) rmSync(join(this.folder, name));
     if (isAnswered) return;
     writeFileSync(join(this.folder, answer), String(reply));
@@ -115,7 +127,7 @@ export class HealthNetCns {
     ]);
   }
 
-  #billing(xml: string, isAnswered: boolean): Xml {
+  #billing(xml: string, isAnswered: boolean, answer: string): Xml {
     const fac = parseXml(xml);
     this.#checkOrder(fac);
     const invoices = childrenOf(fac, 'facture');
@@ -125,14 +137,27 @@ export class HealthNetCns {
     const total = childrenOf(fac, 'entete').flatMap((head) => childrenOf(head, 'demandeDecompte'));
     if (sum(total, 'montantNet') !== sum(lines, 'montantNet')) this.problems.push('the totals differ');
     const reference = findText(fac, 'referenceFichierFacturation') ?? '';
-    return element('retourFacturation', [
-      element('entete', element('dateEnvoi', localDay())),
-      element('fichierFacturation', [
-        element('referenceFichierFacturation', reference),
-        element('dateEntreeOrganisme', localDay()),
-        invoices.map((invoice) => this.#invoice(reference, invoice, isAnswered)),
-      ]),
-    ]);
+    const reply = (answers: Content, refusal?: Content) =>
+      element('retourFacturation', [
+        element('entete', [element('dateEnvoi', localDay()), refusal]),
+        element('fichierFacturation', [
+          element('referenceFichierFacturation', reference),
+          element('dateEntreeOrganisme', localDay()),
+          answers,
+        ]),
+      ]);
+    const refusal = !isAnswered && this.options.refuses?.(reference);
+    if (refusal) return reply([], element('anomalieGroupeTraitement', anomaly('refus', 'CDG1', refusal)));
+    const [now, later]: [Xml[], Xml[]] = [[], []];
+    for (const invoice of invoices) {
+      const number = findText(invoice, 'referenceFacture') ?? '';
+      const when = this.options.answers?.(number) ?? 'now';
+      this.lost.delete(number);
+      if (when === 'never') this.lost.add(number);
+      else (when === 'now' ? now : later).push(this.#invoice(reference, invoice, isAnswered));
+    }
+    if (later.length) this.#late.set(answer.replace('.XML', '-2.XML'), reply(later));
+    return reply(now);
   }
 
   #invoice(file: string, invoice: XmlElement, isAnswered: boolean): Xml {

@@ -3,7 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { localDay } from '#shared/dates.ts';
 import { exchangeCategories } from '#shared/exchange.ts';
+import { courseState } from '#shared/healthnet/course-state.ts';
 import { authorKey } from '#shared/records/kinds.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
@@ -16,6 +18,7 @@ import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { lastNumber, nextNumber, startOwnRanges } from '../../db/numbers.ts';
 import { storedFilePath } from '../../files/files.ts';
+import { healthNetConfig } from '../../healthnet/config.ts';
 import { makeDietitian } from '../../healthnet/testing.ts';
 import { exchangePractice } from '../../healthnet/testing-exchange.ts';
 import { writeCard } from '../../patients/cards/card.ts';
@@ -596,6 +599,61 @@ test('each memo of a dietitian with two places is sent by one, and gets its own 
   await exchange();
   await answer();
   for (const place of places) expect(paid(place)).toEqual({ [first.number]: 44, [other.number]: 88 });
+});
+
+test('a request for a title leaves only from where it waits, and what was billed there is offered nowhere else', async () => {
+  const path = packageFile();
+  const { server, billed, ...home } = await exchangePractice();
+  const [second, colleague] = [addDoctor('20000002'), addDoctor('20000003')];
+  makeDietitian(fillPractice(second.db));
+  makeDietitian(fillPractice(colleague.db));
+  colleague.db.run`UPDATE doctors SET code_prestataire = '39000099'`;
+  await billed(1);
+  await home.ask('send-healthnet-billing');
+  const { id } = await home.ask('create-healthnet-ordonnance', { patientId: 2 });
+  home.db.run`UPDATE cns_ordonnances SET status = 'queued' WHERE id = ${id}`;
+  await exportTo(path, home);
+  const courses = async ({ ask }: TestDoctor) => {
+    await ask('save-healthnet-connection', { server: server.address, username: 'die', password: 'secret' });
+    await ask('test-healthnet-connection', { trustedKey: server.key });
+    await ask('run-healthnet-exchange');
+    const { ordonnances } = await ask('get-healthnet-courses');
+    const config = healthNetConfig();
+    return ordonnances
+      .toSorted((a, b) => a.patientId - b.patientId)
+      .map((course) => {
+        const { done, billable, nextStep } = courseState(course, localDay(), config);
+        return [course.status, course.sendError, done, billable.length, nextStep];
+      });
+  };
+  await importFrom(path, second);
+  expect(await courses(second)).toEqual([
+    ['ok', null, 2, 0, null],
+    ['tosend', null, 0, 0, 'send'],
+  ]);
+  await importFrom(path, colleague);
+  expect(await courses(colleague)).toEqual([
+    ['done', null, 0, 0, null],
+    ['done', null, 0, 0, null],
+  ]);
+
+  // What each has decided since stays, also when a later version comes.
+  await colleague.ask('reopen-healthnet-course', {
+    id: colleague.db.value<number>`SELECT min(id) FROM cns_ordonnances`!,
+  });
+  second.db
+    .run`UPDATE cns_ordonnances SET reports = '{"rap1":{"a":"b"}}', updated_at = datetime('now', '+1 hour')`;
+  await exportTo(path, second);
+  await importFrom(path, home);
+  expect(home.db.value`SELECT status FROM cns_ordonnances WHERE id = ${id}`).toBe('queued');
+  await exportTo(path, home);
+  await importFrom(path, colleague);
+  expect(
+    colleague.db.all`SELECT status, reports ->> '$.rap1.a' AS report FROM cns_ordonnances ORDER BY id`,
+  ).toEqual([
+    { status: 'ok', report: 'b' },
+    { status: 'done', report: 'b' },
+  ]);
 });
 
 test('an allergy that differs from the doctor’s own is asked about, and then counts as settled', async () => {

@@ -213,6 +213,7 @@ class Importer {
     if (spec.name === 'patients') return this.#takePatient(spec, { ...record, rid }, values);
 
     const local = this.#find(spec, { ...record, rid }, values);
+    if (spec.turn) values[spec.turn.column] = this.#turnOf(spec.name, spec.turn, values, local);
     if (spec.name === 'custom_invoices' && values.invoice_number !== null) {
       const holder = this.run.db.value<number>`SELECT id FROM custom_invoices
         WHERE invoice_number = ${values.invoice_number} AND id IS NOT ${local?.id} AND deleted_at IS NULL`;
@@ -303,6 +304,15 @@ class Importer {
     for (const column of spec.doctorColumns) values[column] = this.options.doctorId;
     if (spec.instructionColumn) values[spec.instructionColumn] = this.#medicines.resolve(record);
     return Object.assign(values, remapJson(this.run, spec, record));
+  }
+
+  #turnOf(table: string, turn: Turn, { [turn.column]: there = null }: Values, local?: Found) {
+    const { column, startedThere, ofOthers } = turn;
+    const here = local && this.run.rows.read(table, local.id, { [column]: null })[column];
+    if (this.run.manifest.doctor.code !== this.options.providerCode) return here ?? ofOthers;
+    const waiting = startedThere[String(there)] ?? there;
+    // What was started here goes on.
+    return here && startedThere[String(here)] === waiting ? here : waiting;
   }
 
   #find(spec: ExchangeTableSpec, record: Incoming, values: Values): Found | undefined {
@@ -476,6 +486,7 @@ class Importer {
 
 type Incoming = Partial<ExchangeRecord> & { rid: string };
 type Found = Pick<LocalRow, 'id' | 'stamp'>;
+type Turn = NonNullable<ExchangeTableSpec['turn']>;
 
 /** All that was made from a row, here or there. */
 function madeAtEither({ jsonRefList }: ExchangeTableSpec, current: Values, values: Values): Values {

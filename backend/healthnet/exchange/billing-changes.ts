@@ -1,8 +1,9 @@
-import type { HealthNetFile } from '#shared/healthnet/records.ts';
+import type { HealthNetFile, HealthNetMemo } from '#shared/healthnet/records.ts';
 import { settleSend } from '../../cns/cns.ts';
 import { type Database, type DoctorData, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
+import { requireMemo } from '../memos/memos.ts';
 import { queryCnsFiles } from '../records/files.ts';
 import { facUpload } from './fac-upload.ts';
 
@@ -20,11 +21,27 @@ export function rejectFac({ db, doctor }: DoctorData, id: number, reason: string
       reject_reason: reason,
       updated_at: sql`datetime('now')`,
     });
-    db.run`
-      UPDATE cns_memos SET rejected_file_id = ${id}, file_id = NULL, updated_at = datetime('now')
-      WHERE file_id = ${id}`;
+    releaseMemos(db, id);
     announce('healthnet', doctor);
     return requireFile(db, id);
+  });
+}
+
+/** The memos of a file, or one of them, can be sent in another one. */
+export function releaseMemos(db: Database, fileId: number, memoId?: number): void {
+  db.run`
+    UPDATE cns_memos SET rejected_file_id = ${fileId}, file_id = NULL, updated_at = datetime('now')
+    WHERE file_id = ${fileId} AND ${memoId ? sql`id = ${memoId}` : sql`1`}`;
+}
+
+/** The CNS has answered a memo's billing file without a word about the memo, and says that it doesn't have it. */
+export function releaseMemo({ db, doctor }: DoctorData, id: number): HealthNetMemo {
+  return db.transaction(() => {
+    const { fileId, patientId, now } = requireMemo(db, id);
+    if (!now.isPassedOver || !fileId) return refuseHealthNet('locked');
+    releaseMemos(db, fileId, id);
+    announce('healthnet', doctor, { patientId });
+    return requireMemo(db, id);
   });
 }
 

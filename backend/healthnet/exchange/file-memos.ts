@@ -1,6 +1,6 @@
 import { groupBy } from '#shared/group-by.ts';
 import type { InvoiceResult } from '#shared/healthnet/paid-lines.ts';
-import { type Database, sql } from '../../core/database.ts';
+import { type Database, type Sql, sql } from '../../core/database.ts';
 
 /*
  * Which memos each file names, and what a reply says of them: an index of `cns_files.content`. Whoever stores a content
@@ -29,6 +29,9 @@ export const numbersOf = (db: Database, fileId: number): number[] =>
   db.all<{ number: number }>`SELECT DISTINCT number FROM cns_file_memos WHERE file_id = ${fileId}`.map(
     ({ number }) => number,
   );
+
+/** Whether a reply answers the billing of a memo, not only corrects what was paid before. */
+export const isResult = (named: Sql) => sql`instr(${named}.results, '"kind":"result"')`;
 
 /**
  * Whether a billing file, `fac`, has begun to leave. Until then, a reply to its reference answers somebody else's: that

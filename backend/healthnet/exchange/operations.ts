@@ -4,7 +4,7 @@ import type { Call } from '../../core/operation.ts';
 import { queueOrdonnance, requireCourse } from '../courses/courses.ts';
 import { readOrdonnanceScan, storeOrdonnanceScan } from '../courses/scan.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
-import { rejectFac, settleFac } from './billing-changes.ts';
+import { rejectFac, releaseMemo, settleFac } from './billing-changes.ts';
 import { queueFacOfMonth } from './billing-file.ts';
 import { saveHealthNetConnection } from './connection.ts';
 import { testConnection } from './connection-test.ts';
@@ -51,6 +51,10 @@ export const exchangeOperations = {
   'reject-healthnet-billing': healthNetOperation('fac-reject', {
     input: { id: rowId, reason: z.string().max(2000).default('') },
     run: ({ id, reason }, call) => rejectFac(call, id, reason),
+  }),
+  'release-healthnet-memo': healthNetOperation('memo-release', {
+    input: { id: rowId },
+    run: ({ id }, call) => releaseMemo(call, id),
   }),
   'settle-healthnet-billing': healthNetOperation('fac-settle', {
     input: { id: rowId, received: flag },

@@ -1,11 +1,14 @@
 import { groupBy } from '#shared/group-by.ts';
+import { inEuros } from '#shared/healthnet/amounts.ts';
 import { cnsLines } from '#shared/healthnet/memo-state.ts';
 import { type InvoiceResult, type MemoReply, paidLines } from '#shared/healthnet/paid-lines.ts';
+import type { ExtraKind, HealthNetExtras } from '#shared/healthnet/records.ts';
+import { type Cents, cents } from '#shared/money.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { queryCnsMemos } from '../records/memos.ts';
 import { providerCode } from '../records/people.ts';
-import { hasLeft } from './file-memos.ts';
+import { hasLeft, isResult } from './file-memos.ts';
 
 /** Brings what the CNS has paid for these memos in line with all its stored replies. */
 export function settlePayments({ db, doctor }: DoctorData, numbers: readonly number[]): void {
@@ -76,14 +79,52 @@ function repliesTo(db: Database, numbers: readonly number[]) {
  * of the memos again leaves the others, and the corrections, as they were.
  */
 function replacedReplies(db: Database, replyIds: readonly number[]): Set<number> {
-  const states = (file: Sql) => sql`SELECT number FROM cns_file_memos
-    WHERE file_id = ${file}.id AND instr(results, '"kind":"result"')`;
+  const states = (file: Sql) => sql`SELECT number FROM cns_file_memos AS named
+    WHERE file_id = ${file}.id AND ${isResult(sql`named`)}`;
   const replaced = db.all<{ id: number }>`
     SELECT DISTINCT earlier.id FROM cns_files AS earlier JOIN cns_files AS later ON later.reference = earlier.reference
     WHERE earlier.id IN ${sql.list(replyIds)} AND later.kind = 'RETFAC' AND later.state <> 'error'
       AND (coalesce(${sentDate(sql`later`)}, ''), later.name) > (coalesce(${sentDate(sql`earlier`)}, ''), earlier.name)
       AND EXISTS (${states(sql`earlier`)}) AND NOT EXISTS (${states(sql`earlier`)} EXCEPT ${states(sql`later`)})`;
   return new Set(replaced.map(({ id }) => id));
+}
+
+/** What the replies to a billing file say together: the CNS may answer its memos one after the other. */
+export function extrasOfReplies(db: Database, reference: string): HealthNetExtras {
+  // The same content under another name is one reply.
+  const replies = db.all<{ id: number; extras: string }>`
+    SELECT min(id) AS id, extras FROM cns_files AS reply
+    WHERE kind = 'RETFAC' AND state = 'replied' AND reference = ${reference}
+    GROUP BY content ORDER BY ${sentDate(sql`reply`)}, name`;
+  const ids = replies.map(({ id }) => id);
+  const replaced = replacedReplies(db, ids);
+  const standing = replies
+    .filter(({ id }) => !replaced.has(id))
+    .map(({ extras }) => JSON.parse(extras) as HealthNetExtras);
+  const of = (kind: ExtraKind) => standing.flatMap((extras) => extras[kind]);
+  const named = db.all<{ number: number; results: string }>`
+    SELECT number, results FROM cns_file_memos JOIN cns_files AS reply ON reply.id = file_id
+    WHERE file_id IN ${sql.list(ids)} ORDER BY ${sentDate(sql`reply`)}, name`;
+  const paid = new Map<string, Cents>();
+  for (const { number, results } of named) {
+    const answers = (JSON.parse(results) as InvoiceResult[]).filter(({ kind }) => kind === 'result');
+    const amounts = answers.flatMap(({ lines, paidNet }) =>
+      lines.length ? lines : { reference: String(number), paid: paidNet },
+    );
+    for (const [line, ofLine] of groupBy(amounts, ({ reference }) => reference))
+      paid.set(
+        line,
+        ofLine.reduce((sum, each) => sum + cents(each.paid), 0),
+      );
+  }
+  return {
+    ajouts: of('ajouts'),
+    stornos: of('stornos'),
+    acomptes: of('acomptes'),
+    recouvrements: of('recouvrements'),
+    sentDate: standing.at(-1)?.sentDate,
+    paid: inEuros([...paid.values()].reduce((sum, amount) => sum + amount, 0)),
+  };
 }
 
 /** The day on which the CNS sent a reply. */

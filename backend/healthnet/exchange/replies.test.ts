@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { localDay } from '#shared/dates.ts';
 import { authorisedCourse, dietitianPractice } from '../testing.ts';
 import { exchangePractice } from '../testing-exchange.ts';
 import { applyRetaut } from './retaut.ts';
@@ -86,6 +87,91 @@ test('a late reply names the memos that have lost a session since their file was
   await ask('run-healthnet-exchange');
   const { file, memos } = await ask('get-healthnet-file', { fileId });
   expect([file.extras?.sentTwice, memos.length]).toEqual([[number], 2]);
+});
+
+test('a reply that names one of two memos leaves the other sent, and its own reply pays it once', async () => {
+  const { ask, cns, db, billed } = await exchangePractice({
+    answers: (memo) => (memo === '2' ? 'later' : 'now'),
+    pays: ({ reference, net }) => (reference === '1-2' ? 0 : net),
+  });
+  const [first, second] = [await billed(1), await billed(2)];
+  const { fileId } = await ask('send-healthnet-billing');
+  const answer = async () => {
+    cns.answerAll();
+    await ask('run-healthnet-exchange');
+  };
+  const listed = async (segment: 'send' | 'sent' | 'contested') =>
+    (await ask('find-healthnet-memos', { segment })).memos.map(({ id }) => id);
+  const totals = async () => {
+    const [period] = await ask('get-report-totals', { from: localDay(), to: localDay(), cut: 'free' });
+    return { owed: period!.printed.sum, paid: period!.paid.sum };
+  };
+  await answer();
+  expect([await listed('sent'), await listed('contested')]).toEqual([[second.id], [first.id]]);
+  expect(await totals()).toEqual({ owed: 2400 + 8800, paid: 4400 });
+  const lines = second.lines.map(({ id, date, code }) => ({ lineId: id, date, code }));
+  await expect(ask('rebill-healthnet-memo', { id: second.id, lines })).rejects.toMatchObject({
+    code: 'healthnet:locked',
+  });
+
+  // The first answer came last month, which is closed.
+  db.run`UPDATE cns_files SET reply_at = datetime('now', '-40 days') WHERE kind = 'RETFAC'`;
+  await answer();
+  expect([await listed('sent'), await listed('contested')]).toEqual([[], [first.id]]);
+  expect(await totals()).toEqual({ owed: 2400, paid: 8800 });
+  const { file } = await ask('get-healthnet-file', { fileId });
+  expect(file.extras?.paid).toBe(44 + 88);
+});
+
+test('a memo that the CNS has lost can be sent again, and comes back if it is answered after all', async () => {
+  const { ask, cns, db, billed } = await exchangePractice({
+    answers: (memo) => (memo === '1' ? 'now' : 'later'),
+  });
+  const memos = [await billed(1), await billed(2)];
+  const { fileId } = await ask('send-healthnet-billing');
+  const release = ({ id }: { id: number }) => ask('release-healthnet-memo', { id });
+  await expect(release(memos[1]!)).rejects.toMatchObject({ code: 'healthnet:locked' });
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  await expect(release(memos[0]!)).rejects.toMatchObject({ code: 'healthnet:locked' });
+  await release(memos[1]!);
+  const { total } = await ask('find-healthnet-memos', { segment: 'send' });
+  expect(total).toBe(1);
+  // The server can't be reached, so the next file waits.
+  db.run`UPDATE healthnet_connections SET trusted_key = 'other'`;
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  const [{ key } = { key: '' }] = [await ask('test-healthnet-connection')];
+  await ask('test-healthnet-connection', { trustedKey: key });
+  await ask('run-healthnet-exchange');
+  const found = await ask('get-healthnet-file', { fileId });
+  expect(found.memos.map((memo) => [memo.fileId, memo.lines[0]!.paid])).toEqual([
+    [fileId, 44],
+    [fileId, 44],
+  ]);
+  expect(found.file.extras?.sentTwice).toBeUndefined();
+  expect(cns.problems).toEqual([]);
+});
+
+test('a file that the CNS refuses as a whole is rejected with its reason, and its memos can be sent again', async () => {
+  const { ask, cns, billed } = await exchangePractice({
+    refuses: (reference) => reference.endsWith('A') && 'fichier illisible',
+  });
+  const memo = await billed(1);
+  const { fileId } = await ask('send-healthnet-billing');
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  const { file } = await ask('get-healthnet-file', { fileId });
+  expect(file).toMatchObject({ state: 'rejected', rejectReason: 'CDG1 fichier illisible' });
+  await expect(
+    ask('bill-healthnet-patient', { id: memo.id, decisionDate: localDay() }),
+  ).rejects.toMatchObject({ code: 'healthnet:locked' });
+  await ask('send-healthnet-billing');
+  cns.answerAll();
+  await ask('run-healthnet-exchange');
+  expect([...cns.paid.keys()]).toEqual(['1-1', '1-2']);
+  const { memos } = await ask('get-healthnet-patient', { patientId: memo.patientId });
+  expect(memos[0]!.lines.map(({ paid }) => paid)).toEqual([44, 44]);
 });
 
 test('a memo that is filed away leaves the billing file that waits', async () => {

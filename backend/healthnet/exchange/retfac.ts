@@ -1,16 +1,18 @@
-import { inEuros } from '#shared/healthnet/amounts.ts';
-import type { InvoiceResult } from '#shared/healthnet/paid-lines.ts';
-import { cents } from '#shared/money.ts';
+import type { HealthNetAnomaly, HealthNetExtras } from '#shared/healthnet/records.ts';
+import { parseJson } from '#shared/json.ts';
 import { type Database, type DoctorData, sql, update } from '../../core/database.ts';
 import { parseRetfac, type Retfac } from '../messages/replies.ts';
-import { hasLeft, indexRetfac, numbersOf } from './file-memos.ts';
-import { settlePayments } from './payments.ts';
+import { releaseMemos } from './billing-changes.ts';
+import { hasLeft, indexRetfac, isResult, numbersOf } from './file-memos.ts';
+import { extrasOfReplies, settlePayments } from './payments.ts';
 import { storeReply } from './stored-replies.ts';
 
 interface FacRow {
   id: number;
   state: string;
+  reference: string;
   period: string | null;
+  extras: string | null;
 }
 
 /** Applies the CNS's answer to a billing file, and its corrections of earlier ones. */
@@ -20,7 +22,7 @@ export function applyRetfac(here: DoctorData, name: string, xml: string): void {
   const { fileReference, extras } = retfac;
   db.transaction(() => {
     const fac = db.get<FacRow>`
-      SELECT id, state, period FROM cns_files AS fac
+      SELECT id, state, reference, period, extras FROM cns_files AS fac
       WHERE kind = 'FAC' AND direction = 'up' AND reference = ${fileReference} AND ${hasLeft} ORDER BY id DESC LIMIT 1`;
     // The same content under another name is one reply.
     const isRepeated = db.value`
@@ -39,43 +41,65 @@ export function applyRetfac(here: DoctorData, name: string, xml: string): void {
   });
 }
 
-function markAnswered({ db }: DoctorData, fac: FacRow, { entryDate, extras, results }: Retfac): void {
-  const sentTwice = fac.state === 'rejected' ? takeMemosBack(db, fac.id, results) : [];
-  const paid = results
-    .filter(({ kind }) => kind === 'result')
-    .reduce((sum, result) => sum + paidOf(result), 0);
+function markAnswered(
+  { db }: DoctorData,
+  fac: FacRow,
+  { entryDate, groupAnomalies, ...reply }: Retfac,
+): void {
+  const isRefused = groupAnomalies.length > 0 && !isAnyAnswered(db, fac);
+  if (isRefused) releaseMemos(db, fac.id);
+  const sentTwice = isRefused ? [] : takeMemosBack(db, fac, reply.results);
+  const known: number[] = (parseJson(fac.extras) as HealthNetExtras | undefined)?.sentTwice ?? [];
+  const allTwice = [...new Set([...known, ...sentTwice])];
   update(db, 'cns_files', fac.id, {
-    state: 'replied',
+    state: isRefused ? 'rejected' : 'replied',
     // The answer proves that the file arrived, whatever was known of its upload.
     send: null,
     sent_at: sql`coalesce(sent_at, final_at)`,
     ack_at: sql`coalesce(ack_at, ${entryDate})`,
     reply_at: sql`datetime('now')`,
-    reject_reason: null,
-    extras: JSON.stringify({ ...extras, paid: inEuros(paid), ...(sentTwice.length && { sentTwice }) }),
+    reject_reason: isRefused ? reasonOf(groupAnomalies) : null,
+    extras: JSON.stringify({
+      ...extrasOfReplies(db, fac.reference),
+      ...(allTwice.length && { sentTwice: allTwice }),
+    }),
     updated_at: sql`datetime('now')`,
   });
 }
 
-const paidOf = ({ lines, paidNet }: InvoiceResult) =>
-  lines.length ? lines.reduce((sum, line) => sum + cents(line.paid), 0) : cents(paidNet);
+/** Whether any reply to a billing file says what becomes of one of its memos. */
+const isAnyAnswered = (db: Database, { id, reference }: FacRow): boolean =>
+  !!db.value`
+    SELECT 1 FROM cns_file_memos AS named JOIN cns_files AS reply ON reply.id = named.file_id
+    WHERE reply.kind = 'RETFAC' AND reply.state = 'replied' AND reply.reference = ${reference}
+      AND ${isResult(sql`named`)} AND named.number IN (SELECT number FROM cns_file_memos WHERE file_id = ${id})`;
+
+const reasonOf = (anomalies: readonly HealthNetAnomaly[]): string =>
+  anomalies
+    .map(({ type, code, motif }) => [code, motif ?? type].filter(Boolean).join(' '))
+    .filter(Boolean)
+    .join(' ; ');
 
 /**
- * The CNS has answered a file that the user had marked as rejected. Its memos come back from a new file that still
- * waits. Returns the numbers of those that have left again, or whose sessions may have: deleted ones, and those that
- * have lost a line since.
+ * The CNS has answered a file that the user had marked as rejected, or a memo that he had given up waiting for. These
+ * memos come back from a new file that still waits. Returns the numbers of those that have left again, or whose sessions
+ * may have: deleted ones, and those that have lost a line since.
  */
-function takeMemosBack(db: Database, facId: number, results: Retfac['results']): number[] {
-  const carried = sql`number IN (SELECT number FROM cns_file_memos WHERE file_id = ${facId})`;
+function takeMemosBack(db: Database, fac: FacRow, results: Retfac['results']): number[] {
+  const answers = results.filter(({ kind }) => kind === 'result');
+  const isNamed = sql`number IN ${sql.list(answers.map(({ number }) => number))}`;
+  const isReleased = sql`file_id IS NOT ${fac.id}
+    AND number IN (SELECT number FROM cns_file_memos WHERE file_id = ${fac.id})
+    AND ${fac.state === 'rejected' ? sql`1` : isNamed}`;
   const isGone = sql`(deleted_at IS NOT NULL
-    OR EXISTS (SELECT 1 FROM cns_files WHERE id = file_id AND final_at IS NOT NULL AND id <> ${facId}))`;
-  const answered = results.flatMap(({ lines }) => lines.map(({ reference }) => reference));
+    OR EXISTS (SELECT 1 FROM cns_files WHERE id = file_id AND final_at IS NOT NULL))`;
+  const answered = answers.flatMap(({ lines }) => lines.map(({ reference }) => reference));
   const sentTwice = db.all<{ number: number }>`
-    SELECT number FROM cns_memos WHERE ${carried} AND (${isGone} OR EXISTS (
+    SELECT number FROM cns_memos WHERE ${isReleased} AND (${isGone} OR EXISTS (
       SELECT value FROM ${sql.list(answered)} WHERE value LIKE number || '-%'
       EXCEPT SELECT line_reference FROM cns_memo_lines WHERE memo_id = cns_memos.id)) ORDER BY number`;
   db.run`
-    UPDATE cns_memos SET file_id = ${facId}, rejected_file_id = NULL, updated_at = datetime('now')
-    WHERE ${carried} AND NOT ${isGone}`;
+    UPDATE cns_memos SET file_id = ${fac.id}, rejected_file_id = NULL, updated_at = datetime('now')
+    WHERE ${isReleased} AND NOT ${isGone}`;
   return sentTwice.map(({ number }) => number);
 }

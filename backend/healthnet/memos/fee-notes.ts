@@ -1,11 +1,12 @@
 import type { ReportInvoice } from '#shared/billing/accounts/report.ts';
 import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
-import { cnsLines, memoState, patientDue, sumOf } from '#shared/healthnet/memo-state.ts';
+import { cnsLines, isAnswered, memoState, patientDue, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetFile, HealthNetMemo, HealthNetPatient } from '#shared/healthnet/records.ts';
 import type { feeNotes } from '../../billing/billing.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { refuses } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
+import { isResult } from '../exchange/file-memos.ts';
 import { queryCnsFiles } from '../records/files.ts';
 import { queryCnsMemos } from '../records/memos.ts';
 import { loadPatientsById } from '../records/people.ts';
@@ -17,8 +18,7 @@ export const memosAsFeeNotes: Parameters<typeof feeNotes.add>[0] = {
   sessionsOfDay: listSessionsOfDay,
   reported(db, from, to) {
     const within = (moment: Sql) => sql`substr(${moment}, 1, 10) BETWEEN ${from} AND ${to}`;
-    const isReported = sql`(${within(sql`memo_date`)} OR ${within(sql`paid_at`)}
-      OR file_id IN (SELECT id FROM cns_files WHERE ${within(sql`reply_at`)}))`;
+    const isReported = sql`(${within(sql`memo_date`)} OR ${within(sql`paid_at`)} OR ${within(answeredAt)})`;
     return withFiles(db, isReported).map(asInvoice);
   },
   debts(db, paidSince) {
@@ -33,9 +33,17 @@ export const memosAsFeeNotes: Parameters<typeof feeNotes.add>[0] = {
   },
 };
 
+/** When the CNS answered a memo first. Its file's day moves with each reply, to other memos or with corrections. */
+const answeredAt = sql`coalesce(
+  (SELECT min(reply.reply_at) FROM cns_file_memos AS named JOIN cns_files AS reply ON reply.id = named.file_id
+    JOIN cns_files AS fac ON fac.id = memo.file_id AND fac.reference = reply.reference
+    WHERE named.number = memo.number AND reply.kind = 'RETFAC' AND reply.state = 'replied' AND ${isResult(sql`named`)}),
+  (SELECT reply_at FROM cns_files WHERE id = memo.file_id))`;
+
 interface Noted {
   memo: HealthNetMemo;
   file: HealthNetFile | undefined;
+  answeredAt: string | null;
   patient: HealthNetPatient | undefined;
 }
 
@@ -47,18 +55,22 @@ function withFiles(db: Database, condition: Sql): Noted[] {
     db,
     memos.map(({ patientId }) => patientId),
   );
+  const answers = db.all<{ id: number; at: string | null }>`
+    SELECT id, ${answeredAt} AS at FROM cns_memos AS memo WHERE id IN ${sql.list(memos.map(({ id }) => id))}`;
+  const days = new Map(answers.map(({ id, at }) => [id, at]));
   return memos.map((memo) => ({
     memo,
     file: files.get(memo.fileId ?? 0),
+    answeredAt: days.get(memo.id) ?? null,
     patient: patients[memo.patientId],
   }));
 }
 
 /** The CNS's part is what it has paid, once it has answered: the rest is billed again, or given up. */
-function asInvoice({ memo, file, patient }: Noted): ReportInvoice {
+function asInvoice({ memo, file, answeredAt, patient }: Noted): ReportInvoice {
   const isForCns = memo.mode === 'TP';
-  const isAnswered = isForCns && file?.state === 'replied';
-  const byCns = isForCns ? sumOf(cnsLines(memo), isAnswered ? 'paid' : 'net') : 0;
+  const hasAnswer = isForCns && isAnswered(memo, file);
+  const byCns = isForCns ? sumOf(cnsLines(memo), hasAnswer ? 'paid' : 'net') : 0;
   const byPatient = memo.classed && !memo.paidAt ? 0 : patientDue(memo);
   return {
     id: -memo.id,
@@ -76,7 +88,7 @@ function asInvoice({ memo, file, patient }: Noted): ReportInvoice {
     payment_method_2: null,
     bank_account_id_2: null,
     cns_amount: byCns,
-    paid_by_cns_at: isAnswered && byCns > 0 ? file.replyAt : null,
+    paid_by_cns_at: hasAnswer && byCns > 0 ? answeredAt : null,
     cns_bank_account_id: null,
     patient_id: memo.patientId,
     surname: patient?.surname ?? null,

@@ -17,6 +17,12 @@ const isOpen = sql`memo.deleted_at IS NULL AND classed = 0 AND rebilled = 0 AND 
 const inFile = (state: Sql) =>
   sql`memo.file_id IN (SELECT id FROM cns_files WHERE kind = 'FAC' AND ${state})`;
 
+const hasLine = (condition: Sql) =>
+  sql`memo.id IN (SELECT memo_id FROM cns_memo_lines WHERE is_indemnity = 0 AND ${condition})`;
+/** The reply to its billing file names it, as `isAnswered` tells. */
+const isNamed = sql`EXISTS (
+  SELECT 1 FROM cns_memo_lines WHERE memo_id = memo.id AND is_indemnity = 0 AND paid IS NOT NULL)`;
+
 /** As `patientDue` calculates it. */
 const hasPatientPart = sql`(mode <> 'TP' OR rebill_of IS NULL)
   AND EXISTS (SELECT 1 FROM cns_memo_lines WHERE memo_id = memo.id AND iif(mode = 'PD', brut, part) > 0)`;
@@ -27,9 +33,10 @@ const segments = {
   /** Waiting for a billing file, also after a rejected one. */
   send: sql`mode = 'TP' AND file_id IS NULL AND ${isOpen}`,
   /** On its way, or waiting for the CNS's reply. */
-  sent: sql`${isOpen} AND ${inFile(sql`state IN ('queued', 'sent')`)}`,
-  contested: sql`${isOpen} AND ${inFile(sql`state = 'replied'`)} AND memo.id IN (
-    SELECT memo_id FROM cns_memo_lines WHERE is_indemnity = 0 AND paid < net)`,
+  sent: sql`${isOpen} AND (${inFile(sql`state IN ('queued', 'sent')`)}
+    OR ${inFile(sql`state = 'replied'`)} AND ${hasLine(sql`paid IS NULL`)} AND NOT ${isNamed})`,
+  contested: sql`${isOpen} AND ${inFile(sql`state = 'replied'`)}
+    AND (${hasLine(sql`paid < net`)} OR ${hasLine(sql`paid IS NULL AND net > 0`)} AND ${isNamed})`,
   /** Owed by patients. */
   unpaid: sql`paid_at IS NULL AND memo.deleted_at IS NULL AND classed = 0 AND ${hasPatientPart}`,
 };

@@ -3,12 +3,13 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { printedDay } from '#shared/dates.ts';
 import { fullName } from '#shared/documents/people.ts';
-import { cnsLines, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
+import { cnsLines, isAnswered as isMemoAnswered, memoState, sumOf } from '#shared/healthnet/memo-state.ts';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { type Cents, cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
-import { type AnswerOf, useAnswer } from '../../data/operations.ts';
+import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
+import { confirm } from '../../ui/confirm.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { MemoBadge } from '../memo/memo-badge.tsx';
@@ -89,7 +90,8 @@ function Exchanged({ file, memos, patients }: Detail) {
   const { t } = useTranslation();
   const isAnswered = !!file.replyAt;
   const [allAsked, allPaid] = [total(memos, asked), total(memos, paid)];
-  const contested = allAsked - allPaid;
+  const answered = memos.filter((memo) => isMemoAnswered(memo, file));
+  const contested = total(answered, asked) - total(answered, paid);
   return (
     <Stack gap="lg">
       <Group gap="xl">
@@ -148,12 +150,17 @@ function Exchanged({ file, memos, patients }: Detail) {
               <Table.Td ta="end">{shownAmount(asked(memo))}</Table.Td>
               <Table.Td
                 ta="end"
-                c={isAnswered && paid(memo) < asked(memo) ? 'var(--mantine-color-error)' : undefined}
+                c={
+                  answered.includes(memo) && paid(memo) < asked(memo)
+                    ? 'var(--mantine-color-error)'
+                    : undefined
+                }
               >
-                {isAnswered ? shownAmount(paid(memo)) : '—'}
+                {answered.includes(memo) ? shownAmount(paid(memo)) : '—'}
               </Table.Td>
               <Table.Td>
                 <MemoBadge state={memoState(memo, file).state} />
+                {memoState(memo, file).isPassedOver && <ReleaseButton memo={memo} />}
               </Table.Td>
             </Table.Tr>
           ))}
@@ -161,6 +168,26 @@ function Exchanged({ file, memos, patients }: Detail) {
       </Table>
       <FileCorrections file={file} />
     </Stack>
+  );
+}
+
+/** Otherwise a memo that the CNS has lost would wait for its answer for ever. */
+function ReleaseButton({ memo: { id, number } }: { memo: HealthNetMemo }) {
+  const { t } = useTranslation();
+  const release = useAction('release-healthnet-memo');
+  const ask = async () => {
+    const title = t('healthNet.memo.releaseTitle', 'Renvoyer le mémoire n° {{number}} ?', { number });
+    const message = t(
+      'healthNet.memo.releaseNote',
+      'La CNS n’y a pas encore répondu. Demandez-lui d’abord si elle l’a reçu, pour ne pas le facturer deux fois. Il partira avec le prochain décompte.',
+    );
+    const yes = t('healthNet.memo.releaseYes', 'La CNS ne l’a pas, renvoyer');
+    if (await confirm({ title, message, yes, isHarmless: true })) release.mutate({ id });
+  };
+  return (
+    <Button variant="subtle" size="xs" ml="xs" disabled={release.isPending} onClick={ask}>
+      {t('healthNet.memo.release', 'Renvoyer')}
+    </Button>
   );
 }
 

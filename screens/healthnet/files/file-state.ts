@@ -8,11 +8,13 @@ export function useFileState(
   memos: readonly HealthNetMemo[],
 ): { color: string; label: string } {
   const { t } = useTranslation();
-  const contested = memos.filter((memo) => memoState(memo, file).state === 'contested').length;
+  const states = memos.map((memo) => memoState(memo, file));
+  const contested = states.filter(({ state }) => state === 'contested').length;
   if (file.state === 'rejected') return { color: 'red', label: t('healthNet.fileState.rejected', 'Rejeté') };
   if (file.state === 'queued')
     return { color: 'gray', label: t('healthNet.fileState.queued', 'En attente d’envoi') };
-  if (!file.replyAt) {
+  // The reply may say nothing of some memos yet.
+  if (!file.replyAt || (!contested && states.some(({ isPassedOver }) => isPassedOver))) {
     return {
       color: 'blue',
       label: file.ackAt
