@@ -9,6 +9,7 @@ import {
 interface Links {
   id: number;
   uuid: string;
+  isLive: number;
   /** In the patient app. */
   account: number | null;
   /** In the online agenda. */
@@ -21,13 +22,14 @@ interface Links {
  */
 export function keepLaterLinks(here: DoctorData, replaced: Database): void {
   const { db } = here;
-  const later = new Map(listLinks(replaced).map((card) => [card.uuid, card]));
-  const taken = new Set([...later.values()].map(({ account }) => account));
+  const known = listLinks(replaced);
+  const later = new Map(known.map((card) => [card.uuid, card]));
+  const taken = new Set(known.flatMap(({ account, isLive }) => (isLive ? account : [])));
   db.transaction(() => {
     const cards = listLinks(db).map((card) => {
-      // A card that was deleted since gets back what no other one has.
-      const gone = { account: taken.has(card.account) ? null : card.account, entry: card.entry };
-      return { card, now: later.get(card.uuid) ?? gone };
+      const now = later.get(card.uuid) ?? { ...card, isLive: 0 };
+      // A card that had gone since gets back what no other one has.
+      return { card, now: !now.isLive && taken.has(now.account) ? { ...now, account: null } : now };
     });
     for (const { card, now } of cards) {
       if (!card.account || card.account === now.account) continue;
@@ -45,4 +47,6 @@ export function keepLaterLinks(here: DoctorData, replaced: Database): void {
 }
 
 const listLinks = (db: Database) =>
-  db.all<Links>`SELECT id, hex(uuid) AS uuid, backend_patient_id AS account, remote_temp_id AS entry FROM patients`;
+  db.all<Links>`SELECT id, hex(uuid) AS uuid, backend_patient_id AS account, remote_temp_id AS entry, 0 AS isLive
+    FROM deleted_patients UNION ALL
+    SELECT id, hex(uuid), backend_patient_id, remote_temp_id, 1 FROM patients`;

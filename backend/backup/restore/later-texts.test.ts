@@ -90,12 +90,9 @@ test('after a restore, everybody reads the allergies that were added since, with
   }
   expect(await read(second, lea!)).toEqual(['Arachides']);
   // The stranger, whose link was removed since, gets no prescription.
-  expect(
-    databaseOf(first.doctor).all`SELECT name, backend_patient_id AS account FROM patients ORDER BY id`,
-  ).toEqual([
-    { name: 'Jean', account: 502 },
-    { name: 'Paul', account: null },
-  ]);
+  const jeansAccount = () =>
+    databaseOf(first.doctor).value`SELECT backend_patient_id FROM patients WHERE name = 'Jean'`;
+  expect(jeansAccount()).toBe(502);
   await write(second, jean!, 'Rien');
   await first.ask('close-later-texts');
   expect(await restart()).toBeNull();
@@ -105,6 +102,7 @@ test('after a restore, everybody reads the allergies that were added since, with
   await stageCheckedCopy(copy);
   expect(await restart()).toBeNull();
   expect(await read(first, jean!)).toEqual(['Latex']);
+  expect(jeansAccount()).toBe(502);
 });
 
 test('what a colleague can’t be asked about at the first start is compared at the next one', async () => {

@@ -27,19 +27,36 @@ export const readLaterTexts = (db: Database): Outcome | null =>
 /** Runs at the start after a restore, before anybody works in the restored database. */
 export async function compareReplacedDatabases(): Promise<void> {
   for (const doctor of heldDoctors()) {
-    const file = databaseToCompare(doctor);
+    keepLinks(doctor);
+    const file = databaseToCompare(doctor, 'texts');
     if (!file) continue;
     try {
       const here = { doctor, db: databaseOf(doctor) };
-      const found = await compare(here, file);
-      const isWorthTelling = heldColleagues(doctor).length && (found.isIncomplete || found.patients.length);
+      const found = heldColleagues(doctor).length ? await compare(here, file) : null;
+      const isWorthTelling = found?.isIncomplete || found?.patients.length;
       writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(found) : null);
       // A colleague's database may lie on a drive that is connected later: the next start compares again.
-      if (!isAnyAway(doctor)) markAsCompared(doctor);
+      if (!isAnyAway(doctor)) markAsCompared(doctor, 'texts');
     } catch (error) {
       // The next start tries again.
       console.error(`[backup] the restored database of doctor ${doctor} can't be compared:`, error);
     }
+  }
+}
+
+/** Only at the first start: later, the cards know better. */
+function keepLinks(doctor: DoctorCode): void {
+  const file = databaseToCompare(doctor, 'links');
+  if (!file) return;
+  let replaced: Database | undefined;
+  try {
+    replaced = openToRead(file);
+    keepLaterLinks({ doctor, db: databaseOf(doctor) }, replaced);
+  } catch (error) {
+    console.error(`[backup] the replaced database of doctor ${doctor} tells no links:`, error);
+  } finally {
+    replaced?.close();
+    markAsCompared(doctor, 'links');
   }
 }
 
@@ -51,10 +68,7 @@ async function compare(here: DoctorData, file: string): Promise<Outcome> {
   try {
     const opened = openToRead(file);
     replaced = opened;
-    keepLaterLinks(here, opened);
-    const patients = heldColleagues(here.doctor).length
-      ? await inPieces(() => keepLaterTexts(here, opened))
-      : [];
+    const patients = await inPieces(() => keepLaterTexts(here, opened));
     return { patients, isIncomplete: isAnyAway(here.doctor) };
   } catch (error) {
     console.error(`[backup] the replaced database of doctor ${here.doctor} can't be read:`, error);

@@ -52,8 +52,10 @@ const placeOf = (doctor: DoctorCode): Place => {
 const stageOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.tmp', ...name);
 /** The replaced database stays here until the next restore. */
 const keptOf = ({ folder }: Place, ...name: string[]) => join(folder, 'restore.kept', ...name);
-/** Says that the replaced database may hold texts of colleagues that the backup lacks. */
-const comparisonMark = (place: Place) => keptOf(place, 'compare');
+/** The texts that colleagues have written since, and whom the cards stand for outside. */
+type Compared = 'texts' | 'links';
+/** Says that the replaced database may know this better. */
+const comparisonMark = (place: Place, what: Compared) => keptOf(place, `compare-${what}`);
 /** Names the stages that the next start may apply: a backup, or the copies of several doctors. */
 const ticketFile = () => userDataFile('restore-ticket.json');
 
@@ -274,9 +276,12 @@ function apply(place: Place, ticketId: string | undefined): void {
     if (existsSync(live)) move(live, previous);
     if (staged) move(staged, live);
   }
-  // Whoever undoes an import wants its texts gone.
-  if (marker.isCopy) rmSync(comparisonMark(place), { force: true });
-  else if (existsSync(keptOf(place, 'db.db'))) writeJson(comparisonMark(place), {});
+  if (existsSync(keptOf(place, 'db.db'))) {
+    writeJson(comparisonMark(place, 'links'), {});
+    // Whoever undoes an import wants its texts gone.
+    if (marker.isCopy) rmSync(comparisonMark(place, 'texts'), { force: true });
+    else writeJson(comparisonMark(place, 'texts'), {});
+  }
   if (!staysSingle) setIsMulti(true);
   setIsClient(false);
   markDoctorRemoved(place.doctor, false);
@@ -284,14 +289,14 @@ function apply(place: Place, ticketId: string | undefined): void {
   flushFolder(stageOf(place));
 }
 
-/** The database that a backup has replaced, if nobody has compared the two yet. */
-export function databaseToCompare(doctor: DoctorCode): string | null {
+/** The database that was replaced, if nobody has compared the two yet. */
+export function databaseToCompare(doctor: DoctorCode, what: Compared): string | null {
   const place = placeOf(doctor);
-  return existsSync(comparisonMark(place)) ? keptOf(place, 'db.db') : null;
+  return existsSync(comparisonMark(place, what)) ? keptOf(place, 'db.db') : null;
 }
 
-export const markAsCompared = (doctor: DoctorCode): void =>
-  rmSync(comparisonMark(placeOf(doctor)), { force: true });
+export const markAsCompared = (doctor: DoctorCode, what: Compared): void =>
+  rmSync(comparisonMark(placeOf(doctor), what), { force: true });
 
 /** Undoes `apply` from any point, and can itself be repeated. If it fails, the doctor stays closed until it works. */
 function rollBack(place: Place): boolean {
