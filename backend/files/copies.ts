@@ -19,11 +19,13 @@ import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { rowId, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { SerialQueue } from '../core/queue.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sessionOf } from '../sessions/sessions.ts';
 import {
   addCopy,
   detachCopy,
+  type EditedFile,
   listEditedCopies,
   type OpenedCopy,
   settleEditedCopy,
@@ -94,26 +96,8 @@ export const copyOperations = {
     needs,
     input: editedCopy,
     async run(input, call) {
-      const file = findEdited(input, call.doctor);
-      const { document, name, isNew } = file;
-      if (document?.doctor !== call.doctor) refuse('not_found');
-      await withSnapshot(file, async ({ path, savedAt, signature }) => {
-        const added = {
-          fileId: document.fileId,
-          fileName: name,
-          title: isNew ? parse(name).name : undefined,
-          createdAt: localMoment(savedAt),
-        };
-        const bytes = { upload: createReadStream(path) };
-        await call
-          .ask(fileOperations['add-edited-file'], added, call.doctor, undefined, bytes)
-          .catch((error) => {
-            const isGone = ['File not found', 'patient_missing'].includes(Object(error).code);
-            if (isGone) detachCopy(file.copyId);
-            throw error;
-          });
-        settleEditedCopy(file, signature);
-      });
+      findEdited(input, call.doctor);
+      await adding.run(`${input.copyId}/${input.name}`, () => addEdited(input, call));
     },
   }),
 
@@ -141,9 +125,38 @@ export const copyOperations = {
   }),
 };
 
-const findEdited = ({ copyId, name }: { copyId: string; name: string }, doctor: DoctorCode) =>
-  listEditedCopies(doctor).find((file) => file.copyId === copyId && file.name === name) ??
-  refuse('not_found');
+/** Two windows may offer the same copy. */
+const adding = new SerialQueue();
+
+async function addEdited(input: EditedInput, call: Call): Promise<void> {
+  const file = listEditedCopies(call.doctor).find((each) => isAsked(each, input));
+  // It was added from another window meanwhile.
+  if (!file) return;
+  const { document, name, isNew } = file;
+  if (document?.doctor !== call.doctor) refuse('not_found');
+  await withSnapshot(file, async ({ path, savedAt, signature }) => {
+    const added = {
+      fileId: document.fileId,
+      fileName: name,
+      title: isNew ? parse(name).name : undefined,
+      createdAt: localMoment(savedAt),
+    };
+    const bytes = { upload: createReadStream(path) };
+    await call.ask(fileOperations['add-edited-file'], added, call.doctor, undefined, bytes).catch((error) => {
+      const isGone = ['File not found', 'patient_missing'].includes(Object(error).code);
+      if (isGone) detachCopy(file.copyId);
+      throw error;
+    });
+    settleEditedCopy(file, signature);
+  });
+}
+
+const findEdited = (input: EditedInput, doctor: DoctorCode) =>
+  listEditedCopies(doctor).find((file) => isAsked(file, input)) ?? refuse('not_found');
+
+type EditedInput = Pick<EditedFile, 'copyId' | 'name'>;
+const isAsked = (file: EditedFile, { copyId, name }: EditedInput) =>
+  file.copyId === copyId && file.name === name;
 
 async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
   const { title, name, source } = await call.ask(fileOperations['get-file'], { fileId });

@@ -62,7 +62,8 @@ test('what was filled in elsewhere is added to the record, also after a restart,
   const [form] = await look();
   expect(form).toMatchObject({ name: 'Formulaire.pdf', isNew: false, canBeAdded: true });
 
-  await ask('add-edited-copy', form);
+  // From two windows at once.
+  await Promise.all([ask('add-edited-copy', form), ask('add-edited-copy', form)]);
   const original = { name: 'form.pdf', title: 'Formulaire', source: 'regibox', patient, label: 3 };
   const added = { ...original, name: 'Formulaire.pdf', source: 'upload' };
   expect(listRecord()).toEqual([original, added]);

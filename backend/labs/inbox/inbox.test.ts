@@ -260,6 +260,17 @@ test.each<[string, sent: (Partial<SentResult> & { as?: string })[], listed: numb
   // The first row gets the third delivery, which is thus the newest.
   ['a correction under a name of before', [{ as: 'a' }, { value: 14 }, { as: 'a', value: 15 }], [1]],
   ['a partial result and the final one', [{ status: 'Partiel' }, {}], [2]],
+  ['a partial result and the final one, which corrects it', [{ status: 'Partiel', value: 7.1 }, {}], [2]],
+  [
+    'a partial result with an abnormal value and another part',
+    [{ status: 'Partiel', value: 7.1 }, { analysis: 'Frottis' }],
+    [1, 2],
+  ],
+  [
+    'a partial result with an abnormal value that comes last',
+    [{ analysis: 'Frottis' }, { status: 'Partiel', value: 7.1 }],
+    [1, 2],
+  ],
   ['two laboratories’ requests of one number', [{}, { laboratory: 'Labo B' }], [1, 2]],
 ])('of %s, the record lists what no later one repeats', async (_, sent, listed) => {
   for (const [index, { as = `${index}`, ...result }] of sent.entries())
