@@ -123,7 +123,11 @@ test('a document and its task go together: notice, patient, title', async () => 
   const [anna, ben] = [addPatient(here, 'Anna'), addPatient(here, 'Ben')];
   const fileId = await addScan(here);
   const { uuid } = await create(here, { source: 'scan', fileId, title: 'Lettre' });
-  expect(await create(here, { source: 'scan', fileId })).toMatchObject({ uuid, title: 'Lettre' });
+  await change(here, uuid, { kind: 'done' });
+  // Whoever gives it a new task wants it done again.
+  expect(await create(here, { source: 'scan', fileId })).toMatchObject({
+    ...{ uuid, title: 'Lettre', doneAt: null },
+  });
 
   await here.ask('move-file', { fileId, patientId: anna });
   expect(await here.ask('get-task', { uuid })).toMatchObject({

@@ -9,6 +9,7 @@ import { readRouting, receiverOfReturned, resultRecipient } from '../settings/ro
 import { columnsOf, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { placeOf, readTask, type TaskRow } from '../store/rows.ts';
 import type { Surroundings } from './apply.ts';
+import { reopenTask } from './finish.ts';
 import { moveTaskToPatient } from './patient.ts';
 
 const uuid = z.string().min(1).max(100);
@@ -67,7 +68,7 @@ export function createTask(
     db.get<TaskRow>`SELECT * FROM tasks WHERE file_id = ${file.id} AND deleted_at IS NULL ORDER BY id LIMIT 1`;
   if (present) changes.requireSettled(present);
   let task = present
-    ? changes.update(present, { ...fields, source })
+    ? changes.update(reopenTask(changes, present), { ...fields, source })
     : changes.insert({
         ...placeColumns(around, given.boardUuid, given.columnUuid),
         ...fields,
