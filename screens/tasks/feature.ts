@@ -106,5 +106,20 @@ export const tasks = defineFeature({
 });
 
 function useTaskBadge(): number {
-  return useAnswer('count-open-tasks', {}).data?.badge ?? 0;
+  const counts = useAnswer(
+    'count-open-tasks',
+    {},
+    {
+      refetchInterval: ({ state }) => delayUntil(state.data?.nextShowAt),
+      refetchIntervalInBackground: true,
+    },
+  );
+  return counts.data?.badge ?? 0;
+}
+
+/** A task is put off, and nothing is announced when its time has come. */
+function delayUntil(at: string | null | undefined): number | false {
+  const HOUR = 3_600_000;
+  // This computer's clock may be a little ahead, and a timer can't wait for a month.
+  return at ? Math.min(Math.max(Date.parse(at) - Date.now() + 1000, 15_000), HOUR) : false;
 }
