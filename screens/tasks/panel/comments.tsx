@@ -80,7 +80,10 @@ function CommentField({ task, isFileOver }: Pick<SectionProps, 'task'> & { isFil
           event.preventDefault();
           write({ files: [...files, ...pasted] });
         }}
+        // Escape leaves the field, and not the dialog around it.
+        data-mantine-stop-propagation
         onKeyDown={(event) => {
+          if (event.key === 'Escape') event.currentTarget.blur();
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
           event.preventDefault();
           void send();

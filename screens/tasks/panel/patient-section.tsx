@@ -43,8 +43,14 @@ export function PatientSection({
       return onOpen(added);
     }
     const before = task.patient;
-    if (!(await change({ kind: 'patient', patientId })) || !before) return;
-    notifyWithAction(t('tasks.board.toastPatientChanged', 'La tâche a changé de patient.'), {
+    const changed = await change({ kind: 'patient', patientId });
+    if (!changed || !before) return;
+    const message = changed.patient
+      ? t('tasks.board.toastPatientChanged', 'La tâche concerne maintenant {{to}}.', {
+          to: displayName(changed.patient),
+        })
+      : t('tasks.board.toastPatientRemoved', 'La tâche n’a plus de patient.');
+    notifyWithAction(message, {
       label: t('tasks.board.undo', 'Annuler'),
       run: () => change({ kind: 'patient', patientId: before.id }),
     });

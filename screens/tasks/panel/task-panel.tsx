@@ -75,7 +75,8 @@ export interface SectionProps {
   board: Board;
   task: TaskDetail;
   now: number;
-  change(...changes: TaskChangeInput[]): Promise<boolean>;
+  /** Returns the changed task, or false after telling why it couldn't be changed. */
+  change(...changes: TaskChangeInput[]): Promise<TaskRecord | false>;
   onOpen(task: Pick<TaskRecord, 'doctorCode' | 'uuid'>): void;
 }
 
@@ -118,11 +119,11 @@ function OpenTask({
   });
   const change = (...changes: TaskChangeInput[]) =>
     update.mutateAsync({ uuid, changes }).then(
-      ({ leavesNote }) => {
+      ({ task: changed, leavesNote }) => {
         if (leavesNote) notifyNoteStays(t);
-        return true;
+        return changed;
       },
-      () => false,
+      () => false as const,
     );
   const [isFinishing, setIsFinishing] = useState(false);
   const finish = async () => {
@@ -172,36 +173,48 @@ function OpenTask({
 
   return (
     <Stack gap="md" {...fileDrop}>
+      {/* The focus begins here, so that a second Enter doesn't finish the task. */}
+      <Group className={classes.head} gap="xs" wrap="nowrap" tabIndex={-1} data-autofocus>
+        {task.doneAt ? (
+          <Button variant="default" leftSection={<IconRotate size={16} />} onClick={reopen}>
+            {t('tasks.board.reopen', 'Rouvrir')}
+          </Button>
+        ) : (
+          // Never disabled: the click that ends typing starts the text's own save, and would be lost.
+          <Button leftSection={<IconCheck size={16} />} loading={isFinishing} onClick={finish}>
+            {t('tasks.board.doneBtn', 'Terminer')}
+          </Button>
+        )}
+        <Slots point={taskPanelActions} props={{ task }} />
+        <Menu position="bottom-end">
+          <Menu.Target>
+            <ActionIcon aria-label={t('tasks.board.menu', 'Autres actions')} ml="auto">
+              <IconDots size={18} />
+            </ActionIcon>
+          </Menu.Target>
+          <Menu.Dropdown>
+            {onShowBoard && (
+              <Menu.Item onClick={() => onShowBoard(task)}>
+                {t('tasks.board.openBoard', 'Voir sur le tableau')}
+              </Menu.Item>
+            )}
+            <Menu.Item onClick={() => setIsFollowUp(true)}>
+              {t('tasks.board.followUp', 'Nouvelle tâche à la suite…')}
+            </Menu.Item>
+            <Menu.Item color="red" onClick={askRemoval}>
+              {t('tasks.board.delete', 'Supprimer')}
+            </Menu.Item>
+          </Menu.Dropdown>
+        </Menu>
+        <ActionIcon aria-label={t('ui.close', 'Fermer')} onClick={onClose}>
+          <IconX size={18} />
+        </ActionIcon>
+      </Group>
       <Group justify="space-between" wrap="nowrap">
         <Text size="sm" c="dimmed" truncate>
           {placeName(task, settings, (item) => nameOf(item))}
         </Text>
-        <Group gap="xs" wrap="nowrap">
-          {board.colleagues.length > 1 && <DoctorMenu {...section} />}
-          <Menu position="bottom-end">
-            <Menu.Target>
-              <ActionIcon aria-label={t('tasks.board.menu', 'Autres actions')}>
-                <IconDots size={18} />
-              </ActionIcon>
-            </Menu.Target>
-            <Menu.Dropdown>
-              {onShowBoard && (
-                <Menu.Item onClick={() => onShowBoard(task)}>
-                  {t('tasks.board.openBoard', 'Voir sur le tableau')}
-                </Menu.Item>
-              )}
-              <Menu.Item onClick={() => setIsFollowUp(true)}>
-                {t('tasks.board.followUp', 'Nouvelle tâche à la suite…')}
-              </Menu.Item>
-              <Menu.Item color="red" onClick={askRemoval}>
-                {t('tasks.board.delete', 'Supprimer')}
-              </Menu.Item>
-            </Menu.Dropdown>
-          </Menu>
-          <ActionIcon aria-label={t('ui.close', 'Fermer')} onClick={onClose}>
-            <IconX size={18} />
-          </ActionIcon>
-        </Group>
+        {board.colleagues.length > 1 && <DoctorMenu {...section} />}
       </Group>
 
       <PatientSection {...section} proposedId={proposedId} />
@@ -225,19 +238,6 @@ function OpenTask({
       />
       <TaskAiLine {...section} />
       <TaskFields {...section} />
-      <Group gap="sm">
-        {task.doneAt ? (
-          <Button variant="default" leftSection={<IconRotate size={16} />} onClick={reopen}>
-            {t('tasks.board.reopen', 'Rouvrir')}
-          </Button>
-        ) : (
-          // Never disabled: the click that ends typing starts the text's own save, and would be lost.
-          <Button leftSection={<IconCheck size={16} />} loading={isFinishing} onClick={finish}>
-            {t('tasks.board.doneBtn', 'Terminer')}
-          </Button>
-        )}
-        <Slots point={taskPanelActions} props={{ task }} />
-      </Group>
       {task.patient && <PatientActions {...section} patient={task.patient} />}
       <TaskAttachments {...section} />
       <TaskComments {...section} isFileOver={isFileOver} />
