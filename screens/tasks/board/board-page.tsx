@@ -100,11 +100,15 @@ function LoadedBoard({ board }: { board: Board }) {
   const openTask = useCallbackRef((task: Pick<TaskRecord, 'doctorCode' | 'uuid'>) =>
     setParam('task', keyOf(task)),
   );
+  const leaveTask = () => {
+    document.querySelector<HTMLElement>('[data-task][data-open]')?.focus();
+    setParam('task', null);
+  };
   useTaskNotices(board, openTask);
   const isOwnKey = useKeyIsOwn();
   useHotkeys([
     ['mod+A', () => isOwnKey() && setSelected(new Set(tasks.map(keyOf)))],
-    ['Escape', () => isOwnKey() && (selected.size ? setSelected(new Set()) : setParam('task', null))],
+    ['Escape', () => isOwnKey() && (selected.size ? setSelected(new Set()) : leaveTask())],
     ['N', () => isOwnKey() && setIsNew(true)],
   ]);
 
@@ -112,6 +116,7 @@ function LoadedBoard({ board }: { board: Board }) {
   const handlers = useMemo<CardHandlers>(
     () => ({
       open: openTask,
+      enter: () => document.querySelector<HTMLElement>('aside [data-autofocus]')?.focus(),
       toggle: (task) =>
         setSelected((before) => {
           const after = new Set(before);
@@ -163,6 +168,8 @@ function LoadedBoard({ board }: { board: Board }) {
           defaultValue_other: '{{count}} tâches confiées à {{who}}',
         }),
       );
+    } else if (what.kind === 'labels') {
+      tellLabelled(done, what);
     } else if (what.kind !== 'column') {
       notifySuccess(
         t('tasks.board.toastChanged', {
@@ -172,6 +179,29 @@ function LoadedBoard({ board }: { board: Board }) {
         }),
       );
     }
+  }
+
+  /** The way back changes only those tasks that the click has changed. */
+  function tellLabelled(
+    done: TaskRecord[],
+    { add = [], remove = [] }: { add?: string[]; remove?: string[] },
+  ) {
+    const changed = done.filter(
+      ({ labels }) =>
+        add.some((label) => !labels.includes(label)) || remove.some((label) => labels.includes(label)),
+    );
+    notifyWithAction(
+      t('tasks.board.toastChanged', {
+        count: changed.length,
+        defaultValue_one: 'Tâche modifiée',
+        defaultValue_other: '{{count}} tâches modifiées',
+      }),
+      {
+        label: t('tasks.board.undo', 'Annuler'),
+        run: async () =>
+          tellFailed((await board.change(changed, { kind: 'labels', add: remove, remove: add })).failed),
+      },
+    );
   }
 
   const view = { tasks, selected, cardOf, isFiltered: isFiltered(filters) };

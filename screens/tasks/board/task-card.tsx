@@ -29,6 +29,8 @@ export const TASK_DRAG = 'application/x-task';
 
 export interface CardHandlers {
   open(task: TaskRecord): void;
+  /** Moves the focus to the details of the open task. */
+  enter(): void;
   toggle(task: TaskRecord): void;
   attach(task: TaskRecord, files: File[]): void;
 }
@@ -188,7 +190,7 @@ function Frame({
       onClick={() => handlers.open(task)}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget) return;
-        if (event.key === 'Enter') handlers.open(task);
+        if (event.key === 'Enter') isOpen ? handlers.enter() : handlers.open(task);
         else if (event.key === ' ' && !hasNoBox) handlers.toggle(task);
         else return;
         event.preventDefault();
