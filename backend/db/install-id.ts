@@ -34,3 +34,9 @@ export function isInDataFolder({ file }: Database): boolean {
   const path = relative(userDataFile(), file);
   return !path.startsWith('..') && !isAbsolute(path);
 }
+
+/** Whether another database wrote a row of a table without a uuid, which an import has brought. */
+export const isFromElsewhere = (db: Database, table: string, id: number): boolean =>
+  !!db.value`
+    SELECT 1 FROM exchange_ids WHERE table_name = ${table} AND local_id = ${id} AND substr(foreign_id, 1, 16) NOT IN (
+      SELECT install_id FROM exchange_install UNION SELECT install_id FROM exchange_former_installs)`;

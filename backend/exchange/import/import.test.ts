@@ -603,7 +603,7 @@ test('each memo of a dietitian with two places is sent by one, and gets its own 
 
 test('a request for a title leaves only from where it waits, and what was billed there is offered nowhere else', async () => {
   const path = packageFile();
-  const { server, billed, ...home } = await exchangePractice();
+  const { cns, server, billed, ...home } = await exchangePractice({ refuses: () => 'illisible' });
   const [second, colleague] = [addDoctor('20000002'), addDoctor('20000003')];
   makeDietitian(fillPractice(second.db));
   makeDietitian(fillPractice(colleague.db));
@@ -654,6 +654,14 @@ test('a request for a title leaves only from where it waits, and what was billed
     { status: 'ok', report: 'b' },
     { status: 'done', report: 'b' },
   ]);
+
+  // Both places read that the CNS refuses the billing file. One sends its memo again.
+  cns.answerAll();
+  const waiting = async ({ ask }: TestDoctor) => {
+    await ask('run-healthnet-exchange');
+    return (await ask('find-healthnet-memos', { segment: 'send' })).total;
+  };
+  expect([await waiting(home), await waiting(second)]).toEqual([1, 0]);
 });
 
 test('an allergy that differs from the doctor’s own is asked about, and then counts as settled', async () => {

@@ -1,6 +1,7 @@
 import type { HealthNetAnomaly, HealthNetExtras } from '#shared/healthnet/records.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Database, type DoctorData, sql, update } from '../../core/database.ts';
+import { isFromElsewhere } from '../../db/install-id.ts';
 import { parseRetfac, type Retfac } from '../messages/replies.ts';
 import { releaseMemos } from './billing-changes.ts';
 import { hasLeft, indexRetfac, isResult, numbersOf } from './file-memos.ts';
@@ -47,6 +48,8 @@ function markAnswered(
   { entryDate, groupAnomalies, ...reply }: Retfac,
 ): void {
   const isRefused = groupAnomalies.length > 0 && !isAnyAnswered(db, fac);
+  // The doctor's other place sends its memos again, and tells it with the next import.
+  if (isRefused && isFromElsewhere(db, 'cns_files', fac.id)) return;
   if (isRefused) releaseMemos(db, fac.id);
   const sentTwice = isRefused ? [] : takeMemosBack(db, fac, reply.results);
   const known: number[] = (parseJson(fac.extras) as HealthNetExtras | undefined)?.sentTwice ?? [];
