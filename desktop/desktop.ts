@@ -262,6 +262,17 @@ export class OtherComputerError extends Error {
   }
 }
 
+/** Linux shows its dialogs and prints with programs that not every installation has. */
+export class MissingPackageError extends Error {
+  constructor(
+    program: string,
+    readonly packageName: string,
+  ) {
+    super(`${program} is missing: install the package ${packageName}`);
+    this.name = 'MissingPackageError';
+  }
+}
+
 export class SilentKeyringError extends Error {
   constructor() {
     super("the system's keyring, which holds the key, does not answer");

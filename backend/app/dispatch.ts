@@ -4,6 +4,7 @@ import { flushActivityLog } from '../core/activity-log.ts';
 import { firstUnavailableDisk } from '../core/available-disks.ts';
 import { withUpload } from '../core/bytes.ts';
 import type { Database } from '../core/database.ts';
+import { refusalOfDesktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
 import {
@@ -103,7 +104,7 @@ export async function runOperation<Answer>(
     await flushActivityLog();
     return answer;
   } catch (error) {
-    const refusal = refusalDuringCall(error);
+    const refusal = refusalDuringCall(error) ?? refusalOfDesktop(error);
     if (refusal?.code === 'database_damaged') {
       console.error(`[call] ${operation.route} met a damaged database:`, error);
       reportError(error, 'database-damaged', caller.doctor);

@@ -1,4 +1,5 @@
-import type { Desktop, DesktopWindow } from '#desktop/desktop.ts';
+import { type Desktop, type DesktopWindow, MissingPackageError } from '#desktop/desktop.ts';
+import { Refusal } from './refusal.ts';
 
 let toolkit: Desktop | undefined;
 
@@ -17,3 +18,9 @@ export const callingWindow = ({ window }: { window: string | null }): DesktopWin
   desktop()
     .windows.list()
     .find(({ key }) => key === window);
+
+/** What the user can mend himself, by installing a program. */
+export const refusalOfDesktop = (error: unknown): Refusal | undefined =>
+  error instanceof MissingPackageError
+    ? new Refusal('package_missing', { name: error.packageName })
+    : undefined;

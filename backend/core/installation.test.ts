@@ -32,6 +32,12 @@ test('a damaged file counts as not set, and the other settings and doctors stay'
   expect(heldDoctors()).toEqual(['2']);
   expect(getWindowSize()).toEqual({ width: 1280, height: 800 });
   expect(getIsServer()).toBe(true);
+  setUserDataFolder(folder);
+  write('isServer.json', '{"isSer');
+  expect(getIsServer()).toBe(false);
+  setUserDataFolder(folder);
+  write('multiPorts.json', '{}');
+  expect(getIsServer()).toBe(true);
   expect(knownDoctors().map(getDoctorName)).toEqual([null, 'Dr Klein']);
   expect(getDoctorName(DoctorCode.from('3'))).toBe(null);
   rmSync(folder, { recursive: true });

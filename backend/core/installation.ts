@@ -54,7 +54,7 @@ export function defineSetting<Value>(
 }
 
 /** A damaged file must not keep the application from starting. */
-function readStored(file: string, name: string): unknown {
+export function readStored(file: string, name: string): unknown {
   try {
     return (readJson(file) as Record<string, unknown> | null | undefined)?.[name];
   } catch (error) {
@@ -87,7 +87,10 @@ export const [getIsMulti, setIsMulti] = defineSetting('isMulti', flag, () =>
     existsSync(userDataFile('multi-corvan-tide', doctor, 'db.db')),
   ),
 );
-export const [getIsServer, setIsServer] = defineSetting('isServer', flag, false);
+/** Without its file, workstations must still be served. Only a server has given doctors their ports. */
+export const [getIsServer, setIsServer] = defineSetting('isServer', flag, () =>
+  existsSync(userDataFile('multiPorts.json')),
+);
 /** Null until the user has chosen this computer's role. */
 export const [getIsClientWithNullForSetuppingProcess, setIsClient] = defineSetting('isClient', maybe, null);
 export const getIsClient = () => getIsClientWithNullForSetuppingProcess() === true;

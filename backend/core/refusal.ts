@@ -29,6 +29,7 @@ export interface Refusals {
     | 'keyring_silent'
     | 'no_doctor'
     | 'not_found'
+    | 'package_missing'
     | 'permission_denied'
     | 'restore_not_undone'
     | 'sealed_elsewhere'

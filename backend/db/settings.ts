@@ -25,5 +25,7 @@ export function writeSetting(
 
 /** Writes a setting that no screen follows, without making them refetch their settings. */
 export function storeSetting(db: Database, key: string, value: string | number | null): void {
-  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES (${key}, ${value})`;
+  // A bound number would be stored as "1.0".
+  const text = value === null ? null : String(value);
+  db.run`INSERT OR REPLACE INTO settings (key, value) VALUES (${key}, ${text})`;
 }

@@ -2,15 +2,16 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import type {
-  FileFilter,
-  FoundProgram,
-  PageSize,
-  Place,
-  PrimaryScreen,
-  Printer,
-  PrintOptions,
-  RemoteControlPermissions,
+import {
+  type FileFilter,
+  type FoundProgram,
+  MissingPackageError,
+  type PageSize,
+  type Place,
+  type PrimaryScreen,
+  type Printer,
+  type PrintOptions,
+  type RemoteControlPermissions,
 } from '../desktop.ts';
 import linux from './linux.mjs?raw';
 import macos from './macos.js?raw';
@@ -175,8 +176,13 @@ export class Helper {
     const call = this.#calls.get(id);
     this.#calls.delete(id);
     if (error === undefined) call?.resolve(answer as never);
-    else call?.reject(new Error(error));
+    else call?.reject(errorOf(error));
   }
+}
+
+function errorOf(message: string): Error {
+  const [, program, name] = /^(\S+) is missing: install the package (\S+)$/.exec(message) ?? [];
+  return program && name ? new MissingPackageError(program, name) : new Error(message);
 }
 
 /** Escapes to pure ASCII, so that no code page or split character can corrupt a name. */

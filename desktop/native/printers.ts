@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Printer, Printers, PrintOptions } from '../desktop.ts';
+import { MissingPackageError, type Printer, type Printers, type PrintOptions } from '../desktop.ts';
 import type { Helper } from './helper.ts';
 
 /** Millimetres. */
@@ -65,7 +65,7 @@ function sendToSpooler(pdf: Uint8Array, options: PrintOptions = {}): Promise<voi
     const env = { ...process.env, LC_ALL: 'C' };
     const spooler = execFile('lp', choices, { env }, (error, _output, complaint) => {
       if (!error) resolve();
-      else if (error.code === 'ENOENT') reject(new Error('lp is missing: install the package cups-client'));
+      else if (error.code === 'ENOENT') reject(new MissingPackageError('lp', 'cups-client'));
       else reject(new Error(complaint.trim().replace(/^lp: (Error - )?/, '') || error.message));
     });
     spooler.stdin?.on('error', () => {}); // refused before it was read whole: the exit above tells why

@@ -87,6 +87,10 @@ export const commonRefusals = {
     'refusals.changedMeanwhile',
     'Quelqu’un d’autre a modifié cela entre-temps. Rien n’a été enregistré.',
   ),
+  package_missing: text(
+    'refusals.packageMissing',
+    'Il manque un programme sur cet ordinateur. Installez le paquet « {{name}} », puis réessayez.',
+  ),
   cancelled: text('refusals.cancelled', 'L’opération a été annulée.'),
   documents_disk_mismatch: text(
     'refusals.documentsDiskMismatch',

@@ -1,6 +1,6 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { asObject } from '#shared/json.ts';
-import { readJson } from '../../core/files.ts';
+import { readStored } from '../../core/installation.ts';
 import { readHandOver } from '../hand-over/record.ts';
 import { isHandedOver } from '../profile/profiles.ts';
 
@@ -9,7 +9,9 @@ export type ServiceServing = 'serve' | 'notServer' | 'notHandedOver' | 'unreadab
 /** Whether the service is to serve the practice. A folder that can't be read doesn't mean that there is no server. */
 export function decideServiceServing(server: string): ServiceServing {
   try {
-    if (asObject(readJson(join(server, 'isServer.json'))).isServer !== true) return 'notServer';
+    const isServer = readStored(join(server, 'isServer.json'), 'isServer');
+    // As without the service: a damaged file makes no workstation of a server.
+    if (!(isServer ?? existsSync(join(server, 'multiPorts.json')))) return 'notServer';
     return isHandedOver(server) ? 'serve' : 'notHandedOver';
   } catch (error) {
     console.error(

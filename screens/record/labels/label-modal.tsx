@@ -63,6 +63,7 @@ export function PatientLabelPrintModal({ text, onClose }: { text: string; onClos
           <SimpleGrid cols={3} verticalSpacing="lg">
             <PrinterSelect
               label={t('printers.labelPrinter', 'Imprimante d’étiquettes')}
+              usual={t('printers.ofDocuments', 'Celle des documents')}
               value={printer}
               onChange={options.setPrinter}
             />

@@ -5,7 +5,7 @@ import { labelSettingsOf, type PatientLabelPrintSettings } from '#shared/documen
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { otherMembersStay } from '../../ui/edit/use-edit.ts';
-import { LAST_USED } from '../../ui/print/fast-print.ts';
+import { DEFAULT_PRINTER } from '../../ui/print/fast-print.ts';
 
 type FontField = 'fontSize' | 'lineHeight';
 type Feed = AnswerOf<'get-printers-config'>['settings']['label'];
@@ -21,7 +21,7 @@ export function useLabelOptions() {
   const [unsaved, setUnsaved] = useState<Partial<Record<FontField, boolean>>>({});
   const choose = (choice: Choices) => setChosen((before) => ({ ...before, ...choice }));
   const { printer, orientation, printImmediately, ...settings } = {
-    printer: config.data?.label ?? LAST_USED,
+    printer: config.data?.label ?? DEFAULT_PRINTER,
     ...(config.data?.settings.label ?? ({ orientation: 'horizontal', printImmediately: false } as Feed)),
     ...labelSettingsOf(stored.data),
     ...chosen,

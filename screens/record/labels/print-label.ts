@@ -8,7 +8,7 @@ import {
 } from '#shared/documents/patient-label.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, fetchAnswer } from '../../data/operations.ts';
-import { LAST_USED, printDocument } from '../../ui/print/fast-print.ts';
+import { DEFAULT_PRINTER, printDocument } from '../../ui/print/fast-print.ts';
 
 interface LabelJob {
   labelContent: string;
@@ -43,7 +43,7 @@ export async function printLabelAsStored(
 ): Promise<void> {
   const stored = await fetchAnswer('get-patient-label-print-settings', {}, doctor).catch(() => null);
   const { orientation } = config.settings.label;
-  const printerSelection = config.label ?? LAST_USED;
+  const printerSelection = config.label ?? DEFAULT_PRINTER;
   await printPatientLabel(
     { labelContent, settings: labelSettingsOf(stored), orientation, printerSelection, copies: 1 },
     doctor,

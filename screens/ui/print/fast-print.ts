@@ -2,7 +2,7 @@ import { use, useEffect, useState } from 'react';
 import { type InputOf, makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 
 /** The last used printer; the browser's own dialog; anything else is a printer's name. */
-export const LAST_USED = 'default';
+export const DEFAULT_PRINTER = 'default';
 export const SYSTEM_DIALOG = 'system';
 
 export type PrintJob = InputOf<'fast-print'> & { html: string };
@@ -17,7 +17,7 @@ export function useFastPrint() {
   const [chosen, choose] = useState<string | null>(null);
   const stored = config.data?.regular;
   useEffect(() => choose(null), [stored]);
-  const printer = chosen ?? stored ?? LAST_USED;
+  const printer = chosen ?? stored ?? DEFAULT_PRINTER;
   return {
     printer,
     setPrinter: (name: string) => {

@@ -2,7 +2,7 @@ import { Select } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
 import { FormRow } from '../form-row.tsx';
-import { LAST_USED, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
+import { DEFAULT_PRINTER, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
 
 /** On which printer, and how many copies. */
 export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> }) {
@@ -17,17 +17,20 @@ export function PrinterControls({ by }: { by: ReturnType<typeof useFastPrint> })
 
 export function PrinterSelect({
   label,
+  usual,
   value,
   onChange,
 }: {
   label?: string;
+  /** What the choice of no printer in particular stands for, if not for the system's default one. */
+  usual?: string;
   value: string;
   onChange(printer: string): void;
 }) {
   const { t } = useTranslation();
   const installed = useAnswer('get-printers', {}).data ?? [];
   const offered = [
-    { value: LAST_USED, label: t('printers.default', 'Dernière utilisée') },
+    { value: DEFAULT_PRINTER, label: usual ?? t('printers.default', 'Imprimante par défaut') },
     { value: SYSTEM_DIALOG, label: t('printers.system', 'Choisir à l’impression') },
     ...installed.map(({ name, displayName }) => ({ value: name, label: displayName })),
   ];
@@ -39,7 +42,7 @@ export function PrinterSelect({
       allowDeselect={false}
       value={value}
       data={offered}
-      onChange={(chosen) => onChange(chosen ?? LAST_USED)}
+      onChange={(chosen) => onChange(chosen ?? DEFAULT_PRINTER)}
     />
   );
 }
