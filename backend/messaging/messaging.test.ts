@@ -108,7 +108,7 @@ it('counts the unread messages of each session, without muted chats', async () =
 
 it('opens the website with the doctor’s own session, and keeps the one that it reports', async () => {
   await startService();
-  const { ask, db } = testPractice();
+  const { ask, db, userWithout } = testPractice();
   let opened: SiteOptions | undefined;
   let openings = 0;
   const setCookies = vi.fn();
@@ -137,4 +137,13 @@ it('opens the website with the doctor’s own session, and keeps the one that it
   await ask('close-page-site', { name: 'messaging' });
   await ask('open-messaging', { language: 'fr', colorScheme: 'dark' });
   expect(openings).toBe(2);
+
+  // Who may not read the doctor's letters writes in a session of the practice.
+  const asSecretary = await userWithout('patients.profile');
+  await expect(asSecretary('get-messaging-session')).rejects.toThrow('permission_denied');
+  await ask('close-page-site', { name: 'messaging' });
+  await asSecretary('open-messaging', { language: 'fr', colorScheme: 'dark' });
+  expect(opened?.cookies?.map(({ value }) => value)).not.toContain('renewed');
+  await opened!.start!.calls!.setSession!('mine', false);
+  expect(db.value`SELECT value FROM settings WHERE key = 'chat_session_token'`).toBe('sealed:renewed');
 });

@@ -7,7 +7,7 @@ import { announce } from '../core/events.ts';
 import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { openPageSite, pageSite } from '../core/page-sites.ts';
-import { refuse } from '../core/refusal.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
 import { writeSetting } from '../db/settings.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { serviceAddress } from '../network/services.ts';
@@ -34,10 +34,13 @@ const language = z
   .trim()
   .refine((code) => nativeLanguage.test(code));
 
+/** The doctor's letters with colleagues can be read with a token, and are sent under this right too. */
+const needs = 'patients.profile';
+
 /** A doctor's session, for workstations and other programs of the practice. No screen asks for its tokens. */
 const sessionOperations = {
   'get-messaging-settings': operation('GET tessaly/chat-settings', {
-    needs: 'user',
+    needs,
     input: { registeredOnly: flag.default(false) },
     run: ({ registeredOnly }, { db }): MessagingSettings => {
       const settings = readMessagingSettings(db);
@@ -45,15 +48,15 @@ const sessionOperations = {
     },
   }),
   'get-messaging-anon-token': operation('GET tessaly/anon-token', {
-    needs: 'user',
+    needs,
     run: (_, { db }) => ({ anonToken: readMessagingSettings(db).chat_anon_token }),
   }),
   'get-messaging-session': operation('GET tessaly/session', {
-    needs: 'user',
+    needs,
     run: (_, { db }) => ({ sessionToken: activeToken(readMessagingSettings(db)) }),
   }),
   'set-messaging-session': operation('POST tessaly/session', {
-    needs: 'user',
+    needs,
     refusals: badRequest('messaging_token_missing', 'sessionToken is required'),
     input: { sessionToken: text().catch(''), isRegistered: flag.default(false) },
     run: ({ sessionToken, isRegistered }, { db, doctor }) => {
@@ -62,7 +65,7 @@ const sessionOperations = {
     },
   }),
   'end-messaging-session': operation('DELETE tessaly/session', {
-    needs: 'user',
+    needs,
     run: (_, { db, doctor }) => {
       endRegisteredSession(db, doctor);
       return { ok: true };
@@ -112,7 +115,7 @@ const sessionOperations = {
     run: (_, { doctor }) => recountUnread(doctor),
   }),
   'send-messaging-letters': operation('POST tessaly/letters', {
-    needs: 'patients.profile',
+    needs,
     largeInput: true,
     // A minute for each colleague, and there may be several.
     seconds: 600,
@@ -124,10 +127,15 @@ const sessionOperations = {
 const host = { language: oneOf(...languages), colorScheme: oneOf('dark', 'light') };
 const start = { isStart: flag.default(false) };
 
-/** Where the session of a window lies: with its doctor, or with the installation before there is one. */
-function sessionOf(call: Call, isStart: boolean) {
+type Session = Awaited<ReturnType<typeof sessionOf>>;
+
+/**
+ * Where the session of a window lies: with its doctor, or with the installation before there is one. It is there too for
+ * somebody who may not have the doctor's.
+ */
+async function sessionOf(call: Call, isStart: boolean) {
   const { ask } = call;
-  if (isStart) {
+  if (isStart || !(await mayHaveDoctors(call))) {
     return {
       owner: null,
       read: async (): Promise<MessagingSettings> => startSession.read(),
@@ -152,13 +160,20 @@ function sessionOf(call: Call, isStart: boolean) {
   };
 }
 
+const mayHaveDoctors = ({ ask }: Call): Promise<boolean> =>
+  ask(sessionOperations['get-messaging-settings'], {}).then(
+    () => true,
+    (error) => {
+      if (error instanceof Refusal && error.code === 'permission_denied') return false;
+      throw error;
+    },
+  );
+
 /** By window: the website shows a page from which only we lead back to the anonymous session. */
 const offersReturn = new Set<string | null>();
 const hosts = new Map<string | null, Host>();
 
-function callsOf(call: Call, isStart: boolean): WebsiteCalls {
-  const { window } = call;
-  const session = sessionOf(call, isStart);
+function callsOf({ window }: Call, session: Session): WebsiteCalls {
   const putCookie = async (token: string | null) =>
     (await pageSite(window, SITE))?.setCookies([sessionCookie(token)]);
   return {
@@ -212,10 +227,10 @@ const websiteOperations = {
       if (!isMessagingSetUp()) refuse('service_not_set_up', { service: 'messaging' });
       hosts.set(call.window, host);
       offersReturn.delete(call.window);
-      const { owner, read } = sessionOf(call, isStart);
-      const calls = callsOf(call, isStart);
+      const session = await sessionOf(call, isStart);
+      const calls = callsOf(call, session);
       await openPageSite(call.window, SITE, async () =>
-        websiteOptions(owner, await read(), host, { register, calls }),
+        websiteOptions(session.owner, await session.read(), host, { register, calls }),
       );
     },
   }),
@@ -227,7 +242,8 @@ const websiteOperations = {
       hosts.set(call.window, host);
       const site = await pageSite(call.window, SITE);
       if (!site) return;
-      await site.startWith(startData(await sessionOf(call, isStart).read(), host));
+      const { read } = await sessionOf(call, isStart);
+      await site.startWith(startData(await read(), host));
       // A page of another site has no use for it.
       await site.run(hostChange(host)).catch(() => {});
     },
@@ -241,7 +257,7 @@ const websiteOperations = {
     needs: 'start-page',
     input: start,
     run: async ({ isStart }, call) => {
-      const { read, store } = sessionOf(call, isStart);
+      const { read, store } = await sessionOf(call, isStart);
       const { chat_anon_token: token } = await read();
       if (!token) refuse('messaging_no_anonymous_session');
       await store(token, false);
