@@ -103,6 +103,23 @@ test('a task that is put off comes back from its new day, and one of the 31st fr
   expect((await here.ask('list-open-tasks')).tasks).toMatchObject([{ showAt: at(2, 1) }]);
 });
 
+test('a repeating task that was reopened goes on, also if its next one was deleted meanwhile', async () => {
+  const here = testPractice();
+  const showAt = new Date(2030, 0, 31, 9).toISOString();
+  const { uuid } = await create(here, { title: 'Contrôle INR', showAt, repeat: { n: 1, unit: 'month' } });
+  const open = async () => (await here.ask('list-open-tasks')).tasks.map((task) => task.uuid);
+  await change(here, uuid, { kind: 'done' }, { kind: 'reopen' });
+  const [next, ...further] = (await open()).filter((each) => each !== uuid);
+  expect(further).toEqual([]);
+  await change(here, uuid, { kind: 'done' });
+  expect(await open()).toEqual([next]);
+
+  await change(here, uuid, { kind: 'reopen' });
+  await here.ask('delete-task', { uuid: next! });
+  await change(here, uuid, { kind: 'done' });
+  expect(await open()).toHaveLength(1);
+});
+
 test('a deleted task comes back neither by its repetition nor by its source', async () => {
   const here = testPractice();
   const showAt = new Date(2020, 0, 31, 9).toISOString();

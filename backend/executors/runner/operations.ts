@@ -93,7 +93,7 @@ export const helperOperations = {
     },
   }),
 
-  /** Starts with one task, or with all that wait. */
+  /** Starts with one task, or with all that wait at the doctors whose tasks the caller may see. */
   'run-ai-helper': operation('POST tasks/ai-helper-run', {
     needs: 'user',
     seconds: 60,
@@ -104,8 +104,11 @@ export const helperOperations = {
       if (!helperKey(helper.uuid)) refuse('ai_helper_no_key');
       if (!helper.model) refuse('ai_no_model');
       if (runsToday(helper.uuid) >= helper.limits.perDay) refuse('ai_day_full');
-      if (!task) await workThroughQueue(helper);
-      else {
+      if (!task) {
+        const { answers } = await call.ofPractice(taskOperations['count-open-tasks'], {});
+        const doctors = answers.map(({ doctor }) => doctor);
+        await workThroughQueue(helper, doctors);
+      } else {
         const { title } = await requireTask(task, call);
         if (isBusy(helper)) refuse('ai_busy');
         const worked = { doctor: task.doctorCode, uuid: task.uuid };

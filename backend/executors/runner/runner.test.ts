@@ -152,6 +152,10 @@ test('somebody without an account at a doctor neither sees nor starts the AI’s
   const { uuid } = (await theirs('create-task', { title, assignee: { ai: general } })).task;
   const work = { executor: practice.executor, task: { doctorCode: colleague.doctor, uuid } };
   await expect(secretary('run-ai-helper', work)).rejects.toThrow('target_doctor_unauthorized');
+  // All that waits is all that she may see.
+  expect(await secretary('run-ai-helper', { executor: practice.executor })).toMatchObject({
+    helper: { working: null, waiting: 1 },
+  });
   expect(await theirs('run-ai-helper', work)).toMatchObject({ helper: { working: { title } } });
 
   const [seen] = (await secretary('get-ai-helpers')).helpers;
@@ -175,10 +179,12 @@ test('when the application closes, the task waits for the AI until it is open ag
 });
 
 test('a task that is just being picked when the application closes waits for the AI too', async () => {
-  const { ask, give } = await practiceWithAi(() => ({ calls: [{ name: 'list_people', args: {} }] }));
+  const { ask, doctor, give } = await practiceWithAi(() => ({
+    calls: [{ name: 'list_people', args: {} }],
+  }));
   const uuid = await give('Rappeler');
   const [helper] = apiExecutors((await ask('get-task-settings')).settings);
-  const picked = workThroughQueue(helper!);
+  const picked = workThroughQueue(helper!, [doctor]);
   await stopRunner();
   await picked;
   expect(await ask('get-task', { uuid })).toMatchObject({ assigneeAi: true, aiState: 'queued' });

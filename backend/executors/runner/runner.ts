@@ -3,6 +3,7 @@ import type { ApiExecutor, PracticeTaskSettings } from '#shared/tasks/settings.t
 import { keyHint } from '../../ai/ai.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { practiceOf } from '../../core/demo-practice.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
@@ -22,8 +23,8 @@ interface Working {
   run: TaskRun | null;
   /** Resolves when the run has ended. */
   busy: Promise<unknown> | null;
-  /** Somebody wants the waiting tasks done now, although the executor works only on request. */
-  queue: boolean;
+  /** The doctors whose waiting tasks somebody wants done now, although the executor works only on request. */
+  queue: ReadonlySet<DoctorCode>;
   isPicking: boolean;
   failures: number;
   nextTryAt: number;
@@ -35,7 +36,7 @@ function stateOf(executor: string): Working {
     working.set(executor, {
       run: null,
       busy: null,
-      queue: false,
+      queue: new Set(),
       isPicking: false,
       failures: 0,
       nextTryAt: 0,
@@ -133,17 +134,17 @@ async function pickAll(): Promise<void> {
   await Promise.all(
     helpers.map(async (helper) => {
       const state = stateOf(helper.uuid);
-      if (state.run || state.isPicking || !(helper.mode === 'auto' || state.queue)) return;
+      if (state.run || state.isPicking || !(helper.mode === 'auto' || state.queue.size)) return;
       if (Date.now() < state.nextTryAt) return lookSoon(state.nextTryAt - Date.now() + 50);
       if (!helper.model || !helperKey(helper.uuid) || runsToday(helper.uuid) >= helper.limits.perDay) {
-        state.queue = false;
+        state.queue = new Set();
         return;
       }
       state.isPicking = true;
       try {
-        const next = await nextTask(helper.uuid);
+        const next = await nextTask(helper.uuid, helper.mode === 'auto' ? null : state.queue);
         if (next) await startTask(helper, next, next.title);
-        else state.queue = false;
+        else state.queue = new Set();
       } catch (error) {
         console.error('[ai helpers] next task not started:', (error as { code?: string }).code ?? error);
       } finally {
@@ -153,10 +154,11 @@ async function pickAll(): Promise<void> {
   );
 }
 
-/** The oldest task that waits for an executor, of whatever doctor. */
-async function nextTask(executor: string) {
+/** The oldest task that waits for an executor, of these doctors or of all. */
+async function nextTask(executor: string, doctors: ReadonlySet<DoctorCode> | null) {
+  const asked = localDoctors().filter(({ doctor }) => !doctors || doctors.has(doctor));
   const waiting = await Promise.all(
-    localDoctors().map(({ doctor }) =>
+    asked.map(({ doctor }) =>
       asExecutor(executor, doctor, (call) =>
         call.ask(aiOperations['list-waiting-ai-tasks'], { limit: 5 }),
       ).then(({ tasks }) => tasks.map(({ uuid, title, createdAt }) => ({ doctor, uuid, title, createdAt }))),
@@ -205,7 +207,7 @@ function countOutcome({ uuid }: ApiExecutor, outcome: Outcome): void {
     state.failures++;
     state.nextTryAt = Date.now() + 5000 * state.failures;
     if (state.failures < FAILURES_UNTIL_PAUSE) return;
-    Object.assign(state, { failures: 0, queue: false });
+    Object.assign(state, { failures: 0, queue: new Set() });
     pause(uuid, { reason: 'errors', detail: outcome.error });
   }
 }
@@ -219,9 +221,10 @@ function pause(uuid: string, why: Pick<HelperStop, 'reason' | 'detail'>): void {
     changeTaskSettings(data, { kind: 'executor-update', executorUuid: uuid, mode: 'manual' }, 'not_found');
 }
 
-/** Works through what waits, although the executor works only on request. */
-export async function workThroughQueue({ uuid }: ApiExecutor): Promise<void> {
-  Object.assign(stateOf(uuid), { queue: true, nextTryAt: 0 });
+/** Works through what waits at these doctors, although the executor works only on request. */
+export async function workThroughQueue({ uuid }: ApiExecutor, doctors: readonly DoctorCode[]): Promise<void> {
+  const state = stateOf(uuid);
+  Object.assign(state, { queue: new Set([...state.queue, ...doctors]), nextTryAt: 0 });
   await lookAtQueue();
 }
 
@@ -236,7 +239,7 @@ export const forgetSkipped = (task: WorkedTask): void => void skipped.delete(idO
 export async function stopHelper({ uuid }: ApiExecutor, task?: WorkedTask): Promise<void> {
   const state = stateOf(uuid);
   if (task && (!state.run || idOf(state.run.task) !== idOf(task))) return;
-  state.queue = false;
+  state.queue = new Set();
   state.run?.stop('person');
   await Promise.race([state.busy, new Promise((resolve) => setTimeout(resolve, STOP_MS).unref())]);
   pause(uuid, { reason: 'stopped', detail: null });
@@ -253,7 +256,7 @@ export function forgetHelper(uuid: string): void {
 /** Somebody has switched an executor on or off in the settings. */
 export function followMode({ uuid, mode }: ApiExecutor): void {
   const state = stateOf(uuid);
-  if (mode === 'manual') state.queue = false;
+  if (mode === 'manual') state.queue = new Set();
   else {
     Object.assign(state, { failures: 0, nextTryAt: 0 });
     if (stopOf(uuid)) setAiHelper(uuid, { stop: null });
@@ -295,7 +298,7 @@ export async function helperState({ uuid }: ApiExecutor, call: Call): Promise<Ai
       title: journals.some(({ doctor }) => doctor === run.task.doctor) ? run.title : null,
       startedAt: run.startedAt,
     },
-    queue,
+    queue: queue.size > 0,
     stop: stopOf(uuid),
     today: runsToday(uuid),
     waiting: waiting.reduce((sum, count) => sum + count, 0),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
 import { shippedInstructions } from '#shared/tasks/shipped.ts';
-import { type Ask, askAs, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { type Ask, addDoctor, askAs, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 
 const [post, general] = shippedInstructions.map(({ uuid }) => uuid) as [string, string];
@@ -97,6 +97,35 @@ test('what the AI hands back goes to whoever gave it, and the journal says how e
   await expect(main('update-task', { uuid: mine, changes })).rejects.toMatchObject({
     code: 'permission_denied',
   });
+});
+
+test('the AI loses a task whose patient or doctor a person corrects, and begins anew', async () => {
+  const practice = testPractice();
+  const colleague = addDoctor();
+  const main = executor(practice);
+  const addPatient = (name: string) =>
+    practice.db.run`INSERT INTO patients (title, surname, name, matricule, address)
+      VALUES ('', 'Muster', ${name}, ${name}, '')`.id;
+  const [anna, anne] = [addPatient('Anna'), addPatient('Anne')];
+  const input = { title: 'Résumer', patientId: anna, assignee: { ai: general } };
+  const { uuid } = (await practice.ask('create-task', input)).task;
+  const claim = async () => (await main('claim-task', { uuid })).task.aiClaimedAt!;
+  const waits = { assigneeAi: true, aiState: 'queued', aiClaimedAt: null };
+
+  const claimedAt = await claim();
+  await practice.ask('update-task', { uuid, changes: [{ kind: 'patient', patientId: anne }] });
+  await expect(main('comment-task', { uuid, text: 'INR 5,1', claimedAt })).rejects.toMatchObject({
+    code: 'task_not_claimable',
+  });
+  expect(await practice.ask('get-task', { uuid })).toMatchObject(waits);
+
+  await claim();
+  await practice.ask('update-task', { uuid, changes: [{ kind: 'done' }, { kind: 'reopen' }] });
+  expect(await practice.ask('get-task', { uuid })).toMatchObject(waits);
+
+  await claim();
+  const { task } = await practice.ask('move-task', { uuid, toDoctor: colleague.doctor });
+  expect(task).toMatchObject(waits);
 });
 
 test('new results go to the AI while their instruction exists', async () => {

@@ -3,7 +3,7 @@ import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import { moveByRule } from '#shared/tasks/repeat.ts';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
+import { changeTasks, returnedToQueue, type TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles, listTasksOfFileRoot, markTaskFiles } from '../store/documents.ts';
 import { parseRepeat, type TaskRow } from '../store/rows.ts';
 
@@ -23,7 +23,10 @@ export function finishTask(changes: TaskChanges, task: TaskRow): TaskRow {
 
 export function reopenTask(changes: TaskChanges, task: TaskRow): TaskRow {
   if (!task.done_at) return task;
-  const open = changes.update(task, { done_at: null, done_by_uuid: null, done_by_name: null });
+  const open = changes.update(task, {
+    ...{ done_at: null, done_by_uuid: null, done_by_name: null },
+    ...returnedToQueue(task),
+  });
   markTaskFiles(changes.data, open, false);
   return open;
 }
@@ -49,8 +52,12 @@ export function followNotices(
 }
 
 function insertNextOccurrence(changes: TaskChanges, task: TaskRow): TaskRow {
-  const rule = parseRepeat(task.repeat);
-  if (!rule || rule.nextUuid || !task.show_at) return task;
+  const repeat = parseRepeat(task.repeat);
+  if (!repeat || !task.show_at) return task;
+  const { nextUuid, ...rule } = repeat;
+  // The next one may have been deleted while this one was open again. Then nothing would follow.
+  const isDeleted = sql`SELECT 1 FROM tasks WHERE uuid = ${nextUuid ?? null} AND deleted_at IS NOT NULL`;
+  if (nextUuid && !changes.db.value`${isDeleted}`) return task;
   // A task that was done late comes back once, not once for each time that was missed.
   let steps = 1;
   while (steps < 1000 && moveByRule(task.show_at, rule, steps) <= changes.now) steps++;

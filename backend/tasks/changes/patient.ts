@@ -1,7 +1,7 @@
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, moveFile } from '../../files/files.ts';
 import { isLiveCard, patientLabelOf, regiboxPersonOfFile } from '../../patients/patients.ts';
-import type { TaskChanges } from '../store/change-tasks.ts';
+import { returnedToQueue, type TaskChanges } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
 import { filedPages, type TaskRow } from '../store/rows.ts';
 import { takeBackNote } from './notes.ts';
@@ -23,7 +23,11 @@ export function moveTaskToPatient(changes: TaskChanges, task: TaskRow, patientId
 /** The same for a task whose documents are there already. Its note is withdrawn from the former patient's record. */
 export function setTaskPatient(changes: TaskChanges, task: TaskRow, patientId: number | null): TaskRow {
   const { db, data, author } = changes;
-  const moved = changes.update(takeBackNote(changes, task), { patient_id: patientId });
+  const moved = changes.update(takeBackNote(changes, task), {
+    patient_id: patientId,
+    // What an AI has read so far is about somebody else: it loses the task, and may begin anew.
+    ...(author.kind !== 'ai' && returnedToQueue(task)),
+  });
   const isByResult = author.kind === 'result';
   // A result that finds the patient of a task without one is no news.
   if (isByResult && task.patient_id === null) return moved;

@@ -16,7 +16,7 @@ import {
 } from '../../patients/patients.ts';
 import { listUsers } from '../../users/users.ts';
 import { takeBackNote } from '../changes/notes.ts';
-import { changeTasks, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
+import { changeTasks, returnedToQueue, type TaskChanges, type TaskFields } from '../store/change-tasks.ts';
 import { listTaskRootFiles } from '../store/documents.ts';
 import { requireSettled } from '../store/moving.ts';
 import { filedPages, liveTaskRow, type TaskRow, taskTitle } from '../store/rows.ts';
@@ -143,6 +143,7 @@ function fieldsThere(
     file_id: (task.file_id && copies.get(task.file_id)) ?? null,
     consultation_id: null,
     consultation_text: null,
+    ...returnedToQueue(task),
     ...(!isKnownThere && { assignee_uuid: null, assignee_name: null }),
     ...(isRefTaken === 1 && { source_ref: null }),
   };

@@ -222,6 +222,10 @@ export class TaskChanges {
 const isInAiHands = (task: TaskRow) =>
   task.assignee_ai === 1 && task.ai_state === 'running' && !task.done_at && !task.deleted_at;
 
+/** Takes a task out of the hands of the AI that works, or worked, at it. Then it waits for the AI again. */
+export const returnedToQueue = (task: Pick<TaskRow, 'assignee_ai' | 'ai_state'>): TaskFields =>
+  task.assignee_ai === 1 && task.ai_state === 'running' ? { ai_state: 'queued', ai_claimed_at: null } : {};
+
 /** The form in which tasks keep their times, which compare as texts. */
 export const taskTime = (date = new Date()): string => date.toISOString();
 
