@@ -38,6 +38,8 @@ const isPaidByCns = sql`(is_pid = 1 OR other_payer_id IN (SELECT id FROM other_p
 const isOwed = sql`(
   SELECT ${invoiceStatusExpression} FROM invoices AS item LEFT JOIN other_payers AS payer ON payer.id = item.other_payer_id
   WHERE item.id = invoices.id) NOT IN ('paid', 'deleted')`;
+/** The CNS owes all of an invoice that was handed to one of its payers: a patient's money would stand nowhere. */
+const hasPatientPart = sql`(is_pid = 1 OR total_amount = 0 OR cns_amount < total_amount)`;
 const shownPayment = z
   .object({ time: z.string(), paymentMethod: z.string().nullable(), bankAccountId: rowId.nullable() })
   .optional();
@@ -120,6 +122,7 @@ export const invoiceChanges = {
     {
       input: { method: filled, bankAccountId },
       check: checkPayable,
+      only: hasPatientPart,
       set: ({ method, bankAccountId }) =>
         sql`paid_by_patient_at = ${now}, payment_method = ${method}, bank_account_id = ${bankAccountId}`,
     },
@@ -131,7 +134,7 @@ export const invoiceChanges = {
       input: payment,
       check: checkPayable,
       only: ({ unlessPaid, ...payment }) =>
-        unlessPaid ? sql`paid_by_patient_at IS NULL` : isShown('patient', payment),
+        sql`${hasPatientPart} AND ${unlessPaid ? sql`paid_by_patient_at IS NULL` : isShown('patient', payment)}`,
       set: setPayment,
     },
   ),
@@ -195,8 +198,9 @@ export const invoiceChanges = {
     'PUT invoices/:id/change-paid-by-cns',
     'changeInvoicePaidByCNSAt',
     {
-      input: { time: moment, bankAccountId, shown: shownPayment },
-      only: (payment) => sql`${isPaidByCns} AND ${isShown('cns', payment)}`,
+      input: { time: moment, bankAccountId, unlessPaid: payment.unlessPaid, shown: shownPayment },
+      only: ({ unlessPaid, ...payment }) =>
+        sql`${isPaidByCns} AND ${unlessPaid ? sql`paid_by_cns_at IS NULL` : isShown('cns', payment)}`,
       set: (
         { time, bankAccountId, shown },
         db,

@@ -261,6 +261,13 @@ test('another payer takes over what nobody has paid, and the change is kept', as
   const practice = billingPractice();
   const { ask } = practice;
   const { invoiceId: id } = await ask('add-invoice-as-other-payer', { ...invoiceOf(['50,00']), payerId: 1 });
+  // A window that still shows the patient as the payer gets his money. It would count as 0 €.
+  const late = { id, time: '2026-03-02', paymentMethod: 'cash', unlessPaid: true };
+  expect(await ask('change-invoice-paid-by-patient-at', late)).toEqual({ changes: 0 });
+  // Two windows note the CNS's payment: the first one's day stays.
+  await ask('change-invoice-paid-by-cns-at', { id, time: '2026-03-01', unlessPaid: true });
+  expect(await ask('change-invoice-paid-by-cns-at', late)).toEqual({ changes: 0 });
+  await ask('reset-invoice-paid-by-cns-at', { id });
   await ask('change-invoice-payer', { id, newPayerId: 0 });
   const row = stored(practice, id);
   expect(row).toMatchObject({
@@ -270,6 +277,7 @@ test('another payer takes over what nobody has paid, and the change is kept', as
     other_payer_id: null,
   });
   expect(JSON.parse(row.changes_history!)).toMatchObject([
+    { field: 'paid_by_cns', old_value: { amount: 5000, paid_at: '2026-03-01' } },
     { field: 'payer', old_value: 'social', new_value: null },
   ]);
   await ask('mark-invoice-as-paid-by-patient', { id, ...cash });

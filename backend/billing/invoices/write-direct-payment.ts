@@ -26,6 +26,8 @@ export interface PidInvoice extends InvoiceWriteRequest, InvoiceShares {
   bankAccountId: number | null;
   v2: boolean;
   details: string | null;
+  /** When the patient paid, if the invoice is only written later. */
+  paidAt?: string;
 }
 
 export const pidInvoiceFields = {
@@ -51,9 +53,9 @@ export function addPIDInvoice(call: Here, invoice: PidInvoice): number {
         paid_by_patient_at, payment_method, bank_account_id, cns_bank_account_id,
         v2, details, invoice_number_format, custom_invoice_number
       ) VALUES (
-        ${currentDoctorId(db)}, ${knownPatient(db, invoice.patient_id)}, datetime('now'), 1, ${invoice.data},
+        ${currentDoctorId(db)}, ${knownPatient(db, invoice.patient_id)}, ${momentOf(invoice)}, 1, ${invoice.data},
         ${invoice.totalAmount}, ${invoice.patientAmount}, ${invoice.cnsAmount},
-        datetime('now'), ${invoice.paymentMethod}, ${invoice.bankAccountId}, ${cnsBankAccountIdOf(db)},
+        ${momentOf(invoice)}, ${invoice.paymentMethod}, ${invoice.bankAccountId}, ${cnsBankAccountIdOf(db)},
         ${invoice.v2}, ${invoice.details}, ${format}, ${number}
       )`.id;
   });
@@ -75,7 +77,7 @@ export function convertInvoiceToPID(
     db.run`
       UPDATE invoices SET is_pid = 1, data = ${given.data}, total_amount = ${given.totalAmount},
         patient_amount = ${given.patientAmount}, cns_amount = ${given.cnsAmount},
-        paid_by_patient_at = datetime('now'), payment_method = ${given.paymentMethod}, other_payer_id = NULL,
+        paid_by_patient_at = ${momentOf(given)}, payment_method = ${given.paymentMethod}, other_payer_id = NULL,
         bank_account_id = ${given.bankAccountId}, cns_bank_account_id = ${cnsBankAccountIdOf(db)},
         mail_at = NULL, rappel1_at = NULL, rappel2_at = NULL, tribunal_at = NULL,
         v2 = ${given.v2}, details = ${given.details}, updated_at = datetime('now'),
@@ -84,6 +86,8 @@ export function convertInvoiceToPID(
     return id;
   });
 }
+
+const momentOf = ({ paidAt }: Pick<PidInvoice, 'paidAt'>) => paidAt ?? sql`datetime('now')`;
 
 export function checkConvertible(db: Database, id: number, patientId: number): void {
   refuseInvoice(db, id, {

@@ -147,8 +147,15 @@ test('a payment whose invoice could not be written is finished at the next start
     'cns_send_accepted',
   );
   db.script('DROP TRIGGER broken');
+  // The patient's money came in days ago.
+  const day = '2026-03-05 10:00:00';
+  db.run`UPDATE cns_sends SET sent_at = ${day}`;
   await resumeDirectPayments();
   expect(await ask('get-direct-payment', { requestKey })).toEqual({ kind: 'saved', invoiceId: 1 });
+  expect(db.get`SELECT created_at, paid_by_patient_at FROM invoices`).toEqual({
+    created_at: day,
+    paid_by_patient_at: day,
+  });
   expect(payments).toHaveLength(1);
 });
 

@@ -168,15 +168,15 @@ function paymentOf(
   return {
     ...storedSend(here, 'payment', requestKey, patientId),
     check: (command) => checkPayable(here, command),
-    complete({ payload: { invoice, convertInvoiceId, ...named } }) {
+    complete({ payload: { invoice, convertInvoiceId, ...named }, sentAt: paidAt }) {
       // The patient's card may have been merged into another since.
       const patient_id = db.value<number>`
         SELECT patient_id FROM cns_sends WHERE kind = 'payment' AND subject = ${requestKey}`!;
       // Also if the invoice to convert was paid or deleted meanwhile: the CNS's money needs one.
       const invoiceId =
         convertInvoiceId && !refuses(() => checkConvertible(db, convertInvoiceId, patient_id))
-          ? convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id })
-          : addPIDInvoice(here, { ...invoice, patient_id });
+          ? convertInvoiceToPID(here, convertInvoiceId, { ...invoice, patient_id, paidAt })
+          : addPIDInvoice(here, { ...invoice, patient_id, paidAt });
       settleSources(here, patient_id, givenSources(db, named), invoiceId);
     },
   };

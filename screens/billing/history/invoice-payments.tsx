@@ -176,7 +176,9 @@ function NewPayment({
           <Button
             variant="default"
             disabled={!day || isBusy}
-            onClick={() => day && byPayer.mutate({ id, time: timeOf(day), bankAccountId: cnsAccount })}
+            onClick={() =>
+              day && byPayer.mutate({ id, time: timeOf(day), bankAccountId: cnsAccount, unlessPaid: true })
+            }
           >
             {t('invoiceHistory.paidByPayer', 'Payé par {{payer}}', {
               payer: row.invoice_is_pid ? 'CNS' : row.invoice_other_payer,

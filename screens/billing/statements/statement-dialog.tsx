@@ -20,6 +20,7 @@ import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 import { FormRow } from '../../ui/form-row.tsx';
 import { shownAmount } from '../history/amounts.ts';
+import { useOutcome } from '../history/recorded-payments.ts';
 import { SheetDialog } from '../print/sheet-dialog.tsx';
 
 interface Props {
@@ -174,9 +175,15 @@ function PaymentDialog({ statement, line, onClose }: Props & { line?: CnsStateme
     dayOfMoment((line ?? (isAllPaid ? paid[0] : undefined))?.invoice_paid_by_cns_at),
   );
   const [redate, setRedate] = useState(isAllPaid);
-  const outcome = { done: t('cnsRelevesPage.paid', 'Paiement noté.'), onSuccess: onClose };
-  const payOne = useAction('change-invoice-paid-by-cns-at', outcome);
-  const payAll = useAction('bulk-change-invoices-paid-by-cns-at', outcome);
+  const outcome = useOutcome(t('cnsRelevesPage.paid', 'Paiement noté.'));
+  const tell = (changes = 0) => {
+    outcome.onSuccess({ changes });
+    onClose();
+  };
+  const payOne = useAction('change-invoice-paid-by-cns-at', { onSuccess: ({ changes }) => tell(changes) });
+  const payAll = useAction('bulk-change-invoices-paid-by-cns-at', {
+    onSuccess: ({ updated }) => tell(updated),
+  });
   const pay = () =>
     line
       ? payOne.mutateAsync({ id: line.invoice_id!, time: time! })
