@@ -9,10 +9,9 @@ import { joinDrafts } from './consultations/drafts.ts';
 import { seedDemo } from './demo/demo.ts';
 import { exchangedRecord } from './exchange-tables.ts';
 import { chronicListOperations } from './fixed-data/chronic-list-operations.ts';
-import { joinFixedData } from './fixed-data/fixed-data.ts';
 import { fixedDataOperations } from './fixed-data/fixed-data-operations.ts';
 import { findKeepers, fixedDataSeenBy } from './fixed-data/home.ts';
-import { fetchTexts, passAllTextsOn, passTextsOn } from './fixed-data/keepers.ts';
+import { fetchTexts, joinTexts, passAllTextsOn, passTextsOn } from './fixed-data/keepers.ts';
 import { aggregateOperations } from './history/aggregate-operations.ts';
 import { memoOperations } from './memos.ts';
 import { recordTables } from './patient-tables.ts';
@@ -37,7 +36,7 @@ export const record = defineFeature({
   demo: { step: 'records', weight: 1, seed: seedDemo },
   hooks: [
     onHook('patients-merging', (db, { doctor, survivorId, goneId }) => {
-      joinFixedData({ db, doctor }, survivorId, goneId);
+      joinTexts({ db, doctor }, survivorId, goneId);
       joinDrafts(db, survivorId, goneId);
       for (const kind of ['record', 'fixedData'] as const) announce(kind, doctor, { patientId: survivorId });
     }),

@@ -130,3 +130,17 @@ test('a card that comes back after all were deleted finds its texts again', asyn
   await second.ask('restore-patient', { id: second.patientId });
   expect(await read(second)).toEqual(['Latex', 'Latex, iode', 'Latex']);
 });
+
+test('a merged card adds its texts to those that the patient has at a colleague’s', async () => {
+  const { first, second } = await practice();
+  const patientId = insert(second.db, 'patients', {
+    ...{ uuid: sql`make_uuid()`, matricule: '1893120100000', no_matricule: 1 },
+    ...{ title: '', name: 'Jean', surname: 'Muller', address: '' },
+  });
+  await write({ ...second, patientId }, 'Asthme', 1);
+  await second.ask('merge-patients', { id: second.patientId, otherId: patientId });
+  for (const { ask, ...doctor } of [first, second]) {
+    const texts = await ask('get-fixed-data-by-patient-id', { patientId: doctor.patientId });
+    expect(texts.map(({ text }) => text).sort()).toEqual(['Asthme', 'Latex, iode']);
+  }
+});

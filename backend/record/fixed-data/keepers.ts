@@ -8,8 +8,9 @@ import type { Pieces } from '../../core/work.ts';
 import { heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { findRemovedCard, readCard } from '../../patients/patients.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
+import { joinFixedData } from './fixed-data.ts';
 import { colleaguesCards, findKeepers, hasFields, hasTexts } from './home.ts';
-import { dropTexts, giveTexts } from './move-texts.ts';
+import { dropTexts, giveTexts, moveFields } from './move-texts.ts';
 
 /*
  * A patient's fixed texts live with the doctor who wrote them first, and his colleagues read and add to them there. When his
@@ -95,6 +96,18 @@ const listPatientsWithTexts = ({ db }: DoctorData) =>
   db.all<{ id: number; matricule: string }>`SELECT id, CAST(matricule AS TEXT) AS matricule FROM patients
     WHERE id IN (SELECT patient_id FROM fixed_data
       UNION ALL SELECT patient_id FROM chronic_treatment_lists WHERE deleted_at IS NULL)`;
+
+/**
+ * Before two cards merge. If the surviving one has its texts at a colleague's, those of the other go there too: once it had
+ * texts of its own, the allergies that stand there would no longer be in its record.
+ */
+export function joinTexts(here: DoctorData, survivorId: number, goneId: number): void {
+  const isAtColleague =
+    !hasFields({ ...here, patientId: survivorId }) && hasFields({ ...here, patientId: goneId });
+  const home = isAtColleague && colleaguesCards(here, survivorId).find(hasFields);
+  if (home) moveFields({ ...here, patientId: goneId }, home);
+  joinFixedData(here, survivorId, goneId);
+}
 
 /** A card is back. If the colleague who kept its texts has deleted his own card meanwhile, they come here. */
 export function fetchTexts(here: DoctorData, patientId: number): void {

@@ -73,6 +73,14 @@ export function giveTexts(
   });
 }
 
+/** The fixed texts alone. */
+export function moveFields(from: FixedDataHome, to: FixedDataHome): void {
+  const given = to.db.transaction(() =>
+    readTexts(from.db, from.patientId).filter((field) => giveText(field, to)),
+  );
+  for (const { id } of given) removeField(from, id);
+}
+
 /**
  * Adds a text's type where it is missing. Returns false if its id means something else there: that doctor never saw this
  * text.
