@@ -39,7 +39,7 @@ export function useRemovePatient(): (patient: { id: number; name: string }) => P
             <Text>
               {t(
                 'patientsPage.fixedDataMove',
-                'Ses données fixes et ses traitements chroniques passent sur la fiche de {{doctor}}.',
+                'Ses données fixes, allergies comprises, et ses traitements chroniques passent sur sa fiche chez {{doctor}}.',
                 { doctor: nameOf(fixedDataKeepers[0]) },
               )}
             </Text>

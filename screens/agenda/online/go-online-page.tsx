@@ -213,7 +213,7 @@ function DoctorCard({
           <Text c="var(--mantine-color-orange-text)">
             {t(
               'calendarGoOnline.leftOut',
-              'Après le transfert, ses rendez-vous passés ne seront plus visibles, même s’il active l’agenda en ligne plus tard. Pour les garder, laissez-le coché et activez-le d’abord.',
+              'Après le transfert, ses rendez-vous passés ne seront plus visibles, même si son agenda en ligne est activé plus tard. Pour les garder, cochez à nouveau la case et activez-le avant le transfert.',
             )}
           </Text>
         )}

@@ -58,11 +58,13 @@ export function InvitePatientRow(props: Props) {
 function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSkip }: Props) {
   const { t } = useTranslation();
   const stored = channel === 'email' ? patient.email : patient.phone;
-  const [typed, setTyped] = useState<string | null>(null);
+  /** What is typed, and what the card said when that began. */
+  const [edit, setEdit] = useState<{ typed: string; over: string } | null>(null);
+  const type = (typed: string) => setEdit((before) => ({ typed, over: before?.over ?? stored }));
   const [isSaving, setSaving] = useState(false);
-  const isEditing = typed !== null;
+  const isEditing = edit !== null;
   const isField = isEditing || view === 'fix';
-  const value = typed ?? stored;
+  const value = edit?.typed ?? stored;
   const isChanged = value.trim() !== stored.trim();
   const problem = useContactProblem()(channel, value, isChanged ? null : latestInvite(index, patient.id));
 
@@ -73,7 +75,7 @@ function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSk
     const isSaved = await onSave(patient, value.trim());
     setSaving(false);
     if (!isSaved) return;
-    setTyped(null);
+    setEdit(null);
     // Corrections are entered one after the other.
     if (view === 'fix') next?.focus();
   }
@@ -91,10 +93,10 @@ function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSk
             }
             error={view === 'fix' && problem !== ''}
             value={value}
-            onChange={(event) => setTyped(event.currentTarget.value)}
+            onChange={(event) => type(event.currentTarget.value)}
             onKeyDown={(event) => {
               if (event.key === 'Enter') void save(event.currentTarget.closest('tr'));
-              if (event.key === 'Escape') setTyped(null);
+              if (event.key === 'Escape') setEdit(null);
             }}
           />
         ) : (
@@ -103,6 +105,11 @@ function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSk
             channel={channel}
             used={view === 'receive' ? audience.destinations.get(patient.id) : undefined}
           />
+        )}
+        {edit && edit.over !== stored && (
+          <Text size="xs">
+            {t('inviteWave.nowSays', 'Sur la fiche : {{contact}}', { contact: stored || '—' })}
+          </Text>
         )}
         {view === 'fix' && (
           <Text c="var(--mantine-color-error)" size="xs">
@@ -130,11 +137,11 @@ function Contact({ patient, view, channel, index, audience, isBusy, onSave, onSk
               <Tool
                 icon={IconPencil}
                 label={t('commonButtons.edit', 'Modifier')}
-                onClick={() => setTyped(stored)}
+                onClick={() => type(stored)}
               />
             )}
             {isEditing && view !== 'fix' ? (
-              <Tool icon={IconX} label={t('ui.cancel', 'Annuler')} onClick={() => setTyped(null)} />
+              <Tool icon={IconX} label={t('ui.cancel', 'Annuler')} onClick={() => setEdit(null)} />
             ) : (
               <Tool
                 icon={view === 'skipped' ? IconUserPlus : IconUserMinus}

@@ -28,12 +28,10 @@ export function InvitePatientTable({
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => (view === 'fix' ? 60 : 38),
-    getItemKey: (at) => keyOf(rows[at]!),
+    // A row keeps what is typed in it, also if its contact is corrected elsewhere.
+    getItemKey: (at) => `${channel} ${view} ${rows[at]!.id}`,
     overscan: 6,
   });
-  // A row whose contact was corrected elsewhere is drawn afresh.
-  const keyOf = (patient: InvitePatient) =>
-    `${channel} ${view} ${patient.id} ${channel === 'email' ? patient.email : patient.phone}`;
   useLayoutEffect(() => {
     scroller.current?.scrollTo({ top: 0 });
   }, [list]);

@@ -1,8 +1,11 @@
+import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
+import { notifySuccess } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 
 /** Restores a deleted card. Whoever has its app account by now keeps it. */
 export function useRestoreCard(): (id: number) => Promise<void> {
+  const { t } = useTranslation();
   const request = useRequest();
   return async (id) => {
     let answer = await request('restore-patient', { id });
@@ -13,5 +16,6 @@ export function useRestoreCard(): (id: number) => Promise<void> {
       });
     }
     if ('error' in answer && answer.error !== 'idExists') throw new Refusal(`restore_${answer.error}`);
+    notifySuccess(t('deletedPatients.restored', 'Fiche restaurée.'));
   };
 }

@@ -67,7 +67,7 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
           <Text>
             {t(
               'practicePatients.delete.fixedDataMove',
-              'Les données fixes et les traitements chroniques passent sur la fiche de {{doctors}}.',
+              'Ses données fixes, allergies comprises, et ses traitements chroniques passent sur sa fiche chez {{doctors}}.',
               { doctors: [...keepers].map(nameOf).join(', ') },
             )}
           </Text>
