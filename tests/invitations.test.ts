@@ -6,6 +6,7 @@ import { testMigrationContext } from '#backend/db/testing.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
 import { type StandIn, type StandInRequest, startStandIn } from '#stand-ins/harness.ts';
 import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
+import { inDatabase } from './agenda-practice.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 import { goOnline } from './online-agenda.ts';
 
@@ -93,7 +94,11 @@ async function inviteElsewhere(): Promise<void> {
 test('the practice invites each person once, whoever’s patient it is', async () => {
   await page.goto(new URL('/practice/invite-patients', page.url()).href);
   await shows('3 invités · 1 jamais invité');
+  // Her card is corrected elsewhere while this is typed, which stays.
+  inDatabase(app.data, '90000002', (db) => db.run`UPDATE patients SET email = 'eva@' WHERE surname = 'Weis'`);
   await page.locator('tbody input').fill('eva@exemple.lu');
+  await page.keyboard.press('Enter');
+  await shows('Sur la fiche');
   await page.keyboard.press('Enter');
   await shows('Enregistré chez Dr Marc Thill');
   await page.locator('input[placeholder="Nom du cabinet"]').fill('Cabinet du Parc');
