@@ -67,7 +67,7 @@ function AgendaModeChoice({ onChooseOnline }: { onChooseOnline(): void }) {
   const { t } = useTranslation();
   const { isClient, isServer } = useInstallation();
   const choose = useAction('choose-offline-agenda');
-  const enable = useAction('set-is-server');
+  const enable = useAction('set-is-server', { onSuccess: () => choose.mutate({}) });
   const needsServer = !isClient && !isServer;
   const isBusy = choose.isPending || enable.isPending;
   return (
@@ -104,27 +104,18 @@ function AgendaModeChoice({ onChooseOnline }: { onChooseOnline(): void }) {
             <Table.Td />
             <Table.Td>
               <Stack gap="xs" align="start">
-                {needsServer ? (
-                  <Button
-                    variant="default"
-                    data-testid="offline-agenda-enable-server"
-                    loading={enable.isPending}
-                    onClick={() => enable.mutate({ value: true })}
-                  >
-                    {t('systemPage.keepAgendaHere', 'Tenir l’agenda sur cet ordinateur')}
-                  </Button>
-                ) : (
-                  <Button variant="default" loading={choose.isPending} onClick={() => choose.mutate({})}>
-                    {t('agendaModeChoice.chooseOffline', 'Choisir l’agenda du cabinet')}
-                  </Button>
-                )}
-                <Text c="dimmed" size="sm">
+                <Button
+                  variant="default"
+                  data-testid={needsServer ? 'offline-agenda-enable-server' : undefined}
+                  loading={isBusy}
+                  onClick={() => (needsServer ? enable.mutate({ value: true }) : choose.mutate({}))}
+                >
                   {needsServer
-                    ? t(
-                        'agendaModeChoice.serverFirst',
-                        'Il est tenu sur le serveur du cabinet, qui n’est pas activé.',
-                      )
-                    : t('agendaModeChoice.onlineLater', 'Vous pourrez le passer en ligne plus tard.')}
+                    ? t('systemPage.keepAgendaHere', 'Tenir l’agenda sur cet ordinateur')
+                    : t('agendaModeChoice.chooseOffline', 'Choisir l’agenda du cabinet')}
+                </Button>
+                <Text c="dimmed" size="sm">
+                  {t('agendaModeChoice.onlineLater', 'Vous pourrez le passer en ligne plus tard.')}
                 </Text>
               </Stack>
             </Table.Td>

@@ -7,7 +7,7 @@ import {
   moveHistoryAction,
   withIconColor,
 } from '#shared/records/layout/history-action-changes.ts';
-import { type HistoryActionsConfig, iconActions } from '#shared/records/layout/history-actions.ts';
+import { type HistoryActionsConfig, historyActionKeys, iconActions } from '#shared/records/layout/history-actions.ts';
 import { text } from '../../data/text.ts';
 import type { HistoryAction } from '../extension-points.ts';
 import { ColorPicker, Tool } from '../layout/tools.tsx';
@@ -37,6 +37,10 @@ const zones = [
   },
 ] as const;
 
+/** In the catalogue, where letters come before forty forms that few need. */
+const placeOf = ({ key }: HistoryAction): number =>
+  historyActionKeys.indexOf(key) + 1 || historyActionKeys.length + 1;
+
 /** The three groups of actions. A row changes its place by its buttons or by drag and drop. */
 export function ActionZones({ actions, config, onChange }: ActionsProps) {
   const { t } = useTranslation();
@@ -48,7 +52,9 @@ export function ActionZones({ actions, config, onChange }: ActionsProps) {
   const rows = {
     menu,
     icon,
-    off: actions.filter((action) => !menu.includes(action) && !icon.includes(action)),
+    off: actions
+      .filter((action) => !menu.includes(action) && !icon.includes(action))
+      .toSorted((one, other) => placeOf(one) - placeOf(other)),
   };
   const move = (key: string, zone: ActionZone, before?: string) =>
     onChange(moveHistoryAction(config, key, zone, before));
