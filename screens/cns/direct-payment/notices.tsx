@@ -101,7 +101,7 @@ export function SimulationFailure({ error, retry }: { error: Error; retry(): voi
           {t('invoicePIDStep2.installKey', 'Installer le certificat')}
         </Button>
       )}
-      {code === 'cns_key_missing' && (
+      {(code === 'cns_key_missing' || code === 'service_not_set_up') && (
         <Text w="100%">
           {t(
             'invoicePIDStep2.otherKind',

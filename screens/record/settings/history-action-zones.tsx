@@ -7,7 +7,11 @@ import {
   moveHistoryAction,
   withIconColor,
 } from '#shared/records/layout/history-action-changes.ts';
-import { type HistoryActionsConfig, historyActionKeys, iconActions } from '#shared/records/layout/history-actions.ts';
+import {
+  type HistoryActionsConfig,
+  historyActionKeys,
+  iconActions,
+} from '#shared/records/layout/history-actions.ts';
 import { text } from '../../data/text.ts';
 import type { HistoryAction } from '../extension-points.ts';
 import { ColorPicker, Tool } from '../layout/tools.tsx';
