@@ -14,6 +14,7 @@ import { changeTasks, type TaskChanges } from './store/change-tasks.ts';
 import { listAttachments, listComments } from './store/detail.ts';
 import { requireSettled } from './store/moving.ts';
 import type { TaskRow } from './store/rows.ts';
+import { readerOf } from './task-reader.ts';
 
 const needs = 'user';
 const byTask = { uuid: shortText };
@@ -45,7 +46,7 @@ export const attachmentOperations = {
             requireClaim(call, task, claimedAt);
             const id = changes.comment(task, text);
             for (const part of parts) changes.attach(task, insertFile(changes, part), id);
-            return listComments(call, task.id, listAttachments(call, task.id)).find(
+            return listComments(readerOf(call), task.id, listAttachments(call, task.id)).find(
               (each) => each.id === id,
             )!;
           }),

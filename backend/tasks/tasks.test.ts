@@ -192,6 +192,11 @@ test('whoever has no right to records sees the task without its document and val
   const { uuid } = await create(here, { source: 'scan', fileId, description: 'Glycémie 2,4' });
   const secretary = await here.userWithout('patients.profile');
   expect(await secretary('get-task', { uuid })).toMatchObject({ document: null, description: '' });
+  // The AI has read the record for its comment.
+  here.db.run`INSERT INTO task_comments (task_id, kind, text, created_at)
+    SELECT id, 'ai', 'HbA1c 9,1 %', updated_at FROM tasks`;
+  expect((await secretary('get-task', { uuid })).comments).toMatchObject([{ text: '', isHidden: true }]);
+  expect((await here.ask('get-task', { uuid })).comments).toMatchObject([{ text: 'HbA1c 9,1 %' }]);
   const limited = [{ document: null, labSummary: null }];
   expect((await secretary('list-open-tasks')).tasks).toMatchObject(limited);
   // A window that has listed them with the right gets them anew once it is gone.

@@ -131,6 +131,8 @@ export interface TaskComment {
   authorName: string | null;
   /** For a "system" comment the JSON of a `TaskEvent`. */
   text: string;
+  /** The AI has read the patient's record and may quote it, and the reader may not read records. */
+  isHidden?: true;
   createdAt: string;
   attachments: TaskAttachment[];
 }

@@ -10,6 +10,9 @@ export interface XmlTree {
   children: (XmlTree | string)[];
 }
 
+/** Each further level makes all elements within it slower to read. */
+const MOST_LEVELS = 200;
+
 /**
  * Parses XML like `parseXml`, but in a third of the time, for whoever reads hundreds of files at once. Only a file that
  * isn't well-formed goes to the slower parser, which puts up with small faults.
@@ -29,6 +32,7 @@ function readWellFormed(source: string): XmlTree | null {
     const element: XmlTree = { name: local, attributes: new Map(values), children: [] };
     add(element);
     open.push(element);
+    if (open.length > MOST_LEVELS) throw new Error('XML with too many levels is refused');
   });
   parser.on('closetag', () => open.pop());
   parser.on('text', add);

@@ -41,3 +41,7 @@ test.each(['<!DOCTYPE r [<!ENTITY e SYSTEM "file:///etc/passwd">]><r/>', '<r><a>
     for (const parse of [parseXml, parseXmlTree]) expect(() => parse(text)).toThrow();
   },
 );
+
+test('a tree with very many levels is refused', () => {
+  expect(() => parseXmlTree(`${'<a>'.repeat(300)}${'</a>'.repeat(300)}`)).toThrow('too many levels');
+});

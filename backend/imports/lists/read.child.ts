@@ -10,6 +10,9 @@ import type { ListFile, ListOptions } from './person-list.ts';
 import { type StagedList, stagedText } from './staged-list.ts';
 import { readListTable } from './tables.ts';
 
+/** A cell can unpack to more than the page, or this process's parent, could hold. */
+const LONGEST_HEADING = 200;
+
 /** In a process of its own: a damaged or huge workbook can take all memory. */
 export const readTasks = serveProcess({
   /** Writes the persons into a file, from which the review reads them. */
@@ -38,7 +41,7 @@ export const readTasks = serveProcess({
       if (++seen === 20) break;
     }
     const shown = Array.from({ length: Math.max(columns.length, samples.length) }, (_, column) => ({
-      heading: columns[column] ?? '',
+      heading: (columns[column] ?? '').slice(0, LONGEST_HEADING),
       sample: samples[column] ?? '',
     }));
     return { columns: shown, mapping: guessColumns(columnsOfList(kind)?.fields ?? {}, columns) };

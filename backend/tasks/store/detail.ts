@@ -83,7 +83,7 @@ export function listAttachments({ db, doctor }: DoctorData, taskId: number): Tas
 const sizeOf = (path: string | null) => (path && statSync(path, { throwIfNoEntry: false })?.size) || 0;
 
 export function listComments(
-  { db }: DoctorData,
+  { db, mayReadRecords }: TaskReader,
   taskId: number,
   attachments: readonly TaskAttachment[],
 ): TaskComment[] {
@@ -93,6 +93,7 @@ export function listComments(
     FROM task_comments WHERE task_id = ${taskId} AND deleted_at IS NULL ORDER BY id`;
   return rows.map((row) => ({
     ...row,
+    ...(row.kind === 'ai' && !mayReadRecords && { text: '', isHidden: true }),
     attachments: attachments.filter(({ commentId }) => commentId === row.id),
   }));
 }

@@ -30,7 +30,13 @@ export function TaskComments({ task, now, isFileOver }: SectionProps & { isFileO
               {relativeTime(comment.createdAt, now, t)}
             </Text>
           </Group>
-          {comment.text}
+          {comment.isHidden ? (
+            <Text size="sm" c="dimmed">
+              {t('tasks.board.aiHidden', 'Masqué : ce commentaire peut citer le dossier du patient.')}
+            </Text>
+          ) : (
+            comment.text
+          )}
           {comment.attachments.map((attachment) => (
             <AttachmentChip key={attachment.id} {...{ task, attachment }} />
           ))}
