@@ -214,7 +214,12 @@ test('who has a merged card open is led to the other one, and the invoice that h
   await page.waitForSelector('::-p-text(La fiche de Gonçalves Sandra a été réunie avec une autre.)');
   await page.locator('button ::-p-text(Ouvrir la fiche commune)').click();
   await page.waitForSelector('[data-patient-header="99"]');
+  // The visit that was begun has come along, too.
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('textarea')].some(({ value }) => value === 'a'),
+  );
   await page.keyboard.press('F2');
+  await page.locator('button ::-p-text(Je sauvegarderai plus tard)').click();
   expect(await actsOf(99)).toEqual(['C1']);
   expect(await page.$('nav ::-p-text(Fiche supprimée)')).toBeNull();
 });
