@@ -34,3 +34,17 @@ export function actNomenclatureTariff(line: CnsCodeLine, pricing: Pricing, day: 
     quantityOf(line),
   );
 }
+
+/** The acts of an estimate that the invoices made from it don't bill yet. */
+export function unbilledActs(acts: readonly CnsCodeLine[], billed: readonly CnsCodeLine[]): CnsCodeLine[] {
+  const keyOf = ({ code, dent, face }: CnsCodeLine) => [code, dent, face].join(' ').toUpperCase();
+  const quantities = new Map<string, number>();
+  const add = (line: CnsCodeLine, quantity: number) =>
+    quantities.set(keyOf(line), (quantities.get(keyOf(line)) ?? 0) + quantity);
+  for (const line of billed) add(line, quantityOf(line));
+  return acts.filter((act) => {
+    const isBilled = (quantities.get(keyOf(act)) ?? 0) >= quantityOf(act);
+    if (isBilled) add(act, -quantityOf(act));
+    return !isBilled;
+  });
+}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { chartBuckets } from '#shared/billing/accounts/dashboard.ts';
 import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { customInvoiceDefaults } from '#shared/billing/invoices/custom-invoices.ts';
+import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { type Columns, insert, sql } from '../../core/database.ts';
 import { findInvoices } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
@@ -185,6 +186,30 @@ test('an estimate keeps its UUID until its acts change, prints over pages, and i
   expect(await ask('get-not-converted-estimations', { patientId: 1 })).toEqual([]);
   await ask('mark-invoices-as-deleted', { ids: [1, 2] });
   expect(await ask('get-not-converted-estimations', { patientId: 1 })).toMatchObject([{ estimation_id: id }]);
+});
+
+test('an estimate that is billed in parts opens with the acts that wait', async () => {
+  const { ask } = billingPractice();
+  const act = (dent: string, number = '1') => ({
+    ...blankCodeLine('1'),
+    code: 'DC1',
+    dent,
+    number,
+    tarif: '50,00',
+  });
+  const [eleven, again, twelve] = [act('11'), act('11'), act('12', '2')];
+  const codesCNS = [eleven, again, twelve];
+  const id = (await ask('add-estimation', { patientId: 1, codesCNS })).result.lastInsertRowId;
+  const bill = (...lines: typeof codesCNS) =>
+    ask('add-facture-classique', { ...invoiceOf([]), data: writeClassicData(lines), estimationId: id });
+  const waiting = async () =>
+    readInvoiceData((await ask('get-estimation', { id }))!.unbilled_data)?.lines.map(({ dent }) => dent);
+  await bill(eleven, act('12'));
+  expect(await waiting()).toEqual(['11', '12']);
+  const { invoiceId } = await bill(again, act('12'));
+  expect(await waiting()).toBeUndefined();
+  await ask('mark-invoices-as-deleted', { ids: [invoiceId] });
+  expect(await waiting()).toEqual(['11', '12']);
 });
 
 test('two people change one estimate: remarks and accident keep both, and acts are never written over others', async () => {

@@ -16,6 +16,7 @@ import {
   latestInvoiceOf,
   listOpenEstimates,
   markEstimationConverted,
+  unbilledDataOf,
   updateEstimationCodes,
 } from './estimates.ts';
 
@@ -43,7 +44,13 @@ export const estimateOperations = {
     input: { id: rowId },
     run({ id }, { db }) {
       const estimate = getEstimationForDocument(db, id);
-      return estimate ? { ...estimate, latest_invoice_id: latestInvoiceOf(db, id) } : null;
+      return (
+        estimate && {
+          ...estimate,
+          latest_invoice_id: latestInvoiceOf(db, id),
+          unbilled_data: unbilledDataOf(db, id),
+        }
+      );
     },
   }),
   'get-printed-estimation': operation('GET estimations/:id/printed', {

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
+import { unbilledActs } from '#shared/billing/estimates.ts';
 import { readInvoiceData, writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { sourcesOf } from '#shared/billing/line-sources.ts';
-import { parseJson } from '#shared/json.ts';
-import type { Database, DoctorData } from '../../core/database.ts';
+import { asArray, parseJson } from '#shared/json.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
 import { latestInvoiceOfEstimate } from '../history/history-kinds.ts';
@@ -61,6 +62,21 @@ export function markEstimationConverted({ db, doctor }: DoctorData, id: number, 
 export const latestInvoiceOf = (db: Database, id: number): number =>
   db.value<number>`SELECT ${latestInvoiceOfEstimate} FROM dent_estimations AS item WHERE item.id = ${id}` ??
   0;
+
+/** Its acts that still wait to be billed, as JSON. Null if there are none. */
+export function unbilledDataOf(db: Database, id: number): string | null {
+  const { data, made } = db.get<{ data: string; made: string | null }>`
+    SELECT data, converted_to_invoice_id AS made FROM dent_estimations WHERE id = ${id}`!;
+  const linesOf = (stored: string) => readInvoiceData(stored)?.lines ?? [];
+  const invoices = db.all<{ data: string }>`
+    SELECT data FROM invoices WHERE id IN ${sql.list(asArray(parseJson(made)) as number[])}
+      AND deleted_at IS NULL AND fully_deleted_at IS NULL`;
+  const rest = unbilledActs(
+    linesOf(data),
+    invoices.flatMap((invoice) => linesOf(invoice.data)),
+  );
+  return rest.length ? JSON.stringify(rest) : null;
+}
 
 /** The patient's estimates that wait to be billed, newest first. A pre-invoice made from one stands for it. */
 export function listOpenEstimates(db: Database, patientId: number) {

@@ -5,7 +5,8 @@ import { useAnswer } from '../../data/operations.ts';
 import { Answered } from '../../ui/states.tsx';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { ActList } from '../history/invoice-acts.tsx';
-import { ESTIMATE_PAGE, invoiceFromEstimate } from './estimate-invoice.ts';
+import { billEstimate } from './bill-estimate.ts';
+import { ESTIMATE_PAGE } from './estimate-invoice.ts';
 
 /** An estimate in the history's side panel. */
 export function EstimateDetails({ id }: { id: number }) {
@@ -21,12 +22,7 @@ export function EstimateDetails({ id }: { id: number }) {
               {t('invoiceDevisPage.open', 'Imprimer ou modifier')}
             </Button>
             {!estimate.invoice_deleted_at && (
-              <Button
-                variant="default"
-                onClick={() =>
-                  openInvoice({ flow: 'invoice', state: invoiceFromEstimate(estimate.patient_id, estimate) })
-                }
-              >
+              <Button variant="default" onClick={() => billEstimate(estimate, openInvoice)}>
                 {t('invoiceHistory.bill', 'Facturer')}
               </Button>
             )}

@@ -18,8 +18,8 @@ import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx'
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { invoicePages } from '../entry/payment/classic-invoice.ts';
+import { billEstimate } from './bill-estimate.ts';
 import { EstimateActsModal } from './estimate-acts-modal.tsx';
-import { invoiceFromEstimate } from './estimate-invoice.ts';
 
 type Estimate = NonNullable<AnswerOf<'get-estimation'>>;
 
@@ -43,12 +43,7 @@ export function InvoiceDevisPage() {
             <Button variant="default" onClick={() => setEditing(true)}>
               {t('invoiceHistory.editActs', 'Modifier les actes')}
             </Button>
-            <Button
-              variant="default"
-              onClick={() =>
-                openInvoice({ flow: 'invoice', state: invoiceFromEstimate(estimate.patient_id, estimate) })
-              }
-            >
+            <Button variant="default" onClick={() => billEstimate(estimate, openInvoice)}>
               {t('invoiceHistory.bill', 'Facturer')}
             </Button>
           </>
