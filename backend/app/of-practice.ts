@@ -2,6 +2,7 @@ import { areColleagues, practiceOf } from '../core/demo-practice.ts';
 import { heldDoctors, knownDoctors } from '../core/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
+import { isServerAway } from '../network/practice-client.ts';
 
 /** Calls an operation at every doctor of the practice in parallel, each with the caller's password there. */
 export function ofPractice(
@@ -15,6 +16,7 @@ export function ofPractice(
     if (own && colleaguesOnly) doctors.delete(own);
     const outcome: OfPractice<Awaited<ReturnType<typeof operation.run>>> = { answers: [], failed: [] };
     const asking = [...doctors].map(async (doctor) => {
+      if (doctor !== own && isServerAway(doctor)) return { doctor, code: 'server_unreachable' };
       const password = await passwordAt(doctor);
       const key = `${address}/${doctor}`;
       if (isStranger(key, password)) return { doctor, code: 'invalid_user_password' };

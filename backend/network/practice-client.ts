@@ -13,6 +13,12 @@ import { openReconnectingSocket, type ReconnectingSocket } from './reconnecting-
 /** One socket for each doctor that this workstation can reach. */
 const sockets = new Map<DoctorCode, ReconnectingSocket>();
 
+/** Those whose server hasn't answered several attempts in a row: asking it again would only take time. */
+const away = new Set<DoctorCode>();
+const AWAY_AFTER = 3;
+
+export const isServerAway = (doctor: DoctorCode): boolean => away.has(doctor);
+
 /** On a client workstation, relays the practice servers' changes to the windows. */
 export function practiceClient(): Lifecycle {
   let unsubscribe = () => {};
@@ -26,6 +32,7 @@ export function practiceClient(): Lifecycle {
       unsubscribe();
       for (const socket of sockets.values()) socket.close();
       sockets.clear();
+      away.clear();
     },
   };
 }
@@ -36,6 +43,7 @@ function connectPracticeServerSocket(): void {
     if (doctors.includes(doctor)) continue;
     socket.close();
     sockets.delete(doctor);
+    away.delete(doctor);
   }
   for (const doctor of doctors) {
     if (!sockets.has(doctor)) sockets.set(doctor, connectToHub(doctor));
@@ -49,6 +57,7 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
   let gap: NodeJS.Timeout | undefined;
   return openReconnectingSocket({
     async dial(failures) {
+      if (failures >= AWAY_AFTER) away.add(doctor);
       // After about ten seconds, then every other minute, check whether the server's address has changed.
       if (failures % 20 === 6) await findServerAgain(doctor, true);
       const { host, port, token } = await provenServer(doctor);
@@ -57,6 +66,7 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
     },
     opened() {
       console.log('WebSocket client connected', doctor);
+      away.delete(doctor);
       clearTimeout(gap);
       // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);

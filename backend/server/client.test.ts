@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import type { Desktop } from '#desktop/desktop.ts';
 import { proofOfServer } from '#shared/server-proof.ts';
@@ -28,7 +28,7 @@ import { testMigrationContext } from '../db/testing.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { findServerAgain } from '../network/discovery.ts';
 import { alternativeServerPort } from '../network/ports.ts';
-import { practiceClient } from '../network/practice-client.ts';
+import { isServerAway, practiceClient } from '../network/practice-client.ts';
 import { readOthersHeader } from '../network/routes.ts';
 import { freePort } from './testing-ports.ts';
 
@@ -152,6 +152,34 @@ test('a machine that takes over the server’s address is told neither token nor
   await close();
   await listen(port, 's3cret');
   expect(await ask()).toBe('data');
+});
+
+test('a colleague whose server is away holds nobody up, and is named', async () => {
+  setDesktop({ secure: testMigrationContext.secure, send: () => {} } as unknown as Desktop);
+  const colleague = DoctorCode.from('90000004');
+  setDoctorServerIpAndPort(`127.0.0.1:${await freePort()}`, colleague);
+  setDoctorClientToken('s3cret', colleague);
+  const client = practiceClient();
+  await client.start?.({} as never);
+  onTestFinished(async () => {
+    await client.stop?.();
+    setDoctorClientToken('', colleague);
+  });
+  await vi.waitFor(() => expect(isServerAway(colleague)).toBe(true), 20_000);
+  const everywhere = operation('desktop', {
+    needs: 'nothing',
+    run: (_, call) => call.ofPractice(operation('GET anything', { needs: 'user', run: () => '' }), {}),
+  });
+  // It hangs now, as a computer does that was switched off.
+  const hanging = createServer(() => {}).listen(Number(getDoctorServerIpAndPort(colleague)!.split(':')[1]));
+  onTestFinished(() => void hanging.close().closeAllConnections());
+  const started = Date.now();
+  const outcome = await runCall(everywhere, {}, { window: 'w', address: null, doctor, password: null });
+  expect(Date.now() - started).toBeLessThan(1500);
+  expect(outcome).toMatchObject({
+    answers: [{ doctor }],
+    failed: expect.arrayContaining([{ doctor: colleague, code: 'server_unreachable' }]),
+  });
 });
 
 test('changes wait for a server that restarts, and arrive once and in their order', async () => {
