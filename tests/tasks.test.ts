@@ -30,6 +30,10 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await page.keyboard.up('Control');
   await expect.poll(columnOf).toBe('En cours');
   expect(await page.evaluate(() => document.activeElement?.hasAttribute('data-task'))).toBe(true);
+  // The card is open, so Enter leads into its panel.
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Terminer');
 
   await page.focus('aside [aria-label="Commenter"]');
   await page.keyboard.type('Sans réponse à 10 h');

@@ -13,6 +13,7 @@ import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { useOpenVisit } from '../../record/history/open-visit.ts';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
+import { commentDrafts } from '../data/comment-drafts.ts';
 import { CreatePatient } from './create-patient.tsx';
 import { useIsOwn } from './own-task.ts';
 import { notifyFiled } from './split-dialog.tsx';
@@ -38,6 +39,8 @@ export function PatientSection({
       // Some pages are in other records already: the others go into this one.
       const { uuid, doctorCode: toDoctor } = task;
       const input = { uuid, pages: 'rest' as const, toDoctor, toPatientId: patientId };
+      // Nothing is left to do for this task then.
+      await commentDrafts.send(task);
       const { task: added, source } = await makeRequest('split-scan', input, toDoctor);
       notifyFiled(t, source.scanFiledPages.length - task.scanFiledPages.length, added);
       return onOpen(added);

@@ -13,6 +13,7 @@ import { FormRow } from '../../ui/form-row.tsx';
 import { notifyWithAction } from '../../ui/notify-with-action.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { displayName } from '../board/task-pieces.tsx';
+import { commentDrafts } from '../data/comment-drafts.ts';
 import { type ChosenCard, cardAt, TaskPatientField } from '../pickers/task-patient.tsx';
 import classes from './panel.module.css';
 import type { SectionProps } from './task-panel.tsx';
@@ -37,6 +38,8 @@ export function SplitDialog({ board, task, onOpen, onClose }: SectionProps & { o
   const split = useAction('split-scan', { doctor: doctorCode });
 
   const file = async () => {
+    // The task is done with its last page.
+    if (filed.length + chosen.length === pages.data?.length) await commentDrafts.send(task);
     const { task: added, source } = await split.mutateAsync({
       ...{ uuid, pages: chosen, toDoctor, toPatientId: await cardAt(patient, toDoctor) },
       title: title.trim() || undefined,
