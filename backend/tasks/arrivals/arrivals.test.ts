@@ -9,11 +9,11 @@ const addPatient = ({ db }: TestDoctor, { matricule }: { matricule: string }, na
   db.run`INSERT INTO patients (title, surname, name, matricule, address)
     VALUES ('', 'Müller', ${name}, ${matricule}, '')`.id;
 
-async function deliver(here: TestDoctor, result: SentResult, name = 'a') {
+async function deliver(here: TestDoctor, result: SentResult, name = 'a', isWhole = true) {
   const { pdf, xml } = resultFiles(result);
   const { id } = await saveRegiboxFileFromClient(here, {
     document: { name: `${name}.pdf`, type: 'pdf', bytes: pdf },
-    xml: { name: `${name}.xml`, bytes: xml },
+    ...(isWhole && { xml: { name: `${name}.xml`, bytes: xml } }),
     contentType: 1,
     scope: { origin: 'lab', provisional: false } as never,
   });
@@ -74,6 +74,19 @@ test('the parts of a request make one task, which shows and warns of all', async
   await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 1 } }, {}]);
   await here.ask('delete-file', { fileId: again });
   await expect.poll(() => openTasks(here)).toMatchObject([{ ...alone, document: { fileId: culture } }, {}]);
+});
+
+test('values that follow a PDF are warned of, also beside the task of the request’s earlier part', async () => {
+  const here = testPractice();
+  addPatient(here, ELISE);
+  await deliver(here, ELISE);
+  const part = { ...ELISE, status: 'Partiel', title: 'CHIMIE', value: 7.1 } as const;
+  const fileId = await deliver(here, part, 'b', false);
+  const own = async () => (await openTasks(here)).find(({ document }) => document?.fileId === fileId);
+  await expect.poll(own).toMatchObject({ labSummary: { unreadable: true } });
+  await here.ask('update-task', { uuid: (await own())!.uuid, changes: [{ kind: 'done' }] });
+  await deliver(here, part, 'b');
+  await expect.poll(own).toMatchObject({ labels: ['l_partial'], labSummary: { count: 1 } });
 });
 
 test('one reference for two people gives two tasks, and a patient whom a person chose stays', async () => {

@@ -18,7 +18,7 @@ import { readRouting } from '../settings/routing.ts';
 import { changeTasks, type TaskChanges } from '../store/change-tasks.ts';
 import { placeOf, type TaskRow } from '../store/rows.ts';
 import { pruneTombstones } from '../store/tombstones.ts';
-import { type Exam, findTasksOfExam, readExam } from './exam.ts';
+import { type Exam, findTasksOfExam, partOf, readExam } from './exam.ts';
 import { createResultTask, labelsOf, type Receiving, updateResultTask } from './result-task.ts';
 import { fillLabSummaries } from './summaries.ts';
 
@@ -119,6 +119,8 @@ function receive(data: DoctorData, fileId: number, receiving: Receiving): void {
     }
     mergeUntouched(changes, exam, others, receiving);
     updateResultTask(changes, task, exam, receiving);
+    const own = others.find((other) => isAbout(changes, other, fileId));
+    if (own) updateResultTask(changes, own, partOf(exam, fileId), receiving);
   });
 }
 
@@ -149,6 +151,11 @@ function fileWithChosenPatient(data: DoctorData, { document }: Exam): boolean {
   if (chosen) moveFile(data, id, chosen.patientId);
   return !!chosen;
 }
+
+/** Whether a task that stays beside the exam's own one is about this document. */
+const isAbout = ({ db }: TaskChanges, { id }: TaskRow, fileId: number): boolean =>
+  db.value`SELECT 1 FROM tasks JOIN files ON files.id = file_id
+    WHERE tasks.id = ${id} AND tasks.deleted_at IS NULL AND coalesce(parent_id, files.id) = ${fileId}` === 1;
 
 /** Two deliveries can turn out to be one exam only later. A task that somebody has worked on stays. */
 function mergeUntouched(

@@ -74,6 +74,20 @@ export function readExam(db: Database, fileId: number): Exam | null {
   };
 }
 
+/** One document of an exam, for a task of its own. */
+export function partOf(exam: Exam, fileId: number): Exam {
+  const document = exam.roots.find(({ id }) => id === fileId)!;
+  const { status, isUnread, isImportant, readAt } = document;
+  return {
+    roots: [document],
+    document,
+    isPartial: exam.isPartial && isPartial(status),
+    isUnread: isUnread === 1,
+    isImportant: isImportant === 1,
+    readAt,
+  };
+}
+
 /** The tasks that an exam has already, deleted ones included: first the one about its document, then the oldest. */
 export function findTasksOfExam(db: Database, { roots, document }: Exam): TaskRow[] {
   const ids = sql.list(roots.map(({ id }) => id));
