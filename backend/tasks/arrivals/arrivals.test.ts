@@ -89,6 +89,18 @@ test('values that follow a PDF are warned of, also beside the task of the reques
   await expect.poll(own).toMatchObject({ labels: ['l_partial'], labSummary: { count: 1 } });
 });
 
+test('an AI that is at work on a result begins anew when the laboratory corrects it', async () => {
+  const here = testPractice();
+  addPatient(here, ELISE);
+  await deliver(here, ELISE);
+  await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 0 } }]);
+  const [instruction] = (await here.ask('get-task-settings')).settings.instructions;
+  here.db.run`UPDATE tasks SET assignee_ai = 1, ai_state = 'running', instruction_uuid = ${instruction!.uuid},
+    ai_claimed_at = ${new Date().toISOString()}`;
+  await deliver(here, { ...ELISE, value: 7.1 });
+  await expect.poll(() => openTasks(here)).toMatchObject([{ labSummary: { count: 1 }, aiState: 'queued' }]);
+});
+
 test('one reference for two people gives two tasks, and a patient whom a person chose stays', async () => {
   const here = testPractice();
   const [anna, ben] = [addPatient(here, ELISE), addPatient(here, { matricule: '1962110754321' }, 'Ben')];

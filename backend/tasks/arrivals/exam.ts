@@ -15,6 +15,7 @@ export interface Arrival {
   status: string | null;
   createdAt: string | null;
   noticeId: number;
+  /** When its last version came, in UTC. */
   notifiedAt: string;
   isUnread: 0 | 1;
   readAt: string | null;
@@ -36,7 +37,7 @@ export interface Exam {
 const arrivals = sql`SELECT file.id, file.name, file.source, file.patient_id AS patientId,
     nullif(file.regibox_reference, '') AS ref, file.regibox_lab AS lab,
     nullif(nullif(file.regibox_person, ''), 'none') AS person, file.regibox_examination_status AS status,
-    file.created_at AS createdAt, max(notice.id) AS noticeId, min(notice.created_at) AS notifiedAt,
+    file.created_at AS createdAt, max(notice.id) AS noticeId, max(notice.created_at) AS notifiedAt,
     max(notice.read_at IS NULL) AS isUnread, max(notice.read_at) AS readAt,
     max(notice.status IS 'important') AS isImportant
   FROM files AS file JOIN notifications AS notice ON notice.file_id = file.id

@@ -59,6 +59,7 @@ export function updateResultTask(
   const kept = labels.filter((label) => label !== PARTIAL_RESULT_LABEL);
   const isCompleted = wasPartial && !exam.isPartial;
   const hasFurther = linkRoots(db, present, exam);
+  const isCorrected = present.ai_state === 'running' && hasNewsSince(exam, present.ai_claimed_at);
   const isReopened = exam.isUnread && (present.done_at !== null || present.deleted_at !== null);
   const updated = changes.update(present, {
     file_id: document.id,
@@ -70,8 +71,8 @@ export function updateResultTask(
     ...(present.source === 'regibox' &&
       document.status === 'Complet' && { created_at: asTaskTime(document.createdAt) ?? present.created_at }),
     ...(isReopened && reopening(db, present, receiving)),
-    // The AI has seen only a part of the result.
-    ...((isCompleted || hasFurther) &&
+    // The AI has seen only a part of the result, or its values before they were corrected.
+    ...((isCompleted || hasFurther || isCorrected) &&
       !isReopened &&
       !present.done_at &&
       ['running', 'done'].includes(present.ai_state ?? '') &&
@@ -80,6 +81,9 @@ export function updateResultTask(
   if (isCompleted) changes.note(updated, { key: 'resultCompleted' });
   return updated;
 }
+
+const hasNewsSince = ({ roots }: Exam, moment: string | null): boolean =>
+  roots.some(({ notifiedAt }) => notifiedAt.replace(' ', 'T') >= (moment ?? '').slice(0, notifiedAt.length));
 
 /** Whoever had done the task gets it back, else whom it belonged to, else the one who receives results. */
 function reopening(db: Database, task: TaskRow, receiving: Receiving): TaskFields {
