@@ -13,7 +13,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice.new-invoice', 'Facturer une visite'),
         words: text(
           'help.docs.invoice.new-invoice.words',
-          'tarif, code, acte, payer, paiement direct, CNS, mémoire honoraires, argent',
+          'tarif, code, acte, payer, paiement direct, CNS, mémoire honoraires, argent, tiers payant, remboursement, devis',
         ),
         steps: [
           {
@@ -59,7 +59,7 @@ export const billingSections: readonly HelpSection[] = [
         title: text('help.docs.invoice-history.find', 'Retrouver une facture'),
         words: text(
           'help.docs.invoice-history.find.words',
-          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata',
+          'annuler, supprimer, corriger, rappel, impayé, réimprimer, copie, duplicata, modifier, effacer, virement',
         ),
         lead: text(
           'help.docs.invoice-history.find.lead',

@@ -60,7 +60,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient-search.add-new', 'Ajouter un patient'),
         words: text(
           'help.docs.patient-search.add-new.words',
-          'créer, inscrire, nouveau, enfant, famille, adresse',
+          'créer, inscrire, nouveau, enfant, famille, adresse, doublon',
         ),
         lead: text(
           'help.docs.patient-search.add-new.lead',
@@ -186,7 +186,7 @@ export const patientsSections: readonly HelpSection[] = [
         title: text('help.docs.patient.prescribe', 'Écrire une ordonnance'),
         words: text(
           'help.docs.patient.prescribe.words',
-          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie',
+          'médicament, traitement, imprimer, analyse, prise de sang, laboratoire, certificat, maladie, arrêt de travail, pharmacie, vaccin',
         ),
         steps: [
           {

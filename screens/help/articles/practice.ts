@@ -13,7 +13,7 @@ export const practiceSections: readonly HelpSection[] = [
         title: text('help.docs.calendar.book', 'Donner un rendez-vous'),
         words: text(
           'help.docs.calendar.book.words',
-          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire',
+          'annuler, déplacer, reporter, rendez-vous, congé, vacances, absence, horaire, salle d’attente, urgence',
         ),
         steps: [
           {

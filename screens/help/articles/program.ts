@@ -19,7 +19,7 @@ export const programSections: readonly HelpSection[] = [
         title: text('help.docs.settings.find', 'Trouver un réglage'),
         words: text(
           'help.docs.settings.find.words',
-          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête',
+          'imprimante, mot de passe, utilisateur, langue, sauvegarde, signature, logo, en-tête, tampon, IBAN, restaurer',
         ),
         lead: text('help.docs.settings.find.lead', 'Chaque choix est enregistré tout de suite.'),
         steps: [
