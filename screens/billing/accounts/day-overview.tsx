@@ -51,12 +51,15 @@ import { daySessions, type DayRow as Row } from './session-points.ts';
 /** The patients of a day with their consultations and invoices. The day and the filter last as long as the window. */
 export function DayOverview({ tabs }: { tabs: ReactNode }) {
   const { t } = useTranslation();
-  const [{ day, filter }, choose] = useSessionStorage({
+  // Null is today, also tomorrow: windows stay open overnight.
+  const [{ otherDay, filter }, choose] = useSessionStorage<{ otherDay: string | null; filter: string }>({
     key: 'invoice-tracking',
-    defaultValue: { day: localDay(), filter: 'all' },
+    defaultValue: { otherDay: null, filter: 'all' },
     getInitialValueInEffect: false,
   });
-  const setDay = (day: string | null) => day && choose({ day, filter });
+  const day = otherDay ?? localDay();
+  const setDay = (chosen: string | null) =>
+    chosen && choose({ otherDay: chosen === localDay() ? null : chosen, filter });
   // Drafts are listed too, and they announce no change.
   const overview = useAnswer('get-day-consultations-invoices', { day }, { staleTime: 0 });
   const doctor = useAnswer('get-doctor', {});
@@ -141,7 +144,7 @@ export function DayOverview({ tabs }: { tabs: ReactNode }) {
           ml="auto"
           data={filters}
           value={filter}
-          onChange={(filter) => choose({ day, filter })}
+          onChange={(filter) => choose({ otherDay, filter })}
         />
         <Button
           variant="default"
