@@ -24,7 +24,9 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
   const { t } = useTranslation();
   const { sources } = use(ScopeContext);
   const isBusy = useSlice(session, (state) => state.isBusy);
-  const [error, setError] = useState<unknown>();
+  const sendFailure = useSlice(session, (state) => state.sendFailure);
+  const [fileError, setFileError] = useState<unknown>();
+  const error = fileError ?? sendFailure;
   const [isTried, setTried] = useState(false);
   const [showsCopies, setShowsCopies] = useState(Boolean(compose.cc || compose.bcc));
   const [picking, setPicking] = useState<'patient' | ScopePatient | null>(null);
@@ -46,7 +48,7 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
   function attachFiles(files: File[]) {
     const isTooLarge =
       [...filesIn(compose), ...files].reduce((sum, { size }) => sum + size, 0) > mailLimits.attachments;
-    setError(isTooLarge ? new Refusal('attachment_too_large') : undefined);
+    setFileError(isTooLarge ? new Refusal('attachment_too_large') : undefined);
     if (!isTooLarge && files.length) attach(files.map((file) => ({ kind: 'file', name: file.name, file })));
   }
   const resetChooser = useRef<() => void>(null);
@@ -60,9 +62,8 @@ export function ComposeEditor({ session, compose }: { session: MailSession; comp
   });
   function send() {
     setTried(true);
-    setError(undefined);
-    if (!isWrong('to') && !isWrong('cc') && !isWrong('bcc'))
-      sendComposedMessage(session, sources).catch(setError);
+    setFileError(undefined);
+    if (!isWrong('to') && !isWrong('cc') && !isWrong('bcc')) void sendComposedMessage(session, sources);
   }
   async function cancel() {
     if (!compose.isChanged || (await askToGiveUp())) session.set({ compose: null });

@@ -11,23 +11,34 @@ import { type MailSource, readSourceKey } from '../scope.ts';
 import type { Compose, ComposeAttachment } from './compose.ts';
 import { markInvoicesSent } from './mark-sent.tsx';
 
-/** Sends the session's message and closes it. After a failure it stays as it was typed. */
+/**
+ * Sends the session's message and closes it. Another one may be opened meanwhile. After a failure it stays as it was
+ * typed.
+ */
 export async function sendComposedMessage(
   session: MailSession,
   sources: readonly MailSource[],
 ): Promise<void> {
-  session.set({ isBusy: true });
+  const id = session.state.compose!.id;
+  session.set({ isBusy: true, sendFailure: null });
   try {
     // A draft of it may still be on its way, and would stay behind.
-    await storing.get(session.state.compose?.id ?? '');
-    const { compose } = session.state;
+    await storing.get(id);
+    const { compose: open, aside } = session.state;
+    const compose = open?.id === id ? open : aside.find((each) => each.compose.id === id)?.compose;
     const source = sources.find(({ key }) => key === compose?.sourceKey);
     if (!compose || !source) throw new Refusal('no_mailbox');
     await send(compose, source);
-    session.set({ compose: null });
+    if (session.state.compose?.id === id) session.set({ compose: null, isBusy: false });
+    else session.set({ aside: session.state.aside.filter((each) => each.compose.id !== id) });
     discardForeignDraft(compose, source.doctor);
-  } finally {
-    session.set({ isBusy: false });
+  } catch (error) {
+    if (session.state.compose?.id === id) return session.set({ isBusy: false, sendFailure: error });
+    const { aside } = session.state;
+    session.set({
+      aside: aside.map((each) => (each.compose.id === id ? { ...each, hasFailed: true } : each)),
+    });
+    notifyError(error);
   }
 }
 
@@ -64,20 +75,21 @@ export function putAside(session: MailSession, compose: Compose): void {
   storeAside(session, compose.id);
 }
 
-/** Makes room for another message. What was typed becomes a draft. Returns false while it is being sent. */
-export function leaveCompose(session: MailSession): boolean {
-  const { compose, isBusy } = session.state;
-  if (isBusy) return false;
-  if (compose?.isChanged) putAside(session, compose);
+/** Makes room for another message. What was typed becomes a draft, and what is being sent leaves behind the page. */
+export function leaveCompose(session: MailSession): void {
+  const { compose, isBusy, aside } = session.state;
+  if (compose && isBusy)
+    session.set({ compose: null, isBusy: false, aside: [...aside, { compose, isSending: true }] });
+  else if (compose?.isChanged) putAside(session, compose);
   else if (compose) session.set({ compose: null });
-  return true;
 }
 
 /** Goes on with a message that was put aside, stored or not. */
-export function takeUp(session: MailSession, { compose }: Aside): void {
-  if (!leaveCompose(session)) return;
+export function takeUp(session: MailSession, { compose, isSending, hasFailed }: Aside): void {
+  leaveCompose(session);
   const aside = session.state.aside.filter((other) => other.compose.id !== compose.id);
-  session.set({ compose, aside, selected: [], opened: null });
+  const isBusy = Boolean(isSending && !hasFailed);
+  session.set({ compose, isBusy, sendFailure: null, aside, selected: [], opened: null });
 }
 
 /** The drafts on their way, by the message's id. */
@@ -102,6 +114,8 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
       doctor: source.doctor,
       key: compose.sendId,
     });
+    const draft = { doctor: source.doctor, ref: ref! };
+    const moved = await attachmentsIn(compose, draft).catch(() => new Map<string, ComposeAttachment>());
     const { compose: open, aside } = session.state;
     const isDone = aside.some(isSame);
     // Whoever has gone on with it meanwhile replaces this draft, not the one before.
@@ -109,7 +123,8 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
       version?.id === id
         ? {
             ...version,
-            draft: { doctor: source.doctor, ref },
+            draft,
+            attachments: version.attachments.map((item) => moved.get(placeIn(item)) ?? item),
             isChanged: version.sendId !== compose.sendId,
           }
         : version;
@@ -129,6 +144,24 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
       ),
     );
   }
+}
+
+const placeIn = (item: ComposeAttachment) =>
+  item.kind === 'carried' ? JSON.stringify([item.message, item.partId]) : '';
+
+/** Where a stored draft has the attachments that it took over: the draft before, which had them too, is gone. */
+async function attachmentsIn({ attachments }: Compose, draft: MessagePlace) {
+  const moved = new Map<string, ComposeAttachment>();
+  const carried = attachments.filter((item) => item.kind === 'carried');
+  if (!carried.length || !draft.ref) return moved;
+  const { message } = await makeRequest('mail-message', { ref: draft.ref }, draft.doctor);
+  const stored = [...message.attachments];
+  for (const item of carried) {
+    const at = stored.findIndex(({ name }) => name === item.name);
+    const [found] = at < 0 ? [] : stored.splice(at, 1);
+    if (found) moved.set(placeIn(item), { ...item, message: draft, partId: found.partId });
+  }
+  return moved;
 }
 
 function discardForeignDraft({ draft }: Compose, doctor: string): void {

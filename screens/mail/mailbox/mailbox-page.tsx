@@ -1,6 +1,7 @@
 import { Alert, Button, Group } from '@mantine/core';
 import { useDebouncedValue } from '@mantine/hooks';
 import { IconPencil } from '@tabler/icons-react';
+import type { TFunction } from 'i18next';
 import { type ReactNode, use, useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
@@ -32,7 +33,7 @@ import { archive, boxOf, folderOf, listedFolders, partsOf, useMailFolders } from
 import { type ListPart, type MessageListStore, type MessageRow, messageKey } from './list-store.ts';
 import classes from './mailbox.module.css';
 import { MessageList } from './message-list.tsx';
-import { ALL_BOXES, sessionOf } from './session.ts';
+import { ALL_BOXES, type Aside, sessionOf } from './session.ts';
 import { MailSidebar } from './sidebar.tsx';
 
 export const DoctorMailboxPage = () => <MailboxPage scope={useDoctorScope()} />;
@@ -100,7 +101,8 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
   const dragged = useRef<MessageRow[]>([]);
 
   function write(compose: Compose) {
-    if (leaveCompose(session)) session.set({ compose });
+    leaveCompose(session);
+    session.set({ compose, sendFailure: null });
   }
   const sender = chosen?.source ?? sources.find(({ account }) => account.canSend) ?? sources[0]!;
   useMailTo(({ to, doctorCode }) => {
@@ -114,7 +116,7 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
     if (state.compose && isDraftOf(state.compose)) return;
     const newer = state.aside.find(({ compose }) => isDraftOf(compose));
     if (newer) return takeUp(session, newer);
-    if (!leaveCompose(session)) return;
+    leaveCompose(session);
     const isDraft = row.draft || folderOf(boxes, row)?.role === 'drafts';
     session.set({ selected: [row.key], opened: isDraft ? null : row });
     if (!isDraft) return;
@@ -149,15 +151,15 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
       )}
       {state.aside.map(
         (each) =>
-          each.hasFailed && (
-            <Alert key={each.compose.id} color="red" mb="sm">
+          (each.hasFailed || each.isSending) && (
+            <Alert key={each.compose.id} color={each.hasFailed ? 'red' : 'gray'} mb="sm">
               <Group justify="space-between">
-                {t('mail.asideNotSaved', '« {{subject}} » n’est pas enregistré dans les brouillons.', {
-                  subject: subjectOf(each.compose),
-                })}
-                <Button size="xs" variant="default" onClick={() => takeUp(session, each)}>
-                  {t('mail.takeUp', 'Reprendre')}
-                </Button>
+                {asideText(each, t)}
+                {each.hasFailed && (
+                  <Button size="xs" variant="default" onClick={() => takeUp(session, each)}>
+                    {t('mail.takeUp', 'Reprendre')}
+                  </Button>
+                )}
               </Group>
             </Alert>
           ),
@@ -210,6 +212,15 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
       </div>
     </WorkspacePage>
   );
+}
+
+function asideText({ compose, isSending, hasFailed }: Aside, t: TFunction): string {
+  const subject = subjectOf(compose);
+  if (!isSending)
+    return t('mail.asideNotSaved', '« {{subject}} » n’est pas enregistré dans les brouillons.', { subject });
+  return hasFailed
+    ? t('mail.asideNotSent', 'L’envoi de « {{subject}} » n’est pas confirmé.', { subject })
+    : t('mail.asideSending', '« {{subject}} » est en cours d’envoi…', { subject });
 }
 
 function Selection({ rows, actions }: { rows: MessageRow[]; actions: MessageActions }) {

@@ -10,9 +10,10 @@ import { type ListSpec, MessageListStore, type MessageRow } from './list-store.t
 export const ALL_BOXES = 'all';
 export const noFilters = { unread: false, patients: false, flagged: false };
 
-/** A message that another one has taken the place of. It goes once it is stored as a draft. */
+/** A message that another one has taken the place of. It goes once it is sent, or stored as a draft. */
 export interface Aside {
   compose: Compose;
+  isSending?: boolean;
   hasFailed?: boolean;
 }
 
@@ -29,8 +30,10 @@ export interface SessionState {
   opened: MessageRow | null;
   compose: Compose | null;
   aside: readonly Aside[];
-  /** The message is being sent. */
+  /** The open message is being sent. */
   isBusy: boolean;
+  /** Why the open message wasn't sent. */
+  sendFailure: unknown;
   /** By message key and part id: the patient in whose record an attachment was saved. */
   saved: Record<string, string>;
 }
@@ -49,16 +52,22 @@ export class MailSession extends Observable<SessionState> {
       selected: [],
       opened: null,
       compose: readKept<Compose>(key),
-      aside: (readKept<Compose[]>(`${key}:aside`) ?? []).map((compose) => ({ compose })),
+      // Nobody knows whether a message has left whose sending a reload has interrupted.
+      aside: (readKept<Aside[]>(`${key}:aside`) ?? []).map(({ compose, isSending }) =>
+        isSending ? { compose, isSending, hasFailed: true } : { compose },
+      ),
       isBusy: false,
+      sendFailure: null,
       saved: {},
     });
     askBeforeClose(
-      () => this.state.compose?.isChanged && i18next.t('mail.notSent', 'Un e-mail n’est pas encore envoyé.'),
+      () =>
+        (this.state.compose?.isChanged || this.state.aside.some(({ isSending }) => isSending)) &&
+        i18next.t('mail.notSent', 'Un e-mail n’est pas encore envoyé.'),
     );
     askBeforeClose(
       () =>
-        this.state.aside.length > 0 &&
+        this.state.aside.some(({ isSending }) => !isSending) &&
         i18next.t('mail.draftNotYetSaved', 'Un brouillon n’est pas encore enregistré.'),
     );
     askBeforeFilesAreLost(() =>
@@ -66,17 +75,13 @@ export class MailSession extends Observable<SessionState> {
         .flatMap(filesIn)
         .map(({ name }) => name),
     );
-    for (const { compose } of this.state.aside) storeAside(this, compose.id);
+    for (const { compose, isSending } of this.state.aside) if (!isSending) storeAside(this, compose.id);
   }
 
   set(changes: Partial<SessionState>): void {
     this.update(changes);
     if (changes.compose !== undefined) keepInSession(this.key, changes.compose);
-    if (changes.aside)
-      keepInSession(
-        `${this.key}:aside`,
-        changes.aside.map(({ compose }) => compose),
-      );
+    if (changes.aside) keepInSession(`${this.key}:aside`, changes.aside);
   }
 
   listOf(spec: ListSpec): MessageListStore {

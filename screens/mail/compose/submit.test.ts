@@ -1,0 +1,83 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeRequest, upload } from '../../data/operations.ts';
+import type { MailSource } from '../scope.ts';
+
+const kept = vi.hoisted(() => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: stored.set.bind(stored),
+    removeItem: stored.delete.bind(stored),
+  });
+  vi.stubGlobal('addEventListener', () => {});
+  return stored;
+});
+vi.mock('../../data/operations.ts', () => ({ makeRequest: vi.fn(), upload: vi.fn(), fileUrl: vi.fn() }));
+vi.mock('../../data/notifications.ts', () => ({
+  notifyError: vi.fn(),
+  notifySuccess: vi.fn(),
+  notifyWarning: vi.fn(),
+}));
+const { MailSession } = await import('../mailbox/session.ts');
+const { newCompose } = await import('./compose.ts');
+const { leaveCompose, sendComposedMessage, takeUp } = await import('./submit.ts');
+
+const source = { key: '90000034:1', doctor: '90000034', account: { email: 'me@x.lu' } } as MailSource;
+const written = (subject: string) => ({ ...newCompose(source), to: 'anna@x.lu', subject, isChanged: true });
+
+/** The requests that wait for their answers. */
+const answers: { name: string; done(answer: object): void; fail(error: Error): void }[] = [];
+beforeEach(() => {
+  answers.length = 0;
+  kept.clear();
+  vi.mocked(upload).mockImplementation(
+    (name) => new Promise((done, fail) => answers.push({ name, done: done as never, fail })),
+  );
+});
+
+test('while a mail is being sent another one is written, and one that fails waits with its text', async () => {
+  const session = new MailSession('mail:a');
+  session.set({ compose: written('Un') });
+  const sending = sendComposedMessage(session, [source]);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  leaveCompose(session);
+  const second = written('Deux');
+  session.set({ compose: second });
+  expect(session.state).toMatchObject({ isBusy: false, aside: [{ isSending: true }] });
+  // After a reload it neither becomes a draft, perhaps of a sent mail, nor is it forgotten.
+  const reloaded = new MailSession('mail:a');
+  expect(reloaded.state.aside).toMatchObject([{ compose: { subject: 'Un' }, hasFailed: true }]);
+
+  answers[0]!.fail(new Error('lost'));
+  await sending;
+  expect(session.state).toMatchObject({ compose: second, aside: [{ hasFailed: true }] });
+  takeUp(session, session.state.aside[0]!);
+  expect(session.state).toMatchObject({ compose: { subject: 'Un' }, isBusy: false });
+  answers.length = 0;
+  const again = sendComposedMessage(session, [source]);
+  const isSend = ({ name }: { name: string }) => name === 'mail-send';
+  await vi.waitFor(() => expect(answers.some(isSend)).toBe(true));
+  answers.find(isSend)!.done({ rejected: [] });
+  await again;
+  expect(session.state).toMatchObject({ compose: null, isBusy: false });
+  const [first, repeated] = vi
+    .mocked(upload)
+    .mock.calls.filter(([name]) => name === 'mail-send')
+    .map(([, input]) => input);
+  expect(repeated).toEqual(first);
+});
+
+test('a draft that is taken up while it is being stored keeps its attachments', async () => {
+  const session = new MailSession('mail:b');
+  const place = (id: string) => ({ doctor: source.doctor, ref: { accountId: 1, folder: 'Drafts', id } });
+  const carried = { kind: 'carried' as const, name: 'radio.pdf', partId: '2', message: place('1') };
+  session.set({ compose: { ...written('Radio'), draft: place('1'), attachments: [carried] } });
+  leaveCompose(session);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  takeUp(session, session.state.aside[0]!);
+  const message = { attachments: [{ name: 'radio.pdf', partId: '3' }] };
+  vi.mocked(makeRequest).mockResolvedValue({ message } as never);
+  answers[0]!.done({ ref: place('9').ref });
+  await vi.waitFor(() => expect(session.state.compose!.draft).toEqual(place('9')));
+  expect(session.state.compose!.attachments).toEqual([{ ...carried, partId: '3', message: place('9') }]);
+});
