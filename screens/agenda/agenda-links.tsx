@@ -83,6 +83,14 @@ function AgendaLinks({ patientId }: { patientId: number }) {
             )}
           </Text>
           <OnlyOneVisit link={link} />
+          {link.source === 'patients' && (
+            <Text>
+              {t(
+                'calendarLinks.unlinkStopsDocuments',
+                'Les documents de cette fiche n’arriveront plus dans son application.',
+              )}
+            </Text>
+          )}
           {link.blocked && (
             <Text c="var(--mantine-color-orange-text)">
               {t('calendarLinks.unlinkKeepsBlock', 'Ce patient restera bloqué.')}{' '}
