@@ -19,6 +19,7 @@ export class BrowserProcess {
   readonly #process: ChildProcess;
   readonly #ended: Promise<unknown>;
   #lastWords = '';
+  #isKilled = false;
 
   constructor(args: string[]) {
     this.#process = spawn(findBrowser(), [...args, '--remote-debugging-pipe', ...sandboxArguments], {
@@ -37,6 +38,12 @@ export class BrowserProcess {
   /** Whether it has ended without a failure, such as after it left its page to one that runs on the same profile. */
   get hasLeft(): boolean {
     return this.#process.exitCode === 0;
+  }
+
+  /** Whether it has ended by itself, and not as it should. */
+  get hasCrashed(): boolean {
+    const { exitCode, signalCode } = this.#process;
+    return !this.#isKilled && (signalCode !== null || (exitCode !== null && exitCode !== 0));
   }
 
   /** Connects once its first page is `loading`. */
@@ -63,6 +70,8 @@ export class BrowserProcess {
   /** Waits until it has exited, and kills it if it doesn't. */
   async end(): Promise<void> {
     await Promise.race([this.#ended, wait(EXIT_PATIENCE, undefined, { ref: false })]);
+    const { exitCode, signalCode } = this.#process;
+    this.#isKilled ||= exitCode === null && signalCode === null;
     this.#process.kill('SIGKILL');
   }
 

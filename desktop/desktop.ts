@@ -48,7 +48,7 @@ export interface Windows {
   open(options: WindowOptions): Promise<DesktopWindow>;
   list(): DesktopWindow[];
   /** Fires when the last window has closed. */
-  onAllClosed(listener: () => void): void;
+  onAllClosed(listener: (hasCrashed: boolean) => void): void;
 }
 
 export interface PlacedWindow {

@@ -125,6 +125,20 @@ describe.skipIf(missingTools.length)('windows', () => {
     expect(windows.list()).toEqual([]);
   });
 
+  it('tells a browser that has crashed from windows that were closed', async () => {
+    const allClosed = vi.fn();
+    windows.onAllClosed(allClosed);
+    const window = await windows.open({ path: '/' });
+    await window.close();
+    await waitFor(() => expect(allClosed).toHaveBeenLastCalledWith(false));
+
+    await windows.open({ path: '/' });
+    const session = await (await firstPage()).browser().target().createCDPSession();
+    session.send('Browser.crash').catch(() => {});
+    await waitFor(() => expect(allClosed).toHaveBeenLastCalledWith(true));
+    expect(await windows.open({ path: '/' })).toBe(windows.list()[0]);
+  });
+
   it('closes at once when the page dies while its data are being saved', async () => {
     const window = await windows.open({ path: '/' });
     const save = vi.fn(() => new Promise<boolean>(() => {}));

@@ -32,7 +32,7 @@ const ignoreGone = () => {};
 /** The windows of the application: those of one browser, with a profile of its own in the data folder. */
 export class ApplicationWindows implements Windows {
   readonly #open = new Map<string, ApplicationWindow>();
-  readonly #allClosed: (() => void)[] = [];
+  readonly #allClosed: ((hasCrashed: boolean) => void)[] = [];
   readonly #server: ScreenServer;
   readonly #profile: string;
   readonly #hasDisplay: boolean;
@@ -86,7 +86,7 @@ export class ApplicationWindows implements Windows {
       this.#open.delete(key);
       bridge.forget(key);
       drop?.();
-      if (this.#open.size === 0) void this.#end();
+      if (this.#open.size === 0) void this.#end(!page.browser().connected);
     });
     try {
       options.opening?.(window);
@@ -118,7 +118,7 @@ export class ApplicationWindows implements Windows {
     return [...this.#open.values()];
   }
 
-  onAllClosed(listener: () => void): void {
+  onAllClosed(listener: (hasCrashed: boolean) => void): void {
     this.#allClosed.push(listener);
   }
 
@@ -233,9 +233,12 @@ export class ApplicationWindows implements Windows {
     await this.#process?.end();
   }
 
-  async #end(): Promise<void> {
+  /** `isLost` says that the browser went away while it still had a window. */
+  async #end(isLost: boolean): Promise<void> {
+    const ended = this.#process;
     // On macOS a browser stays when its last window has gone.
     await this.#closeBrowser().catch(ignoreGone);
-    for (const listener of this.#allClosed) listener();
+    const hasCrashed = isLost && !!ended?.hasCrashed;
+    for (const listener of this.#allClosed) listener(hasCrashed);
   }
 }

@@ -26,7 +26,7 @@ import { saveAllWindows } from '../workstation/save-before-close.ts';
 import { getOpenAtLogin } from '../workstation/settings.ts';
 import { dispatch, findPasswordAt, runCall, runOperation } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
-import { showAgain, showMainWindow } from './main-window.ts';
+import { showAfterCrash, showAgain, showMainWindow } from './main-window.ts';
 import type { InstanceLock } from './one-instance.ts';
 import { operations, operationsForWindows } from './operations.ts';
 
@@ -43,7 +43,9 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   ];
   onChange((change) => desktop.send('all', 'change', change));
 
+  let isEnding = false;
   const stop = once(async () => {
+    isEnding = true;
     only.leave();
     stopJobs();
     // Long work needs the features until it has ended.
@@ -92,9 +94,15 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
     return confirmFirstStart();
   }
-  // On macOS an application keeps running in the Dock until the user quits it.
-  if (process.platform !== 'darwin') desktop.windows.onAllClosed(quit);
+  desktop.windows.onAllClosed((hasCrashed) => {
+    if (isEnding) return;
+    // Workstations may be at work with this computer.
+    if (hasCrashed) void showAfterCrash();
+    // On macOS an application keeps running in the Dock until the user quits it.
+    else if (process.platform !== 'darwin') quit();
+  });
   desktop.system.onSessionEnd(async () => {
+    isEnding = true;
     await saveAllWindows();
     await stop();
   });

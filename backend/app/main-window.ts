@@ -29,6 +29,22 @@ export function showAgain(): string {
   return 'its window is shown';
 }
 
+const CRASHES_IN_A_MINUTE = 3;
+let crashes: number[] = [];
+
+/** Opens the window again. Without one the application goes on, and its icon or a second start opens it. */
+export async function showAfterCrash(): Promise<void> {
+  const now = Date.now();
+  crashes = [...crashes.filter((at) => at > now - 60_000), now];
+  console.error('[vuzo] the browser of the windows has crashed');
+  if (crashes.length >= CRASHES_IN_A_MINUTE) return;
+  try {
+    await showMainWindow();
+  } catch (error) {
+    console.error('[vuzo] the window could not be opened again:', error);
+  }
+}
+
 export const mainWindowBounds = (): Bounds => ({
   ...getWindowSize(),
   left: numberOf(process.env.WINDOW_X),
