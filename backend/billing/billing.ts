@@ -31,7 +31,7 @@ export {
   settleSources,
   sourceFields,
 } from './invoices/line-sources.ts';
-export { recordedOnlyIn } from './invoices/versions.ts';
+export { paidOnlyIn } from './invoices/versions.ts';
 export {
   addPIDInvoice,
   checkConvertible,

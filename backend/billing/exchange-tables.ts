@@ -6,6 +6,7 @@ export const exchangedInvoices: Extension[] = [
     table: 'invoices',
     category: 'invoices',
     refs: { parent_id: 'invoices', other_payer_id: 'other_payers', cns_releve_id: 'cns_releves' },
+    steps: ['mail_at', 'rappel1_at', 'rappel2_at', 'tribunal_at', 'econnector_response'],
     printedIds: 'invoices',
   }),
   exchangeTables.add({

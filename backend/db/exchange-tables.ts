@@ -45,6 +45,8 @@ export interface ExchangedTable {
   jsonRefList?: { column: string; table: string; grows?: true };
   /** Members of JSON objects that name another row of the same patient. */
   jsonRefFields?: readonly { column: string; key: string; table: string }[];
+  /** What happens to a row once, such as a reminder. If two places have changed the row, what either notes there is kept. */
+  steps?: readonly string[];
   /** Columns that mean something only here. */
   skipColumns?: readonly string[];
   /** The columns that say when a row last changed: by default `updated_at`, `deleted_at` and `created_at`. */

@@ -37,6 +37,10 @@ export const exchangedCourses: Extension[] = [
       rejected_file_id: 'cns_files',
       rebill_of: 'cns_memos',
     },
+    steps: [
+      ...['paid_at', 'payment_method', 'rappel1_at', 'rappel2_at', 'tribunal_at'],
+      ...['rebilled', 'billed_patient'],
+    ],
   }),
   exchangeTables.add({
     table: 'cns_memo_lines',

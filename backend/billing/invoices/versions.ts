@@ -3,23 +3,18 @@ import { asArray, asObject, parseJson } from '#shared/json.ts';
 
 type Row = Record<string, string | number | Buffer | null>;
 
-/** What happens to an invoice once: it was sent, or the CNS got its memoire. */
-const steps = ['mail_at', 'rappel1_at', 'rappel2_at', 'tribunal_at', 'econnector_response'];
-
 /** Where these differ, a payment of one version may be none of the other's. */
 const debt = ['is_pid', 'total_amount', 'cns_amount', 'other_payer_id'];
 
 /**
- * Two databases of a doctor have each changed an invoice. Returns what the later version lacks of the earlier one: its
- * steps and payments, unless they were taken back since. Null if a payment contradicts the later version.
+ * Two databases of a doctor have each changed an invoice. Returns the payments that the later version lacks of the
+ * earlier one, unless they were taken back since. Null if a payment contradicts the later version.
  */
-export function recordedOnlyIn(earlier: Row, later: Row): Row | null {
+export function paidOnlyIn(earlier: Row, later: Row): Row | null {
   const added: Row = {};
   const take = (columns: readonly string[]) => {
     for (const column of columns) if (column in later) added[column] = earlier[column] ?? null;
   };
-  take(steps.filter((column) => later[column] === null && earlier[column]));
-
   const [before, since] = [changesOf(earlier), changesOf(later)];
   const onlyBefore = before.filter((change) => !since.includes(change));
   const onlySince = since.filter((change) => !before.includes(change));

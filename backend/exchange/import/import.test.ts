@@ -599,6 +599,18 @@ test('each memo of a dietitian with two places is sent by one, and gets its own 
   await exchange();
   await answer();
   for (const place of places) expect(paid(place)).toEqual({ [first.number]: 44, [other.number]: 88 });
+
+  // A patient pays at the second place, while home reminds him.
+  const change = ({ db }: TestDoctor, column: string, updated_at: string) =>
+    db.run`UPDATE cns_memos SET ${sql.set({ [column]: '2027-01-01', updated_at })} WHERE number = ${first.number}`;
+  change(second, 'paid_at', '2027-01-01 10:00:00');
+  change(home, 'rappel1_at', '2027-01-02 10:00:00');
+  await exchange();
+  for (const { db } of places)
+    expect(db.get`SELECT paid_at, rappel1_at FROM cns_memos WHERE number = ${first.number}`).toEqual({
+      paid_at: '2027-01-01',
+      rappel1_at: '2027-01-01',
+    });
 });
 
 test('a request for a title leaves only from where it waits, and what was billed there is offered nowhere else', async () => {

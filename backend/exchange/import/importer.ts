@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type ExchangeCategory, exchangeCategories } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
 import { asArray, asObject, parseJson } from '#shared/json.ts';
-import { recordedOnlyIn } from '../../billing/billing.ts';
+import { paidOnlyIn } from '../../billing/billing.ts';
 import { sql } from '../../core/database.ts';
 import { normalizeUuidHex } from '../../core/uuid.ts';
 import type { PrescriptionTable } from '../../prescriptions/prescriptions.ts';
@@ -377,19 +377,24 @@ class Importer {
     values: Values,
     isLater: boolean,
   ): Values | null {
-    if (spec.name !== 'invoices') {
+    const { name, steps } = spec;
+    if (!steps) {
       const made = madeAtEither(spec, current, values);
       return isLater || areSame(made, current) ? {} : made;
     }
-    const known = importedVersion(this.run.db, spec.name, record.rid);
+    const known = importedVersion(this.run.db, name, record.rid);
     const haveBothChanged = isLater
       ? !this.#isUntouched(spec, record, local, current)
       : !record.received && !this.run.versions.isOld(record, known) && known?.hash !== contentHash(values);
     if (!haveBothChanged) return {};
-    if (!isLater) this.#claims.noteReplaced(local.id, values, current);
-    const added = isLater ? recordedOnlyIn(current, values) : recordedOnlyIn(values, current);
-    if (!added) this.run.warn('localConflict', spec.name);
-    return added;
+    const [earlier, later] = isLater ? [current, values] : [values, current];
+    const isOnlyEarlier = (column: string) => column in later && !later[column] && earlier[column];
+    const taken = Object.fromEntries(steps.filter(isOnlyEarlier).map((column) => [column, earlier[column]!]));
+    if (name !== 'invoices') return taken;
+    if (!isLater) this.#claims.noteReplaced(local.id, earlier, later);
+    const paid = paidOnlyIn(earlier, later);
+    if (!paid) this.run.warn('localConflict', name);
+    return paid && { ...taken, ...paid };
   }
 
   /** Whether the incoming version replaces the one here. */
