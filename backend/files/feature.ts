@@ -107,6 +107,7 @@ declare module '../core/refusal.ts' {
       | 'edited_copy_busy'
       | 'fileType'
       | 'file_empty'
+      | 'file_moved_meanwhile'
       | 'file_not_opened'
       | 'file_type_not_opened'
       | 'patient_file_blocked'

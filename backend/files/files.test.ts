@@ -48,6 +48,10 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
   await ask('move-file', { fileId, patientId: other });
   expect(db.all`SELECT DISTINCT patient_id FROM files`).toEqual([{ patient_id: other }]);
   await expect(ask('move-file', { fileId, patientId: 999 })).rejects.toThrow('patient_missing');
+  // Somebody else had seen it without a patient.
+  const late = ask('move-file', { fileId, patientId: anne, before: null });
+  await expect(late).rejects.toThrow('file_moved_meanwhile');
+  await ask('move-file', { fileId, patientId: other, before: anne });
   expect(await ask('count-new-notifications')).toBe(1);
 
   await ask('delete-file', { fileId });

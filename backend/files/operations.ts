@@ -248,8 +248,12 @@ export const fileOperations = {
 
   'move-file': operation('PUT files/:fileId/patientId', {
     needs,
-    input: { ...byFile, patientId: rowId.nullable() },
-    run({ fileId, patientId }, call) {
+    /** `before` is the patient with whom the user saw it. */
+    input: { ...byFile, patientId: rowId.nullable(), before: rowId.nullish() },
+    run({ fileId, patientId, before }, call) {
+      const { parent_id: rootId, patient_id: present } = requireFile(call.db, fileId);
+      const isFiledElsewhere = before !== undefined && ![before, patientId].includes(present);
+      if (isFiledElsewhere && rootId === null) refuse('file_moved_meanwhile');
       moveFile(call, fileId, patientId);
       return { success: true };
     },

@@ -23,6 +23,10 @@ export const fileRefusals = {
     'Ce médecin a déjà des documents : ils restent sur leur disque.',
   ),
   file_empty: text('files.refusal.empty', 'Ce fichier est vide. Il n’a pas été enregistré.'),
+  file_moved_meanwhile: text(
+    'files.refusal.movedMeanwhile',
+    'Quelqu’un vient de classer ce document chez un autre patient. Vérifiez, puis recommencez.',
+  ),
   file_not_opened: text('chat.fileDownloadError', 'Impossible d’ouvrir le fichier.'),
   file_type_not_opened: text(
     'files.refusal.typeNotOpened',

@@ -48,7 +48,10 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
   const isChanged = Object.keys(changes).length > 0;
   /** The file as it was when the typing began, field by field: until then, a field follows the stored one. */
   const [begun, setBegun] = useState(fileDetailsOf(file));
+  /** With whom the document was when another patient was chosen. */
+  const [before, setBefore] = useState(notice.patient_id);
   const change = (edit: Changes) => {
+    if ('patientId' in edit) setBefore(notice.patient_id);
     const typed = columnsOf(changes);
     if (columnsOf(edit).some((column) => !typed.includes(column))) {
       const earlier = Object.fromEntries(typed.map((column) => [column, begun[column]]));
@@ -85,7 +88,7 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
           { ...detailsOf(begun), ...details },
         );
       }
-      if (patientId !== undefined) await request('move-file', { fileId, patientId });
+      if (patientId !== undefined) await request('move-file', { fileId, patientId, before });
       // Last, so that a document that couldn't be filed stays among the new ones.
       if (isRead !== undefined)
         await request('mark-notifications', { ids: [notice.notification_id], isRead });
@@ -103,7 +106,11 @@ export function useFileNote(notice: Notice, file: AnswerOf<'get-file'>) {
           : t('notificationsPage.noteSaved', 'Le document est enregistré.'),
       );
     },
-    onError: notifyError,
+    onError(error) {
+      notifyError(error);
+      // The page shows by now who has it.
+      setBefore(notice.patient_id);
+    },
   });
   return {
     values: { ...stored, ...edits },

@@ -28,7 +28,7 @@ export function MoveFileDialog({ file, onClose }: { file: PatientFile; onClose()
       <Form
         submit={t('files.move', 'Déplacer')}
         isComplete={!!patient && patientId !== file.patient_id}
-        onSubmit={() => move.mutateAsync({ fileId: file.id, patientId })}
+        onSubmit={() => move.mutateAsync({ fileId: file.id, patientId, before: file.patient_id })}
         onCancel={onClose}
       >
         <Text>{displayTitle(file) || file.name}</Text>
