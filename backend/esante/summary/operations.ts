@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { type MergeField, mergeLists } from '#shared/changes.ts';
 import { parseMoment, printedDay } from '#shared/dates.ts';
 import type { SummaryForm } from '#shared/esante/summary/fields.ts';
+import { keepNewLines } from '#shared/esante/summary/merge.ts';
 import { summaryValues } from '#shared/esante/summary/values.ts';
 import { asObject, canonicalJson } from '#shared/json.ts';
 import { file } from '../../core/bytes.ts';
@@ -86,8 +87,10 @@ const stored = {
       call.db.transaction(() => {
         if (!readCard(call.db, patientId)) refuse('patient_missing');
         const present = getAdultPatientSummary(call.db, patientId) ?? {};
-        const merged = base ? mergeEdit({ data: present }, { data, base }, mergeField).data : data;
-        saveAdultPatientSummary(call, patientId, merged ?? present);
+        if (!base) return saveAdultPatientSummary(call, patientId, data);
+        const { stored, edit } = keepNewLines(present, { edit: data, start: asObject(base.data) });
+        const merged = mergeEdit({ data: stored }, { data: edit, base }, mergeField).data;
+        saveAdultPatientSummary(call, patientId, merged ?? stored);
       }),
   }),
   'delete-adult-patient-summary': operation('DELETE adult-patient-summaries/:patientId', {

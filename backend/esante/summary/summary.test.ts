@@ -69,6 +69,25 @@ test('two windows fill in one summary, and neither loses what the other has save
   });
 });
 
+test('two people who each add an allergy to one summary find both, with their own symptoms', async () => {
+  const { ask } = testPractice();
+  await ask('create-patient', { surname: 'Weber', name: 'Jos', birthDate: '1961-03-08' });
+  const add = (data: Record<string, string>) => {
+    const start = Object.fromEntries(Object.keys(data).map((name) => [name, null]));
+    return ask('save-adult-patient-summary', { patientId: 1, data, base: { data: start } });
+  };
+  await add({ allergy1Agent: 'Pénicilline', allergy1Symptoms: 'Choc anaphylactique' });
+  const further = { allergy1Agent: 'Latex', allergy2Agent: 'Iode', allergy2Symptoms: 'Urticaire' };
+  await add(further);
+  // The answer was lost.
+  await add(further);
+  expect(await ask('get-adult-patient-summary', { patientId: 1 })).toEqual({
+    ...{ allergy1Agent: 'Pénicilline', allergy1Symptoms: 'Choc anaphylactique' },
+    ...{ allergy2Type: '', allergy2Agent: 'Latex', allergy2Symptoms: '' },
+    ...{ allergy3Type: '', allergy3Agent: 'Iode', allergy3Symptoms: 'Urticaire' },
+  });
+});
+
 test('two cards become one, whose summary says what both did', async () => {
   const { ask, db, doctor } = testPractice();
   const person = { surname: 'Weber', name: 'Jos', birthDate: '1961-03-08', title: 'Monsieur' };

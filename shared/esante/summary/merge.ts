@@ -33,6 +33,31 @@ export function mergeSummaries(forms: readonly SummaryForm[]): SummaryForm {
   return merged;
 }
 
+/**
+ * Two people may write an allergy each into the same free line of one summary, and both must stay. Moves those of an
+ * edit that came later into the next free lines. Returns the stored form with them, and what else was edited.
+ */
+export function keepNewLines(
+  stored: SummaryForm,
+  { edit, start }: { edit: SummaryForm; start: SummaryForm },
+): { stored: SummaryForm; edit: SummaryForm } {
+  const result = { stored: { ...stored }, edit: { ...edit } };
+  for (const section of summarySections) {
+    for (const row of numberedLines(section)) {
+      const names = namesOf(row);
+      const differs = (name: string) => {
+        const [mine, theirs] = [textOf(edit[name]), textOf(result.stored[name])];
+        return mine && theirs && mine !== theirs;
+      };
+      if (names.some((name) => textOf(start[name])) || !partsOf(row).typed.some(differs)) continue;
+      const [line] = linesOf(Object.fromEntries(names.map((each) => [each, edit[each]])), section);
+      if (line) add(result.stored, section, line);
+      for (const each of names) delete result.edit[each];
+    }
+  }
+  return result;
+}
+
 const numberedLines = ({ rows, extra }: SummarySection): SummaryRow[] =>
   extra ? rows.filter(({ fields }) => fields[0]!.name) : [];
 const namesOf = ({ fields }: SummaryRow): string[] =>
