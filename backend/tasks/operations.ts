@@ -22,8 +22,8 @@ import { isVisible, liveTaskRows, readTask, readTasks } from './store/rows.ts';
 import { readerOf } from './task-reader.ts';
 
 const needs = 'user';
-/** A card or a document shows in its task too. */
-const reads = ['tasks', 'patients', 'files'] as const;
+/** A card or a document shows in its task too, and what of it depends on the person's rights. */
+const reads = ['tasks', 'patients', 'files', 'users'] as const;
 export const byTask = { uuid: shortText };
 
 const around = (call: Call): Surroundings => ({

@@ -1,8 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { QueryClient, QueryObserver } from '@tanstack/react-query';
+import { QueryCache, QueryClient, QueryObserver } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import type { Change } from '#backend/core/events.ts';
-import { invalidate, keptWhileStale, touches } from './changes.ts';
+import { Refusal } from './bridge.ts';
+import { dropRefused, invalidate, keptWhileStale, touches } from './changes.ts';
 
 const readers = [
   { name: 'own', spansDoctors: false },
@@ -64,5 +65,20 @@ test('a change drops what is not on screen, but only marks as stale what a windo
   invalidate(client, () => true);
   expect(client.getQueryData(['record'])).toBeUndefined();
   expect(client.getQueryState(['tasks'])).toMatchObject({ data: 'as it was', isInvalidated: true });
+  invalidate(client, () => true, false);
+  expect(client.getQueryData(['tasks'])).toBeUndefined();
+  client.clear();
+});
+
+test.each([
+  ['server_unreachable', 'as it was'],
+  ['invalid_user_password', undefined],
+])('what a window keeps, after the refusal %s', async (code, expected) => {
+  const client = new QueryClient({ queryCache: new QueryCache({ onError: dropRefused }) });
+  client.setQueryDefaults(['tasks'], { ...keptWhileStale, retry: false });
+  client.setQueryData(['tasks'], 'as it was');
+  const queryFn = () => Promise.reject(new Refusal(code));
+  await client.fetchQuery({ queryKey: ['tasks'], queryFn, staleTime: 0 }).catch(() => {});
+  expect(client.getQueryState(['tasks'])).toMatchObject({ data: expected, status: 'error' });
   client.clear();
 });

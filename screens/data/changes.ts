@@ -1,5 +1,6 @@
 import type { Query, QueryClient } from '@tanstack/react-query';
 import type { Change } from '#backend/core/events.ts';
+import { Refusal } from './bridge.ts';
 
 /** An operation that reads a kind of change. */
 export interface Reader {
@@ -38,12 +39,30 @@ const refetching = new Map<Query, boolean>();
  */
 export const keptWhileStale = { gcTime: 12 * 3_600_000, meta: { isKeptWhileStale: true } };
 
+/** Who has lost the right to such an answer must not go on seeing it. After an outage it stays. */
+export function dropRefused(error: unknown, query: Query<unknown, unknown>): void {
+  const isLockedOut = error instanceof Refusal && lockedOut.includes(error.code);
+  if (isLockedOut && query.meta?.isKeptWhileStale) query.setState({ data: undefined });
+}
+const lockedOut = [
+  'permission_denied',
+  'missing_user_password',
+  'invalid_user_password',
+  'missing_token',
+  'invalid_token',
+];
+
 /**
  * Refetches the matching answers that are on screen, and drops the others so that no form starts from stale data.
  * A burst of changes costs one request at a time for each answer, plus one at its end.
  */
-export function invalidate(client: QueryClient, predicate: (query: Query) => boolean): void {
-  const isDropped = (query: Query) => !query.meta?.isKeptWhileStale && predicate(query);
+export function invalidate(
+  client: QueryClient,
+  predicate: (query: Query) => boolean,
+  /** False if people's rights have changed: then nobody may see for a moment what he no longer may. */
+  isKept = true,
+): void {
+  const isDropped = (query: Query) => !(isKept && query.meta?.isKeptWhileStale) && predicate(query);
   client.removeQueries({ predicate: isDropped, type: 'inactive', fetchStatus: 'idle' });
   for (const query of client.getQueryCache().findAll({ predicate })) {
     const isUnderWay = refetching.has(query);

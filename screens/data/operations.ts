@@ -1,4 +1,5 @@
 import {
+  QueryCache,
   QueryClient,
   type UseMutationOptions,
   type UseMutationResult,
@@ -22,7 +23,7 @@ import {
   type UploadOptions,
   uploadToBackEnd,
 } from './bridge.ts';
-import { invalidate, keptWhileStale, touches } from './changes.ts';
+import { dropRefused, invalidate, keptWhileStale, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
 import { RequestKey } from './request-key.ts';
@@ -235,6 +236,7 @@ export function useAction<Of extends Name>(
 }
 
 export const queryClient = new QueryClient({
+  queryCache: new QueryCache({ onError: dropRefused }),
   defaultOptions: {
     queries: { staleTime: 30_000, retry: false, networkMode: 'always', refetchOnWindowFocus: false },
     mutations: { retry: false, networkMode: 'always' },
@@ -267,6 +269,6 @@ export function subscribeToChanges(): void {
   onBackEndEvent<string>('serverLost', refetchPractice);
   onBackEndEvent<Change>('change', async (change) => {
     const ofKind = (await fetchReaders())?.[change.kind] ?? [];
-    invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey));
+    invalidate(queryClient, ({ queryKey }) => touches(change, ofKind, queryKey), change.kind !== 'users');
   });
 }

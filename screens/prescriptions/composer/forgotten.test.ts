@@ -61,6 +61,15 @@ test.each([
   );
 });
 
+test('a medicine that this window still holds, while the drafts can’t be read', async () => {
+  const composer = await opened(hoursAgo(2), { [types.medications]: JSON.stringify([penicillin]) });
+  composer.open();
+  composer.set({ blocks: [...composer.state.blocks, usual] });
+  expect(named(composer, 'medications')).toEqual(['Amoxicilline']);
+  composer.keepAll();
+  expect(named(composer, 'medications')).toEqual([]);
+});
+
 test('only what would be printed with the tab, and hasn’t been written on since, is named', async () => {
   const composer = await opened(hoursAgo(30), {
     [types.medications]: JSON.stringify([penicillin, usual]),

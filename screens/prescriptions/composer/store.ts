@@ -35,6 +35,8 @@ export interface ComposerState {
   analyses: readonly AnalysisBlock[];
 }
 
+type Written = Pick<Draft, 'prescription_type_id' | 'text' | 'begun_at'>;
+
 /** Creates a prescription once, or updates the one that has been stored. Returns its id. */
 export type StorePrescription = <Of extends 'add-medications-list' | 'add-text' | 'add-analyses'>(
   storedId: number | null,
@@ -61,7 +63,9 @@ export class Composer extends Observable<ComposerState> {
   /** It was begun before today. */
   #isForgotten = false;
   /** The drafts that stood here when the record was opened. Null until they are read. */
-  #atOpening: readonly Draft[] | null = [];
+  #atOpening: readonly Written[] | null = [];
+  /** What this window still held then. Until the drafts are read, as after an outage, nobody knows when it was begun. */
+  #heldAtOpening: readonly Written[] = [];
 
   constructor(
     readonly doctor: string | undefined,
@@ -112,14 +116,19 @@ export class Composer extends Observable<ComposerState> {
     return this.#isEdited || this.#isForgotten;
   }
 
-  get atOpening(): readonly Draft[] {
-    return this.#atOpening ?? [];
+  get atOpening(): readonly Written[] {
+    return this.#atOpening ?? this.#heldAtOpening;
   }
 
   /** The record was opened, and its drafts are read next. */
   open(): void {
     this.#isEdited = false;
     this.#atOpening = null;
+    this.#heldAtOpening = Object.entries(draftsOf(this.state)).map(([type, text]) => ({
+      prescription_type_id: Number(type),
+      text,
+      begun_at: null,
+    }));
   }
 
   /** The user has decided on what stood here when the record was opened. */
