@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { lookup } from 'node:dns/promises';
 import { connect } from 'node:net';
 import { z } from 'zod';
+import { asObject } from '#shared/json.ts';
 import { proofOfComputer, proofOfServer, type ServingComputer } from '#shared/server-proof.ts';
 import { DoctorCode } from '../core/doctor-code.ts';
 import {
@@ -77,7 +78,10 @@ export async function provesToken(
   token: string,
   doctor: DoctorCode | null,
 ): Promise<string | null> {
-  const proven = await proofAt(address, token);
+  const proven = await proofAt(address, token).catch((error) => {
+    if (error instanceof Refusal) return null;
+    throw error;
+  });
   if (proven?.computer && doctor) {
     const known = getServerComputer(doctor);
     if (!known) setServerComputer(proven.computer, doctor);
@@ -94,7 +98,10 @@ const proofAnswer = z.object({
   computerProof: z.string().default(''),
 });
 
-/** What a machine proves with the token: where it is and, unless its version is older, which computer. */
+/**
+ * What a machine proves with the token: where it is and, unless its version is older, which computer. Refuses if it doesn't
+ * know the address as its own, such as behind a forwarded port.
+ */
 export async function proofAt(
   address: string,
   token: string,
@@ -106,7 +113,9 @@ export async function proofAt(
   );
   const challenge = randomBytes(24).toString('base64url');
   const query = new URLSearchParams({ challenge, address: dialled });
-  const answer = proofAnswer.safeParse(await get(`http://${dialled}/api/doctor/proof?${query}`)).data;
+  const body = await get(`http://${dialled}/api/doctor/proof?${query}`);
+  if (asObject(asObject(body).refusal).code === 'not_my_address') refuse('not_my_address');
+  const answer = proofAnswer.safeParse(body).data;
   if (!answer || !sameSecret(answer.proof, proofOfServer(token, challenge, dialled))) return null;
   const { computer, lastEntry, computerProof } = answer;
   if (!computer) return { address: dialled };
@@ -246,10 +255,11 @@ function answers(host: string, port: number): Promise<boolean> {
   });
 }
 
+/** Also the body of a refusal. */
 async function get(address: string): Promise<unknown> {
   try {
     const response = await fetch(address, { redirect: 'error', signal: AbortSignal.timeout(2000) });
-    return response.ok ? await response.json() : null;
+    return await response.json();
   } catch {
     return null;
   }

@@ -1,12 +1,13 @@
 import { once } from 'node:events';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { type AddressInfo, connect, createServer as createForwarder } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath, setIsServer } from '../core/installation.ts';
 import { closeDatabase } from '../db/doctor-databases.ts';
-import { provesToken } from '../network/discovery.ts';
+import { proofAt, provesToken } from '../network/discovery.ts';
 import { addPorts, getMultiPorts, getMultiPortsConfigPath, setMultiPortsConfig } from '../network/ports.ts';
 import { serverStartFailures, startPracticeServer } from './practice-server.ts';
 import { startTestServer } from './testing.ts';
@@ -94,6 +95,16 @@ test('workstations are let in while the file of the ports is out of reach', asyn
   const proven = await provesToken(`127.0.0.1:${port}`, token, null);
   writeFileSync(getMultiPortsConfigPath(), whole);
   expect(proven).not.toBe(null);
+});
+
+test('a server behind a forwarded port is told from a wrong token', async () => {
+  const [, { port, token }] = practice.doctors;
+  const forwarding = createForwarder((socket) => void socket.pipe(connect(port, '127.0.0.1')).pipe(socket));
+  await once(forwarding.listen(0, '127.0.0.1'), 'listening');
+  const address = `127.0.0.1:${(forwarding.address() as AddressInfo).port}`;
+  await expect(proofAt(address, token)).rejects.toThrow('not_my_address');
+  expect(await proofAt(`127.0.0.1:${port}`, 'wrong')).toBe(null);
+  forwarding.close();
 });
 
 test('an unreadable file of the ports is left as it is, and nobody is served', async () => {

@@ -14,7 +14,7 @@ import {
   setIsNamedByHand,
 } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { Refusal, refuse } from '../core/refusal.ts';
+import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import {
   addressOfDoctor,
   doctorAt,
@@ -115,15 +115,18 @@ async function connectDoctor(
   addresses: string[],
 ): Promise<'saved' | 'unchanged'> {
   const known = getDoctorServerIpAndPort(doctor);
-  let refused = false;
+  let refusal: RefusalCode = 'server_not_found';
   for (const address of new Set([...addresses, ...(known ? [known] : [])])) {
     const served = await doctorAt(address);
     if (served?.codePrestataire !== doctor) continue;
     const isMeant = addresses.length === 0 || addresses.includes(address);
-    const proven = await proofAt(address, token);
-    if (!proven) {
+    const proven = await proofAt(address, token).catch((error) => {
+      if (error instanceof Refusal) return error;
+      throw error;
+    });
+    if (!proven || proven instanceof Refusal) {
       // The token may belong to a new server that wasn't reached, so the old one's refusal says nothing.
-      refused ||= isMeant;
+      if (isMeant) refusal = proven?.code ?? 'invalid_token';
       continue;
     }
     if (isMeant && proven.computer) followToComputer(doctor, proven.computer);
@@ -134,7 +137,7 @@ async function connectDoctor(
     setDoctorClientToken(token, doctor);
     return 'saved';
   }
-  return refuse(refused ? 'invalid_token' : 'server_not_found');
+  return refuse(refusal);
 }
 
 /** Extracts the host from a pasted address such as "https://cabinet.local/". */
