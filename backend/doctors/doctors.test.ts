@@ -78,7 +78,8 @@ test('a removed doctor leaves the list without his keys, and finds his data when
   createDoctor(doctor, { ...anna, healthId: '1234567' }, { keys: { privateKey: 'key', cert: 'cert' } });
   const db = databaseOf(doctor);
   const own = { details: 'Cabinet Weber', bank_accounts: '[{"id":1,"iban":"LU12"}]', bank_details: 'LU12' };
-  db.run`UPDATE doctors SET ${sql.set(own)}`;
+  const address = { numeroRue: '12', rue: 'rue de la Gare', localite: 'Esch', telephone: '26 54 01' };
+  db.run`UPDATE doctors SET ${sql.set({ ...own, ...address })}`;
   db.run`INSERT INTO settings (key, value) VALUES ('main-page', 'invoice')`;
   deleteDoctor({ doctor, db });
   expect(knownDoctors()).toEqual([]);
@@ -86,8 +87,16 @@ test('a removed doctor leaves the list without his keys, and finds his data when
 
   createDoctor(doctor, { ...anna, surname: 'Weber-Klein', healthId: '' });
   expect(getDoctorKeysAndCert(db)).toBe(null);
-  expect(getDoctorRow(db)).toMatchObject({ ...own, surname: 'Weber-Klein', health_id: '1234567' });
+  const found = { ...own, ...address, surname: 'Weber-Klein', health_id: '1234567' };
+  expect(getDoctorRow(db)).toMatchObject(found);
   expect(readSetting(databaseOf(doctor), 'main-page')).toBe('invoice');
+  deleteDoctor({ doctor, db });
+  createDoctor(doctor, { ...anna, localite: 'Diekirch' });
+  expect(getDoctorRow(db)).toMatchObject({
+    ...found,
+    surname: anna.surname,
+    ...{ numeroRue: null, rue: null, localite: 'Diekirch' },
+  });
 });
 
 test.each([true, false])(

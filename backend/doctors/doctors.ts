@@ -109,7 +109,10 @@ export const newBankAccounts = JSON.stringify(
 );
 
 /** What a doctor who was removed finds again, so that he bills as before. His keys are gone. */
-const formerColumns = sql`health_id, letters_key, chat_token, bank_accounts, bank_details, details, address`;
+const formerColumns = sql`health_id, letters_key, chat_token, bank_accounts, bank_details, details, address,
+  numeroRue, rue, codePays, codePostal, localite, telephone, fax, email`;
+/** A typed address replaces the former one as a whole. */
+const noAddress = { numeroRue: null, rue: null, codePays: null, codePostal: null, localite: null };
 
 /** Adds a doctor with a new database, or with the one that remained from an earlier removal. */
 export function createDoctor(
@@ -126,6 +129,7 @@ export function createDoctor(
     insert(db, 'doctors', {
       ...{ title: '', name: '', surname: '', health_id: '', code_prestataire: doctor, archived },
       ...former,
+      ...((card.rue || card.codePostal || card.localite) && noAddress),
       chat_token: former?.chat_token || randomBytes(32).toString('hex'),
       bank_accounts: former?.bank_accounts || newBankAccounts,
     });
