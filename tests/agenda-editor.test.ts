@@ -120,7 +120,7 @@ test('an edit saves another patient, refuses a reversed end, and cancelling asks
   await page.focus('[data-field=status]');
   await page.keyboard.type('termine');
   await press('Tab');
-  await fill('endTime', '9');
+  await fill('endTime', '0900');
   await press('Enter');
   await sees('Doit suivre le début');
   await fill('endTime', '1015');
@@ -150,7 +150,7 @@ test('a matricule that has a card leads to that card', async () => {
   await page.mouse.click(...(await pointAt(page, 1, day, 662)));
   await focusOn('[name=patient]');
   await page.keyboard.type('Rui DA SILVA');
-  await press('Enter');
+  await page.locator('[role=dialog] [aria-label="Nouveau patient"]').click();
   await focusOn('[name=phone]');
   expect(await page.$eval('input[name=surname]', ({ value }) => value)).toBe('DA SILVA');
   await fill('matricule', '1985031512345');

@@ -82,7 +82,6 @@ function AgendaLinks({ patientId }: { patientId: number }) {
               { name },
             )}
           </Text>
-          <OnlyOneVisit link={link} />
           {link.source === 'patients' && (
             <Text>
               {t(
@@ -127,7 +126,6 @@ function AgendaLinks({ patientId }: { patientId: number }) {
               { name, card },
             )}
           </Text>
-          <OnlyOneVisit link={link} />
           {target && other && <LostAccount {...target} />}
           <LostRelations link={link} dossier={await nameOfCard(patientId)} />
         </Stack>
@@ -225,21 +223,6 @@ function AgendaLinks({ patientId }: { patientId: number }) {
 }
 
 const sourceOf = ({ source }: Link) => (source === 'patients' ? 'patients' : 'patients_temp');
-
-/** A link is that of all his visits. One that was booked for somebody else is corrected in the agenda. */
-function OnlyOneVisit({ link }: { link: Link }) {
-  const { t } = useTranslation();
-  if (link.appointments.length < 2) return null;
-  return (
-    <Text>
-      {t(
-        'calendarLinks.onlyOneVisit',
-        'Si un seul de ces {{number}} rendez-vous est celui d’une autre personne, choisissez-la plutôt dans ce rendez-vous, par « Modifier ».',
-        { number: link.appointments.length },
-      )}
-    </Text>
-  );
-}
 
 /** What the card has only through this account. */
 function LostRelations({ link, dossier }: { link: Link; dossier: string }) {
