@@ -13,6 +13,8 @@ interface UnsavedRecord {
   visit: Visit;
   /** Whether the patient's tab says that his visit isn't saved. */
   isLeftForLater(): boolean;
+  /** Whether a colleague is writing on it right now. */
+  isWrittenElsewhere(): Promise<boolean>;
   hasUnsavedFixedData(): boolean;
   saveWithoutAsking: boolean;
   /** Saves the edited fixed data, with its own dialog on failure. Resolves to false if the user stays. */
@@ -31,7 +33,10 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
     const isLast = isTabClosing || isBilled(leaving);
     const hasUnsaved = () => visit.isEdited || (isLast && record.isLeftForLater());
     if (!hasUnsaved()) return true;
-    if (saveWithoutAsking && (await succeeds(() => visit.save(visit.usualMoment)))) return true;
+    const isOthers = !visit.isEdited && (await record.isWrittenElsewhere());
+    if (!hasUnsaved()) return true;
+    const savesAtOnce = saveWithoutAsking && !isOthers;
+    if (savesAtOnce && (await succeeds(() => visit.save(visit.usualMoment)))) return true;
     showWindow();
     return new Promise<boolean>((resolve) => {
       const answer = (mayLeave: boolean) => {
@@ -53,9 +58,9 @@ export function useUnsavedConsultationGuard(record: UnsavedRecord): void {
           <Question
             visit={visit}
             // When saving without asking, the question comes only after that save has failed.
-            hasFailedBefore={saveWithoutAsking}
+            hasFailedBefore={savesAtOnce}
             // Half a note must not become a visit by a stray Enter, but one that is billed is complete.
-            isSaveUsual={saveWithoutAsking || isBilled(leaving)}
+            isSaveUsual={!isOthers && (saveWithoutAsking || isBilled(leaving))}
             canDiscard={isClosing}
             onLeave={() => answer(true)}
           />

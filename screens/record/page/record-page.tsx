@@ -101,6 +101,7 @@ function useSaveOnLeaving(patient: Patient, saveWithoutAsking: boolean): void {
   useEffect(() => store.setPatient(patient), [store, patient]);
   useUnsavedConsultationGuard({
     ...{ patientId: patient.id, visit, isLeftForLater, saveWithoutAsking },
+    isWrittenElsewhere: () => store.isWrittenElsewhere(),
     hasUnsavedFixedData: () => fixed.unsavedTypeIds.length > 0,
     saveFixedData: () => store.saveFixedDataOrAsk({ canStay: true }),
   });

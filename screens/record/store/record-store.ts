@@ -9,7 +9,7 @@ import type { Patient } from '../../patients/current-patient.ts';
 import { askBeforeClose } from '../../ui/unsaved.ts';
 import { openFixedDataConflictsDialog, openFixedDataNotSavedDialog } from '../fixed-data/save-dialogs.tsx';
 import { visitWriter } from './add-visit.ts';
-import type { Texts } from './drafts.ts';
+import { type Texts, typeIdsOf } from './drafts.ts';
 import { FixedTexts } from './fixed-texts.ts';
 import { createQueue } from './queue.ts';
 import { type BegunTimes, Visit } from './visit.ts';
@@ -82,6 +82,19 @@ export class RecordStore {
       }
       return bundle;
     });
+  }
+
+  /**
+   * Whether somebody is writing on the visit at another workstation: it has changed since it was read here. His unfinished
+   * sentence must not be saved by habit.
+   */
+  async isWrittenElsewhere(): Promise<boolean> {
+    const shown = this.visit.state.texts;
+    await this.load().catch(() => {});
+    const { texts } = this.visit.state;
+    return (
+      !this.visit.isEdited && typeIdsOf(shown, texts).some((id) => (shown[id] ?? '') !== (texts[id] ?? ''))
+    );
   }
 
   /** Names the patient in dialogs, which may open after the page has moved on. */
