@@ -1,5 +1,6 @@
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
+import { onHook } from '../core/hooks.ts';
 import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
 import { historyReaders, patientDocuments } from '../record/record.ts';
 import { analysesSource } from '../reference/reference.ts';
@@ -13,7 +14,7 @@ import { seedDemo } from './demo/demo.ts';
 import { estimateOperations } from './estimates/estimate-operations.ts';
 import { estimateSource } from './estimates/estimates.ts';
 import { exchangedInvoices } from './exchange-tables.ts';
-import { listBillingHistory } from './history/find-invoices.ts';
+import { listBillingHistory, openAmountOf } from './history/find-invoices.ts';
 import type { GivenSource } from './invoices/line-sources.ts';
 import { previewSource } from './invoices/previews.ts';
 import { billingOperations } from './operations.ts';
@@ -55,7 +56,12 @@ export const billing = defineFeature({
     }),
     ...exchangedInvoices,
   ],
-  hooks: [removePhysiciansCodes],
+  hooks: [
+    removePhysiciansCodes,
+    onHook('patient-usage', (db, { patientId, openAmounts }) => {
+      openAmounts.push(openAmountOf(db, patientId));
+    }),
+  ],
   start: startPublishedIndexes,
   changes: ['invoices', 'codes', 'payers', 'customInvoices'],
 });

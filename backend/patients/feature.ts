@@ -1,3 +1,4 @@
+import type { Cents } from '#shared/money.ts';
 import { sql } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
@@ -71,12 +72,13 @@ declare module '../core/hooks.ts' {
     /** Cards are about to lose their account in the patient app, to none or to another one. */
     'app-account-left': { doctor: DoctorCode; account: number };
     /**
-     * Collects what depends on a card. A handler adds the colleagues who see its fixed data, and those who would keep
-     * them if it were deleted: the first one gets them.
+     * Collects what depends on a card. A handler adds what is still owed on its invoices, the colleagues who see its
+     * fixed data, and those who would keep them if it were deleted: the first one gets them.
      */
     'patient-usage': {
       doctor: DoctorCode;
       patientId: number;
+      openAmounts: Cents[];
       fixedDataSeenBy: DoctorCode[];
       fixedDataKeepers: DoctorCode[];
     };

@@ -87,6 +87,7 @@ test('the figures of a year stay as they are when a patient’s card is deleted'
     getDashboard(db, '2025-04-30').days,
   ];
   const before = figures();
+  expect((await ask('get-patient-usage', { id: 1 })).openAmount).toBe(6000);
   await ask('delete-patient', { id: 1, force: true });
   expect(figures()).toEqual(before);
 });

@@ -2,7 +2,7 @@ import type { HistoryKey, InvoiceHistoryRow } from '#shared/billing/invoices/inv
 import type { Cents } from '#shared/money.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { type HistoryQuery, historyFilter, paidByOtherPayer, patientPart } from './history-filter.ts';
-import { type HistoryKind, historyKinds } from './history-kinds.ts';
+import { dueAmount, type HistoryKind, historyKinds } from './history-kinds.ts';
 
 export interface FoundInvoices {
   /** Of every row that the query finds, in order. */
@@ -120,6 +120,11 @@ export function getInvoiceRows(db: Database, keys: readonly HistoryKey[]): Invoi
     return readRows(db, kind, kind.select, sql`item.id IN ${sql.list(ids)} AND ${kind.isListed}`);
   });
 }
+
+/** What is still owed on a patient's invoices, by himself and by others. */
+export const openAmountOf = (db: Database, patientId: number): Cents =>
+  db.value<Cents>`SELECT coalesce(sum(${dueAmount}), 0) FROM invoices AS item
+    WHERE item.patient_id = ${patientId} AND item.fully_deleted_at IS NULL`!;
 
 /** All rows that a query finds: estimates, previews, invoices, then failed payments, of each the latest first. */
 export function listBillingHistory(

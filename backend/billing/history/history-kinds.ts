@@ -152,7 +152,7 @@ export const invoiceStatusExpression = sql`CASE
   WHEN item.mail_at IS NOT NULL THEN iif(${isDue(sql`item.mail_at`)}, 'ready_for_rappel1', 'invoice_sent')
   ELSE 'invoice_not_sent' END`;
 
-const dueAmount = sql`iif(item.deleted_at IS NULL, item.total_amount
+export const dueAmount = sql`iif(item.deleted_at IS NULL, item.total_amount
   - iif(item.paid_by_patient_at IS NULL, 0, item.patient_amount)
   - iif(item.paid_by_patient_at_2 IS NULL, 0, coalesce(item.patient_amount_2, 0))
   - iif(item.paid_by_cns_at IS NULL, 0, item.total_amount - item.patient_amount), 0)`;

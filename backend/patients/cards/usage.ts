@@ -1,3 +1,4 @@
+import type { Cents } from '#shared/money.ts';
 import { type Database, type DoctorData, listTableColumns, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { extensionsOf } from '../../core/feature.ts';
@@ -17,9 +18,14 @@ export function getPatientUsage({ db, doctor }: DoctorData, id: number) {
   ) as Record<UsageCategory, number> & Record<`${(typeof datedCategories)[number]}LastAt`, string | null>;
   const invoiceIds = db.all<{ id: number }>`SELECT id FROM invoices
     WHERE patient_id = ${id} AND fully_deleted_at IS NULL ORDER BY id`.map((invoice) => invoice.id);
-  const readers = { fixedDataSeenBy: [] as DoctorCode[], fixedDataKeepers: [] as DoctorCode[] };
-  runHooks('patient-usage', db, { doctor, patientId: id, ...readers });
-  return { ...counts, invoiceIds, ...readers };
+  const dependent = {
+    openAmounts: [] as Cents[],
+    fixedDataSeenBy: [] as DoctorCode[],
+    fixedDataKeepers: [] as DoctorCode[],
+  };
+  runHooks('patient-usage', db, { doctor, patientId: id, ...dependent });
+  const { openAmounts, ...readers } = dependent;
+  return { ...counts, invoiceIds, openAmount: openAmounts.reduce((sum, each) => sum + each, 0), ...readers };
 }
 
 const datedCategories = ['invoices', 'prescriptions', 'consultations', 'files'] as const;

@@ -44,6 +44,7 @@ test('what hangs on a card is counted, and told in words', () => {
     invoices: 0,
     invoicesLastAt: null,
     invoiceIds: [],
+    openAmount: 0,
     prescriptions: 1,
     prescriptionsLastAt: '2026-01-02 10:00:00',
     consultations: 2,

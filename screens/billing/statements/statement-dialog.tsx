@@ -77,7 +77,7 @@ export function StatementDialog({ statement, onClose }: Props) {
             {t('customInvoicesPage.delete', 'Supprimer')}
           </Button>
           <Button ml="auto" data-autofocus disabled={!invoices.length} onClick={() => setOpen('payment')}>
-            {invoices.every((line) => line.invoice_paid_by_cns_at)
+            {invoices.length > 0 && invoices.every((line) => line.invoice_paid_by_cns_at)
               ? t('cnsRelevesPage.bulkRedate', 'Corriger la date du paiement')
               : t('cnsRelevesPage.bulkPaid', 'Noter le paiement du relevé')}
           </Button>
@@ -139,7 +139,7 @@ export function StatementDialog({ statement, onClose }: Props) {
 function Line({ line, onPay }: { line: CnsStatementLine; onPay?(): void }) {
   const { t } = useTranslation();
   const changes = {
-    left: t('cnsRelevesPage.left', 'Retirée depuis'),
+    left: t('cnsRelevesPage.left', 'Ne compte plus'),
     corrected: t('cnsRelevesPage.corrected', 'Actes corrigés depuis'),
   };
   return (

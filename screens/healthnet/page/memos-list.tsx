@@ -118,7 +118,7 @@ function Memos({ memos, files, patients, problems, numbers }: Found) {
       columns={[
         {
           title: t('healthNet.list.number', 'N°'),
-          width: '4.5rem',
+          width: '6rem',
           value: ({ number }) => number,
         },
         {

@@ -2,6 +2,7 @@ import { Button, Checkbox, Group, Stack, Text } from '@mantine/core';
 import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
+import { euros } from '#shared/money.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
@@ -32,6 +33,7 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
   const [isAcknowledged, setAcknowledged] = useState(false);
   const [isDeleting, setDeleting] = useState(false);
   const invoices = cards.reduce((sum, { usage }) => sum + (usage?.invoices ?? 0), 0);
+  const openAmount = cards.reduce((sum, { usage }) => sum + (usage?.openAmount ?? 0), 0);
   const doctors = cards.map(({ doctorCode }) => doctorCode);
   // A colleague whose card is deleted too passes the texts on.
   const keepers = new Set(
@@ -75,6 +77,13 @@ function Question({ cards, onClose }: { cards: readonly PlacedCard[]; onClose():
         {!isKnown && (
           <Text c="red">
             {t('practicePatients.delete.usageFailed', 'Ce qui dépend de la fiche n’a pas pu être lu.')}
+          </Text>
+        )}
+        {openAmount > 0 && (
+          <Text>
+            {t('practicePatients.delete.openAmount', 'Il reste {{amount}} € à payer sur ses factures.', {
+              amount: euros(openAmount),
+            })}
           </Text>
         )}
         {invoices > 0 && (
