@@ -1,4 +1,6 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { writeCard } from '#backend/patients/cards/card.ts';
@@ -39,6 +41,19 @@ test('a task is created, moved, commented and finished by keyboard, and comes ba
   await page.keyboard.type('Sans réponse à 10 h');
   await page.keyboard.press('Enter');
   await page.waitForSelector('aside [aria-label=Commentaires] ::-p-text(Sans réponse à 10 h)');
+
+  // A letter that is saved once more, after it was chosen here, can't be read any longer.
+  const letter = join(application.data, 'Lettre.txt');
+  writeFileSync(letter, 'Chère Consœur');
+  await (await page.waitForSelector('aside [aria-label=Commentaires] input[type=file]'))!.uploadFile(letter);
+  await page.waitForSelector('aside [aria-label=Commentaires] ::-p-text(Lettre.txt)');
+  await wait(1100);
+  writeFileSync(letter, 'Chère Consœur, cher Confrère');
+  await page.focus('aside [aria-label="Commenter"]');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('::-p-text(a changé depuis que vous)');
+  expect(await page.$('::-p-text(Vuzo ne répond pas)')).toBe(null);
+  await page.locator('aside [aria-label=Commentaires] [aria-label^="Retirer"]').click();
 
   // A colleague's window hears of it.
   const other = await application.openPage('/tasks');

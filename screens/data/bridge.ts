@@ -145,7 +145,10 @@ export async function uploadToBackEnd(
   request.upload.onprogress = ({ loaded, total }) => onProgress?.(total ? loaded / total : 1);
   await new Promise((resolve, reject) => {
     request.onload = resolve;
-    request.onerror = request.onabort = () => reject(new ConnectionLostError());
+    request.onerror = request.onabort = () =>
+      void findUnreadable(body).then((file) =>
+        reject(file ? new Refusal('file_unreadable', { name: file.name }) : new ConnectionLostError()),
+      );
     request.send(new Blob(body));
   });
   const answer: Blob = request.response;
@@ -153,6 +156,20 @@ export async function uploadToBackEnd(
   const text = await answer.text();
   if (request.status === 200) return text ? JSON.parse(text) : undefined;
   throw failureOf(text.startsWith('{') ? JSON.parse(text) : { fault: `upload failed (${request.status})` });
+}
+
+/** A file that was changed, moved or deleted since it was chosen breaks an upload off, too. */
+async function findUnreadable(body: readonly Blob[]): Promise<File | undefined> {
+  for (const part of body) {
+    const isReadable = await part
+      .slice(0, 1)
+      .arrayBuffer()
+      .then(
+        () => true,
+        () => false,
+      );
+    if (!isReadable && part instanceof File) return part;
+  }
 }
 
 function connect(): void {

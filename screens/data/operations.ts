@@ -87,7 +87,8 @@ async function watchConnection<Answer>(
     if (error instanceof Refusal) error.input = input;
     const problem = connectionProblemOf(error);
     // What another doctor refuses, or a late answer of an account that was left, is no problem of this window's account.
-    if (problem && doctor && doctor === openAccount()) setConnectionProblem(problem);
+    // Whether the back end is there, its own socket tells.
+    if (problem && problem !== 'backEnd' && doctor && doctor === openAccount()) setConnectionProblem(problem);
     throw error;
   }
 }

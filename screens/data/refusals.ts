@@ -72,6 +72,10 @@ export const commonRefusals = {
     'Les réglages communs du cabinet ne peuvent pas être lus pour le moment. Rien n’a été modifié.',
   ),
   not_in_web_demo: text('refusals.notInWebDemo', 'La démonstration en ligne ne le permet pas.'),
+  file_unreadable: text(
+    'refusals.fileUnreadable',
+    '« {{name}} » a changé depuis que vous l’avez choisi. Choisissez-le à nouveau.',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',
