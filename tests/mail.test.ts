@@ -221,6 +221,14 @@ test('among namesakes, Enter chooses nobody, and an address shows whose it is', 
   await page.keyboard.type('paul');
   await page.keyboard.press('Enter');
   await expect.poll(value).toBe('kirsch1@example.org, kirsch0@example.org, ');
+  // Typing on after the arrow keys changes the list, in which nobody is highlighted any more.
+  await page.keyboard.type('kirsch');
+  await expect.poll(async () => (await offered()).length).toBe(3);
+  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key);
+  await page.keyboard.type(' y');
+  await expect.poll(async () => (await offered()).length).toBe(2);
+  await page.keyboard.press('Enter');
+  expect(await value()).toBe('kirsch1@example.org, kirsch0@example.org, kirsch y');
   await click('Annuler');
   await click('Abandonner', '[role=dialog] button');
 });

@@ -74,8 +74,10 @@ export function AddressField({ onChange, ...field }: Props) {
         onChange(value);
       }}
       onKeyDownCapture={(event) => {
-        const hasMoved = event.currentTarget.getAttribute('aria-activedescendant');
-        if (event.key !== 'Enter' || !isSearch || hasMoved || (isCurrent && !labels.size)) return;
+        // The field remembers a place in the list, and takes who stands there now, also if nobody is highlighted.
+        const list = document.getElementById(event.currentTarget.getAttribute('aria-controls') ?? '');
+        const hasChosen = list?.querySelector('[data-combobox-selected]');
+        if (event.key !== 'Enter' || !isSearch || hasChosen || (isCurrent && !labels.size)) return;
         event.preventDefault();
         event.stopPropagation();
         setAwaited(true);
