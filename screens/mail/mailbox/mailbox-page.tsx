@@ -217,7 +217,11 @@ function Mailboxes({ actions: pageActions }: { actions: ReactNode }) {
 function asideText({ compose, isSending, hasFailed }: Aside, t: TFunction): string {
   const subject = subjectOf(compose);
   if (!isSending)
-    return t('mail.asideNotSaved', '« {{subject}} » n’est pas enregistré dans les brouillons.', { subject });
+    return t(
+      'mail.asideNotSaved',
+      'Le message « {{subject}} » n’est pas encore dans les brouillons. Reprenez-le pour l’envoyer ou le garder.',
+      { subject },
+    );
   return hasFailed
     ? t('mail.asideNotSent', 'L’envoi de « {{subject}} » n’est pas confirmé.', { subject })
     : t('mail.asideSending', '« {{subject}} » est en cours d’envoi…', { subject });

@@ -16,7 +16,7 @@ import { attachFiles } from '../data/attach-files.ts';
 import { type Board, keyOf, useBoard } from '../data/board.ts';
 import type { ChangeOutcome } from '../data/change-tasks.ts';
 import { useNow } from '../data/now.ts';
-import { nameOf } from '../names.ts';
+import { nameOf, personName } from '../names.ts';
 import { NewTaskDialog } from '../new-task/new-task-dialog.tsx';
 import { ScanToTaskButton } from '../new-task/scan-to-task.tsx';
 import { TaskPanel } from '../panel/task-panel.tsx';
@@ -159,7 +159,7 @@ function LoadedBoard({ board }: { board: Board }) {
       );
     } else if (what.kind === 'assignee' && what.assignee && 'person' in what.assignee) {
       const { person } = what.assignee;
-      const who = board.people.find(({ uuid }) => uuid === person)?.name;
+      const who = personName(board.people.find(({ uuid }) => uuid === person)?.name, t);
       notifySuccess(
         t('tasks.board.toastBulkAssigned', {
           count: done.length,
@@ -190,12 +190,26 @@ function LoadedBoard({ board }: { board: Board }) {
       ({ labels }) =>
         add.some((label) => !labels.includes(label)) || remove.some((label) => labels.includes(label)),
     );
+    const { labels } = board.settings.data!.settings;
+    const about = {
+      count: changed.length,
+      label: labels
+        .filter(({ uuid }) => [...add, ...remove].includes(uuid))
+        .map(nameOf)
+        .join(', '),
+    };
     notifyWithAction(
-      t('tasks.board.toastChanged', {
-        count: changed.length,
-        defaultValue_one: 'Tâche modifiée',
-        defaultValue_other: '{{count}} tâches modifiées',
-      }),
+      add.length
+        ? t('tasks.board.toastLabelled', {
+            ...about,
+            defaultValue_one: 'Étiquette « {{label}} » ajoutée à la tâche',
+            defaultValue_other: 'Étiquette « {{label}} » ajoutée à {{count}} tâches',
+          })
+        : t('tasks.board.toastUnlabelled', {
+            ...about,
+            defaultValue_one: 'Étiquette « {{label}} » retirée de la tâche',
+            defaultValue_other: 'Étiquette « {{label}} » retirée de {{count}} tâches',
+          }),
       {
         label: t('tasks.board.undo', 'Annuler'),
         run: async () =>

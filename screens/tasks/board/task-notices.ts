@@ -5,6 +5,7 @@ import type { TaskRecord } from '#shared/tasks/task.ts';
 import { NOTICE_MS, notifyWithAction } from '../../ui/notify-with-action.tsx';
 import type { Board } from '../data/board.ts';
 import { onTaskDelta, type TaskDelta } from '../data/open-tasks.ts';
+import { personName } from '../names.ts';
 import { displayName, personOf, shownTitle } from './task-pieces.tsx';
 
 /** An older result isn't news, for example once a colleague's database is back. */
@@ -39,7 +40,7 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
       if (isMine && before?.assigneeUuid !== me && (isFromAi || isFromOther))
         notify(
           t('tasks.board.toastAssigned', '{{who}} vous confie : {{title}}', {
-            who: isFromAi ? t('tasks.board.aiFull', 'Assistant IA') : (task.assignedByName ?? ''),
+            who: isFromAi ? t('tasks.board.aiFull', 'Assistant IA') : personName(task.assignedByName, t),
             title: shownTitle(task),
           }),
           task,
@@ -55,7 +56,7 @@ export function useTaskNotices(board: Board, open: (task: TaskRecord) => void): 
             : isGivenOn
               ? t('tasks.board.toastCompleteBack', 'Résultat complet, maintenant chez {{who}} : {{p}}', {
                   p,
-                  who: task.assigneeName ?? '',
+                  who: personName(task.assigneeName, t),
                 })
               : t('tasks.board.toastComplete', 'Résultat complet : {{p}}', { p }),
           task,

@@ -8,6 +8,7 @@ import type { LabSummary, TaskRecord } from '#shared/tasks/task.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import type { TaskSettings } from '../data/board.ts';
 import { LabelChip } from '../labels/label-chip.tsx';
+import { personName } from '../names.ts';
 import classes from './board.module.css';
 import { dueState, relativeTime } from './times.ts';
 
@@ -158,7 +159,7 @@ export function TaskAvatar({ size = 22, ...shown }: AvatarKind & { size?: number
 
 export function avatarLabel(shown: AvatarKind, t: TFunction): string {
   if (shown.kind === 'ai') return t('tasks.board.aiFull', 'Assistant IA');
-  return shown.kind === 'none' ? t('tasks.board.unassigned', 'Personne') : (shown.name ?? '');
+  return shown.kind === 'none' ? t('tasks.board.unassigned', 'Personne') : personName(shown.name, t);
 }
 
 export function placeName(

@@ -39,7 +39,11 @@ export function useBoard({ isPractice = false, withTasks = true }) {
   const open = useOpenTasks(withTasks ? codes : []);
   const answers = contexts.map(({ data }) => data);
   const colleagues = useMemo(
-    () => answers.filter((data): data is TaskDoctor => !!data && !data.archived),
+    () =>
+      answers
+        .filter((data): data is TaskDoctor => !!data && !data.archived)
+        // Who hasn't filled in his details yet is called as on the first page.
+        .map((doctor) => (doctor.doctorName ? doctor : withName(doctor, nameOf(doctor.doctorCode)))),
     answers,
   );
   const doctors = useMemo(
@@ -78,6 +82,12 @@ export function useBoard({ isPractice = false, withTasks = true }) {
     },
   };
 }
+
+const withName = (doctor: TaskDoctor, name: string): TaskDoctor => ({
+  ...doctor,
+  doctorName: name,
+  doctorShortName: name,
+});
 
 /** Returns the tasks whose comment couldn't be sent. */
 async function sendComments(tasks: readonly TaskRecord[]): Promise<ChangeOutcome['failed']> {

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
 import { commentDrafts } from '../data/comment-drafts.ts';
+import { personName } from '../names.ts';
 import { notifyNoteStays } from './patient-actions.tsx';
 import { removals } from './removals.ts';
 import type { SectionProps } from './task-panel.tsx';
@@ -22,7 +23,7 @@ export function useMoveTask({ task, onOpen }: Pick<SectionProps, 'task' | 'onOpe
       const isLost = !!task.assigneeUuid && moved.assigneeUuid !== task.assigneeUuid;
       const lost = isLost
         ? t('tasks.board.toastAssigneeLost', '{{who}} n’y travaille pas : elle n’est plus attribuée.', {
-            who: task.assigneeName,
+            who: personName(task.assigneeName, t),
           })
         : '';
       return { moved, lost };

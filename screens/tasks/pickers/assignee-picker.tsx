@@ -6,7 +6,7 @@ import type { AiInstruction } from '#shared/tasks/settings.ts';
 import type { TaskPerson } from '#shared/tasks/task.ts';
 import type { Assignee } from '#shared/tasks/task-changes.ts';
 import { TaskAvatar } from '../board/task-pieces.tsx';
-import { nameOf } from '../names.ts';
+import { nameOf, personName } from '../names.ts';
 import { PickList, type PickOption } from './pick-list.tsx';
 
 interface Props {
@@ -72,7 +72,7 @@ export function AssigneePicker({
           label: t('tasks.board.people', 'Cabinet'),
           options: people.map(({ uuid, name }) => {
             const own = uuid === me?.uuid ? ` (${t('tasks.board.me', 'moi')})` : '';
-            const shown = (name ?? t('tasks.board.nameless', 'Sans nom')) + own;
+            const shown = personName(name, t) + own;
             return option({ person: uuid }, shown, <TaskAvatar kind="person" name={name} />);
           }),
         },

@@ -3,7 +3,7 @@ import type { TaskPerson } from '#shared/tasks/task.ts';
 import type { Assignee } from '#shared/tasks/task-changes.ts';
 import type { AvatarKind } from '../board/task-pieces.tsx';
 import type { TaskSettings } from '../data/board.ts';
-import { nameOf } from '../names.ts';
+import { nameOf, personName } from '../names.ts';
 
 const personOf = (assignee: Assignee, people: readonly TaskPerson[]) =>
   assignee && 'person' in assignee ? people.find(({ uuid }) => uuid === assignee.person) : undefined;
@@ -26,5 +26,6 @@ export function assigneeText(
     const name = instruction ? nameOf(instruction) : t('tasks.board.noInstruction', 'consigne supprimée');
     return `${t('tasks.board.aiShort', 'IA')} · ${name}`;
   }
-  return personOf(assignee, people)?.name ?? t('tasks.board.unassigned', 'Personne');
+  const person = personOf(assignee, people);
+  return person ? personName(person.name, t) : t('tasks.board.unassigned', 'Personne');
 }

@@ -119,6 +119,7 @@ const usual: Repeat[] = [
   { n: 1, unit: 'year' },
 ];
 const keyOfRule = ({ n, unit }: Repeat) => `${n} ${unit}`;
+const withCapital = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 function RepeatField({ value, onChange }: NonNullable<Props['repeat']>) {
   const { t } = useTranslation();
@@ -133,7 +134,10 @@ function RepeatField({ value, onChange }: NonNullable<Props['repeat']>) {
         value={isOwn ? 'own' : value ? keyOfRule(value) : 'none'}
         data={[
           { value: 'none', label: t('tasks.board.repeatNone', 'Une seule fois') },
-          ...usual.map((rule) => ({ value: keyOfRule(rule), label: repetitionInWords(rule, t) })),
+          ...usual.map((rule) => ({
+            value: keyOfRule(rule),
+            label: withCapital(repetitionInWords(rule, t)),
+          })),
           { value: 'own', label: t('tasks.board.repeatN', 'Tous les …') },
         ]}
         onChange={(chosen) => {
