@@ -113,7 +113,7 @@ export function EntryStep({ patientId, given, day = localDay(), onTyped, onClass
     if (!patient) return;
     const found = acts.some(({ code }) => code)
       ? pointAtProblem(acts, step.current)
-      : t('invoiceStep1Page.atLeastOneCode', 'Saisissez au moins un acte.');
+      : t('invoiceStep1Page.atLeastOneCode', 'Saisissez le code d’au moins un acte.');
     setProblem(found);
     if (found || !pricing || !settings) return;
     const begun = { ...state, latestInvoiceId: state.latestInvoiceId ?? (await noted.current) };

@@ -44,7 +44,8 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
   const [elsewhere, setElsewhere] = useState<{ invoiceId?: number; source?: string }>();
   /** What the user bills although it is gone, or was billed already. */
   const [ignored, setIgnored] = useState<(typeof elsewhere)[]>([]);
-  const [isAnother, setAnother] = useState(false);
+  /** The newest invoice of which the user has said that it is another one. One written since is asked about again. */
+  const [otherInvoiceId, setOtherInvoiceId] = useState(0);
   const attempts = useRef(0);
 
   async function write(settlement: Settlement): Promise<void> {
@@ -88,7 +89,10 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
         const mayBeBilledAgain = source.latestInvoiceId !== undefined && known.invoiceId;
         return mayBeBilledAgain ? { ...source, latestInvoiceId: known.invoiceId } : [];
       }),
-      latestInvoiceId: isAnother || isAnotherVisit ? null : state.latestInvoiceId,
+      latestInvoiceId:
+        isAnotherVisit || state.latestInvoiceId === undefined
+          ? null
+          : Math.max(state.latestInvoiceId, otherInvoiceId),
       isAnotherVisit,
     };
     if (payment) return makeRequest('add-invoice-as-paid-by-patient', { ...invoice, ...payment }, doctor);
@@ -122,7 +126,7 @@ export function useClassicWrite(state: InvoiceStepState, onWritten: OnWritten, i
       stored.clear();
       setIgnored([...ignored, elsewhere]);
       setElsewhere(undefined);
-      setAnother(true);
+      setOtherInvoiceId(Math.max(otherInvoiceId, invoiceId ?? 0));
       setMeant(false);
       attempts.current = 0;
       setUnconfirmed(false);
