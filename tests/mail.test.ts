@@ -215,20 +215,18 @@ test('among namesakes, Enter chooses nobody, and an address shows whose it is', 
     ]);
   const value = () => to.evaluate((input) => (input as unknown as HTMLInputElement).value);
   expect(await value()).toBe('kirsch');
+  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key);
+  // Typing on changes the list, in which nobody is highlighted any more.
+  await page.keyboard.type(' y');
+  await expect.poll(offered).toHaveLength(2);
+  await page.keyboard.press('Enter');
+  expect(await value()).toBe('kirsch y');
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await page.keyboard.press(key);
   expect(await value()).toBe('kirsch1@example.org, ');
   await sees('Kirsch Yvonne · 12/03/1960');
   await page.keyboard.type('paul');
   await page.keyboard.press('Enter');
   await expect.poll(value).toBe('kirsch1@example.org, kirsch0@example.org, ');
-  // Typing on after the arrow keys changes the list, in which nobody is highlighted any more.
-  await page.keyboard.type('kirsch');
-  await expect.poll(async () => (await offered()).length).toBe(3);
-  for (const key of ['ArrowDown', 'ArrowDown'] as const) await page.keyboard.press(key);
-  await page.keyboard.type(' y');
-  await expect.poll(async () => (await offered()).length).toBe(2);
-  await page.keyboard.press('Enter');
-  expect(await value()).toBe('kirsch1@example.org, kirsch0@example.org, kirsch y');
   await click('Annuler');
   await click('Abandonner', '[role=dialog] button');
 });

@@ -74,12 +74,14 @@ export function AddressField({ onChange, ...field }: Props) {
         onChange(value);
       }}
       onKeyDownCapture={(event) => {
-        // The field remembers a place in the list, and takes who stands there now, also if nobody is highlighted.
-        const list = document.getElementById(event.currentTarget.getAttribute('aria-controls') ?? '');
-        const hasChosen = list?.querySelector('[data-combobox-selected]');
-        if (event.key !== 'Enter' || !isSearch || hasChosen || (isCurrent && !labels.size)) return;
+        if (event.key !== 'Enter' || !isSearch || (isCurrent && !labels.size)) return;
         event.preventDefault();
         event.stopPropagation();
+        // The field itself would take who stands at the same place of a list that has changed since.
+        const active = document.getElementById(
+          event.currentTarget.getAttribute('aria-activedescendant') ?? '',
+        );
+        if (isCurrent && active?.hasAttribute('data-combobox-selected')) return active.click();
         setAwaited(true);
       }}
     />
