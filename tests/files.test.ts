@@ -246,7 +246,7 @@ test('a form that was filled in with another program is in the record after one 
   await page.waitForSelector('button[aria-label="Ajouter un fichier"]');
   await drop('Formulaire.txt', 'empty');
   await click('[role=dialog] button[aria-label="Ouvrir dans un autre programme"]');
-  await shows('a été modifié');
+  await shows('Thill Jos · «');
 
   await workstation.kill();
   await workstation.start();

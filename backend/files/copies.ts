@@ -14,6 +14,7 @@ import {
   safePatientFileExtension,
 } from '#shared/files/file-types.ts';
 import { sourceRules } from '#shared/files/sources.ts';
+import { labTitles } from '#shared/labs/titles.ts';
 import type { Language } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
@@ -87,8 +88,8 @@ export const copyOperations = {
     run: (_, { doctor }) =>
       listEditedCopies(doctor).map(({ copyId, name, isNew, document }) => ({
         ...{ copyId, name, isNew },
-        /** A colleague's document and a mail's attachment are saved elsewhere. */
-        canBeAdded: document?.doctor === doctor,
+        /** Of the stored document beside which it can be added. A colleague's and a mail's attachment are saved elsewhere. */
+        fileId: document?.doctor === doctor ? document.fileId : null,
       })),
   }),
 
@@ -159,10 +160,10 @@ const isAsked = (file: EditedFile, { copyId, name }: EditedInput) =>
   file.copyId === copyId && file.name === name;
 
 async function copyOfStored(call: Call, fileId: number): Promise<Copy> {
-  const { title, name, source } = await call.ask(fileOperations['get-file'], { fileId });
+  const { title, regibox_titles, name, source } = await call.ask(fileOperations['get-file'], { fileId });
   const type = await call.ask(fileOperations['get-file-type'], { fileId });
   return {
-    name: fileNameFor(title || name || String(fileId), type),
+    name: fileNameFor(title || labTitles(regibox_titles).join(', ') || name || String(fileId), type),
     isUntrusted: sourceRules(source).isUntrusted === true,
     open: async () => (await call.ask(fileOperations['read-file'], { fileId })).open().body,
   };

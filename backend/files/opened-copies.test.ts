@@ -60,7 +60,7 @@ test('what was filled in elsewhere is added to the record, also after a restart,
   vi.useFakeTimers({ now: Date.now() + 3 * 24 * 60 * 60 * 1000, toFake: ['Date'] });
   await takeOverCopies();
   const [form] = await look();
-  expect(form).toMatchObject({ name: 'Formulaire.pdf', isNew: false, canBeAdded: true });
+  expect(form).toMatchObject({ name: 'Formulaire.pdf', isNew: false, fileId });
 
   // From two windows at once.
   await Promise.all([ask('add-edited-copy', form), ask('add-edited-copy', form)]);
@@ -91,7 +91,7 @@ test('an edited copy whose document can’t take it is saved elsewhere', async (
   await ask('delete-file', { fileId });
   const [form] = await look();
   await expect(ask('add-edited-copy', form)).rejects.toThrow('File not found');
-  expect(await look()).toMatchObject([{ canBeAdded: false }]);
+  expect(await look()).toMatchObject([{ fileId: null }]);
   await ask('save-edited-copy', form);
   expect([await look(), readFileSync(saveTo, 'utf8')]).toEqual([[], 'filled in']);
 });
@@ -106,7 +106,7 @@ test('only the windows in which a copy was opened tell of it', async () => {
   const id = readdirSync(folder).find((name) => !before.includes(name) && !name.endsWith('.json'))!;
   writeFileSync(join(folder, id, 'Formulaire.pdf'), 'changed');
   expect(await look()).toEqual([]);
-  expect(await colleague.ask('list-edited-copies')).toMatchObject([{ canBeAdded: false }]);
+  expect(await colleague.ask('list-edited-copies')).toMatchObject([{ fileId: null }]);
 });
 
 test('a file that may be a program isn’t opened, whoever sent it', async () => {

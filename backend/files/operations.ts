@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { fileDetailsOf } from '#shared/files/file-details.ts';
 import { fileNameFor, isKnownExtension, mediaTypeOf, normalizeExtension } from '#shared/files/file-types.ts';
+import { labTitles } from '#shared/labs/titles.ts';
 import { file } from '../core/bytes.ts';
 import type { DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
@@ -128,7 +129,11 @@ export const fileOperations = {
         source: 'upload',
         parts: [{ name: fileName, bytes: call.upload }],
         patient,
-        details: { title: title ?? root.title, contentType: root.content_type, createdAt },
+        details: {
+          title: title ?? (root.title || labTitles(root.regibox_titles).join(', ') || null),
+          contentType: root.content_type,
+          createdAt,
+        },
         // Without a notice, a document that has no patient could be found nowhere.
         notify: patient === null ? 'read' : undefined,
         place: (_, insert) => call.once(() => answerStored(call, insert())),

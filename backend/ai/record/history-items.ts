@@ -1,5 +1,5 @@
-import { parseJson } from '#shared/json.ts';
 import { labReportText } from '#shared/labs/plain-text.ts';
+import { labTitles } from '#shared/labs/titles.ts';
 import {
   groupMedications,
   type MedicationsListRow,
@@ -141,7 +141,7 @@ function fileReader({ db, doctor }: DoctorData) {
       return {
         section: 'lab_results',
         content: {
-          title: title || titlesOf(file.regibox_titles) || file.name,
+          title: title || labTitles(file.regibox_titles).join(', ') || file.name,
           values: cut(labReportText(report), LONGEST_LAB_RESULT),
           ...(!isXml && { file: url }),
         },
@@ -159,11 +159,6 @@ function fileReader({ db, doctor }: DoctorData) {
     };
   };
 }
-
-const titlesOf = (json: string | null): string => {
-  const titles = parseJson(json);
-  return Array.isArray(titles) ? titles.filter((title) => typeof title === 'string').join(', ') : '';
-};
 
 const pictureTypes = ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'tif', 'tiff', 'heic'];
 

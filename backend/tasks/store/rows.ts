@@ -1,4 +1,5 @@
 import { asObject, parseJson } from '#shared/json.ts';
+import { labTitles } from '#shared/labs/titles.ts';
 import { type RawText, shownIdentity } from '#shared/patients/card.ts';
 import {
   aiStates,
@@ -202,7 +203,7 @@ function documentOf(row: Joined): TaskDocument | null {
     reference: (isThere ? row.reference : row.doc_ref) || null,
     status: row.examination_status || null,
     partial: isPartial(row.examination_status),
-    labTitles: listOf(row.lab_titles).filter((title) => typeof title === 'string'),
+    labTitles: labTitles(row.lab_titles),
     missing: !isThere,
   };
 }

@@ -2,8 +2,10 @@ import { Button, Group, ScrollArea, Stack } from '@mantine/core';
 import { notifications } from '@mantine/notifications';
 import { use, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
+import { fullName, joined } from '#shared/documents/people.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { usePatient } from '../../patients/current-patient.ts';
 import { usePermission } from '../../shell/context.ts';
 
 const ID = 'edited-copies';
@@ -50,12 +52,17 @@ interface Props {
   doctor: string | undefined;
 }
 
-function EditedCopy({ copy: { copyId, name: fileName, isNew, canBeAdded }, doctor }: Props) {
+function EditedCopy({ copy: { copyId, name: fileName, isNew, fileId }, doctor }: Props) {
   const { t } = useTranslation();
+  const canBeAdded = fileId !== null;
+  const file = useAnswer('get-file', { fileId: fileId ?? 0 }, { doctor, enabled: canBeAdded }).data;
+  const patient = usePatient(file?.patient_id ?? null, doctor).data;
   const name = fileName.replace(/\.[^.]+$/, '');
+  /** Another patient's record may be open by now. */
+  const about = (text: string) => joined(' · ', patient && fullName(patient), text);
   const add = useAction('add-edited-copy', {
     doctor,
-    done: t('editedCopies.isAdded', '« {{name}} » est dans le dossier.', { name }),
+    done: about(t('editedCopies.isAdded', '« {{name}} » est dans le dossier.', { name })),
   });
   const save = useAction('save-edited-copy', {
     doctor,
@@ -66,9 +73,11 @@ function EditedCopy({ copy: { copyId, name: fileName, isNew, canBeAdded }, docto
   const keep = canBeAdded ? add : save;
   return (
     <Group gap="sm">
-      {isNew
-        ? t('editedCopies.saved', '« {{name}} » a été enregistré dans un autre programme', { name })
-        : t('editedCopies.changed', '« {{name}} » a été modifié', { name })}
+      {about(
+        isNew
+          ? t('editedCopies.saved', '« {{name}} » a été enregistré dans un autre programme', { name })
+          : t('editedCopies.changed', '« {{name}} » a été modifié', { name }),
+      )}
       <Button
         size="compact-sm"
         variant="light"

@@ -1,4 +1,5 @@
 import i18next from 'i18next';
+import { labTitles } from '#shared/labs/titles.ts';
 import { effectiveType } from '../preview/viewers.ts';
 
 /** What lists know of a stored document. A row of the history has these fields, and a notice gives them. */
@@ -57,13 +58,4 @@ export function firstView(document: StoredDocument): DocumentView {
 export function displayTitle({ title, name, type, regibox_titles }: StoredDocument): string {
   const fileName = effectiveType(type, name) === 'xml' ? '' : name?.replace(/\.(pdf|dcm|jpe?g|png)$/i, '');
   return title || labTitles(regibox_titles).join(', ') || fileName || '';
-}
-
-export function labTitles(stored: string | null): unknown[] {
-  try {
-    const titles = JSON.parse(stored ?? '[]');
-    return Array.isArray(titles) ? titles : [];
-  } catch {
-    return [];
-  }
 }
