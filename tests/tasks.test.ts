@@ -161,6 +161,10 @@ test('in the practice’s agenda, the patient of a task is booked at a colleague
   await page.keyboard.type('Avis du Dr Klein\n');
   await page.waitForSelector('ol[aria-label=Historique] ::-p-text(Avis du Dr Klein)');
   await click('Tâche');
+  // He has a name although he hasn't filled in his details yet.
+  await click('Dr Weber');
+  await page.waitForSelector('[role=menuitem] ::-p-text(Dr Paul Klein)');
+  await page.keyboard.press('Escape');
   await click('Rendez-vous');
   await page.waitForSelector('[role=status] ::-p-text(Rendez-vous pour Muller Élise)');
   // The practice's agenda is the same page, and shows both doctors.

@@ -142,7 +142,8 @@ export async function discardForClose(showWindow: () => void): Promise<boolean> 
 /** A reload asks only about forms and chosen files, since drafts survive it. */
 export async function discardForReload(): Promise<boolean> {
   const files = nameWaitingFiles();
-  return (!isUnsaved() && !files.length) || askToGiveUp(files);
+  if (isUnsaved()) return askToGiveUp(files);
+  return !files.length || askToGiveUp(files, i18next.t('ui.giveUpFilesTitle', 'Abandonner ces fichiers ?'));
 }
 
 let isCleared = false;
@@ -189,9 +190,12 @@ export function useUnsavedGuard(): void {
 let asking: Promise<boolean> | null = null;
 
 /** One question at a time, however often somebody wants to leave. */
-export function askToGiveUp(named: readonly ReactNode[] = []): Promise<boolean> {
+export function askToGiveUp(
+  named: readonly ReactNode[] = [],
+  title = i18next.t('ui.giveUpTitle', 'Abandonner ce que vous avez saisi ?'),
+): Promise<boolean> {
   asking ??= confirm({
-    title: i18next.t('ui.giveUpTitle', 'Abandonner ce que vous avez saisi ?'),
+    title,
     message: named.length > 0 && named.map((name, index) => createElement('div', { key: index }, name)),
     yes: i18next.t('ui.giveUp', 'Abandonner'),
     no: i18next.t('ui.keepEditing', 'Continuer la saisie'),

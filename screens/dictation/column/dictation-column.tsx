@@ -190,7 +190,7 @@ function Recorder({ patientId, choice, canFill }: RecorderProps) {
         <Notice color="yellow">
           {t(
             'aiDictation.column.oakRefused',
-            'Oak 1 n’est pas disponible : la dictée continue avec Enhanced ({{language}}).',
+            'Pour l’instant, le service n’écrit qu’une langue : {{language}}.',
             { language: nameOf(conversation.language) },
           )}
         </Notice>
