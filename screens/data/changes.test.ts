@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { QueryCache, QueryClient, QueryObserver } from '@tanstack/react-query';
+import { type Query, QueryCache, QueryClient, QueryObserver } from '@tanstack/react-query';
 import { expect, test, vi } from 'vitest';
 import type { Change } from '#backend/core/events.ts';
 import { Refusal } from './bridge.ts';
-import { dropRefused, invalidate, keptWhileStale, touches } from './changes.ts';
+import { dropRefused, invalidate, keptWhileAllowed, keptWhileStale, touches } from './changes.ts';
 
 const readers = [
   { name: 'own', spansDoctors: false },
@@ -71,14 +71,16 @@ test('a change drops what is not on screen, but only marks as stale what a windo
 });
 
 test.each([
-  ['server_unreachable', 'as it was'],
-  ['invalid_user_password', undefined],
-])('what a window keeps, after the refusal %s', async (code, expected) => {
-  const client = new QueryClient({ queryCache: new QueryCache({ onError: dropRefused }) });
-  client.setQueryDefaults(['tasks'], { ...keptWhileStale, retry: false });
-  client.setQueryData(['tasks'], 'as it was');
+  ['server_unreachable', 'colleague', 'as it was'],
+  ['invalid_user_password', 'colleague', undefined],
+  ['invalid_user_password', 'own', 'as it was'],
+])('a kept list after the refusal %s of the account %s', async (code, doctor, expected) => {
+  const onError = (error: Error, query: Query<unknown, unknown>) => dropRefused(error, query, 'own');
+  const client = new QueryClient({ queryCache: new QueryCache({ onError }) });
+  const queryKey = ['tasks', {}, doctor];
+  client.setQueryData(queryKey, 'as it was');
   const queryFn = () => Promise.reject(new Refusal(code));
-  await client.fetchQuery({ queryKey: ['tasks'], queryFn, staleTime: 0 }).catch(() => {});
-  expect(client.getQueryState(['tasks'])).toMatchObject({ data: expected, status: 'error' });
+  await client.fetchQuery({ queryKey, queryFn, staleTime: 0, ...keptWhileAllowed }).catch(() => {});
+  expect(client.getQueryState(queryKey)).toMatchObject({ data: expected, status: 'error' });
   client.clear();
 });

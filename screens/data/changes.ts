@@ -39,10 +39,24 @@ const refetching = new Map<Query, boolean>();
  */
 export const keptWhileStale = { gcTime: 12 * 3_600_000, meta: { isKeptWhileStale: true } };
 
-/** Who has lost the right to such an answer must not go on seeing it. After an outage it stays. */
-export function dropRefused(error: unknown, query: Query<unknown, unknown>): void {
+/** The same for a list of patients' data: who has lost the right to it must not go on seeing it. */
+export const keptWhileAllowed = {
+  ...keptWhileStale,
+  meta: { ...keptWhileStale.meta, isDroppedIfRefused: true },
+};
+
+/**
+ * At the open account, the window asks for the new password over its page, which stays with what was typed in it. After an
+ * outage, every list stays.
+ */
+export function dropRefused(
+  error: unknown,
+  query: Query<unknown, unknown>,
+  openAccount?: string | null,
+): void {
   const isLockedOut = error instanceof Refusal && lockedOut.includes(error.code);
-  if (isLockedOut && query.meta?.isKeptWhileStale) query.setState({ data: undefined });
+  if (isLockedOut && query.meta?.isDroppedIfRefused && query.queryKey[2] !== openAccount)
+    query.setState({ data: undefined });
 }
 const lockedOut = [
   'permission_denied',

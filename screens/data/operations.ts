@@ -23,7 +23,7 @@ import {
   type UploadOptions,
   uploadToBackEnd,
 } from './bridge.ts';
-import { dropRefused, invalidate, keptWhileStale, touches } from './changes.ts';
+import { dropRefused, invalidate, keptWhileAllowed, keptWhileStale, touches } from './changes.ts';
 import { connectionProblemOf, setConnectionProblem } from './connection-problem.ts';
 import { notifyError, notifySuccess } from './notifications.ts';
 import { RequestKey } from './request-key.ts';
@@ -172,7 +172,7 @@ function questionOf<Of extends Name, State>({ name, ask, merge }: KeptList<Of, S
     },
     // Merging keeps what hasn't changed. Comparing thousands of rows once more would cost more than drawing one.
     structuralSharing: false,
-    ...keptWhileStale,
+    ...keptWhileAllowed,
   };
 }
 
@@ -237,7 +237,7 @@ export function useAction<Of extends Name>(
 }
 
 export const queryClient = new QueryClient({
-  queryCache: new QueryCache({ onError: dropRefused }),
+  queryCache: new QueryCache({ onError: (error, query) => dropRefused(error, query, openAccount()) }),
   defaultOptions: {
     queries: { staleTime: 30_000, retry: false, networkMode: 'always', refetchOnWindowFocus: false },
     mutations: { retry: false, networkMode: 'always' },
