@@ -244,3 +244,32 @@ test('a medicine that was begun and left marks the tab, and is named before it g
   expect(count('medications_list')).toBe(Number(before) + 1);
   await page.waitForSelector('nav [title*=Thill] [aria-label="Saisie en cours"]', { hidden: true });
 });
+
+test('no empty sheet follows if another window prints the forgotten lines while the question is open', async () => {
+  printer.works();
+  const db = new Database(databaseIn(application.data));
+  const draft = JSON.stringify([{ line1: 'Amoxicilline 500 mg', line2: null, medicationId: null }]);
+  db.run`INSERT INTO auto_savings (patient_id, prescription_type_id, text, begun_at)
+    VALUES (3, 2, ${draft}, datetime('now', 'localtime', '-2 hours'))`;
+  db.close();
+  const askedIn = async () => {
+    page = await application.openPage('/patients/patient-search');
+    await page.keyboard.type('weyden\n');
+    await composerHolds(1);
+    await withControl('p');
+    await page.waitForSelector('[role=alert] li::-p-text(Amoxicilline)');
+    return page;
+  };
+  const keep = () => page.locator('[role=alert] button ::-p-text(Garder)').click();
+  const first = await askedIn();
+  await askedIn();
+  await keep();
+  await pressPrint();
+  await dialogIsClosed();
+  page = first;
+  await page.bringToFront();
+  await composerHolds(0);
+  await keep();
+  await page.waitForSelector('::-p-text(sur un autre poste)');
+  await dialogIsClosed();
+});

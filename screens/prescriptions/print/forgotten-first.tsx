@@ -1,6 +1,8 @@
 import { Alert, Button, Group, List, Text } from '@mantine/core';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { forgottenIn, without } from '../composer/forgotten.ts';
 import type { Composer } from '../composer/store.ts';
@@ -25,15 +27,20 @@ export function ForgottenFirst({ composer, tab, onClose, children }: Props) {
   ];
   if (!lines.length) return children;
 
-  const keep = () => {
+  const goOn = () => {
     composer.keepAll();
     setForgotten({ blocks: [], textLines: [], analyses: [] });
+    if (!tab.isFilled(composer.state)) onClose();
+  };
+  const keep = () => {
+    // Another workstation has printed them meanwhile. An empty sheet must not follow.
+    if (!tab.isFilled(composer.state)) notifyError(new Refusal('prescription_issued'));
+    goOn();
   };
   const remove = () => {
     // The composer may have been read again meanwhile.
     composer.set(without(composer.state, forgottenIn(composer, tab.key)));
-    keep();
-    if (!tab.isFilled(composer.state)) onClose();
+    goOn();
   };
   return (
     <Dialog title={t('composer.forgottenTitle', 'Imprimer aussi ces lignes ?')} onClose={onClose}>
