@@ -281,7 +281,7 @@ function PatientRow({ row, onList, onInvoice }: { row: Row; onList(): void; onIn
         {invoices.map(({ key, codes, status }) => (
           <UnstyledButton key={key} display="block" fz="inherit" onClick={onList}>
             <Group component="span" gap="0 var(--mantine-spacing-sm)">
-              <b style={{ overflowWrap: 'anywhere' }}>{codes.join('+')}</b>
+              <b>{codes.join('+\u200b')}</b>
               <StatusMark status={status} />
             </Group>
           </UnstyledButton>

@@ -37,7 +37,7 @@ export function PatientInvoices({ patientId, day = '' }: Props) {
               <Table.Tr key={key} bg={days.includes(day) ? 'var(--mantine-primary-color-light)' : undefined}>
                 <Table.Td>{printedMoment(createdAt)}</Table.Td>
                 <Table.Td>{number ?? '—'}</Table.Td>
-                <Table.Td fw={600}>{codes.join('+')}</Table.Td>
+                <Table.Td fw={600}>{codes.join('+\u200b')}</Table.Td>
                 <Table.Td ta="end">{shownAmount(totalAmount)} €</Table.Td>
                 <Table.Td>
                   <StatusMark status={status} />
