@@ -1,4 +1,8 @@
+import { Text } from '@mantine/core';
+import { printedDay } from '#shared/dates.ts';
+import { shownIdentity } from '#shared/patients/card.ts';
 import { WindowDoctor } from '../../data/operations.ts';
+import { usePatient } from '../../patients/current-patient.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 
@@ -22,6 +26,8 @@ export function TaskPatientField({
   value: ChosenCard | null;
   onChange(card: ChosenCard | null): void;
 }) {
+  const card = usePatient(value?.patientId ?? null, value?.doctor).data;
+  const birthDate = value && card ? printedDay(shownIdentity(card).birth_date) : '';
   return (
     <WindowDoctor value={doctor}>
       <PatientPicker
@@ -29,6 +35,16 @@ export function TaskPatientField({
         {...{ label, disabled }}
         value={value?.patientId ?? null}
         valueDoctor={value?.doctor}
+        // A namesake may have been chosen.
+        {...(birthDate && {
+          rightSection: (
+            <Text size="xs" c="dimmed">
+              {birthDate}
+            </Text>
+          ),
+          rightSectionWidth: 80,
+          rightSectionPointerEvents: 'none',
+        })}
         onChange={(patientId) => onChange(patientId === null ? null : { doctor, patientId })}
       />
     </WindowDoctor>
