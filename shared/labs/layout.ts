@@ -1,4 +1,5 @@
 import { printedDay } from '../dates.ts';
+import { personOfReport } from './person.ts';
 import type { LabAddress, LabPerson, LabReport } from './report.ts';
 import type { LabResultSection } from './sections.ts';
 
@@ -14,8 +15,13 @@ export function labCards(
 ): Record<'patient' | 'laboratory' | 'doctor' | 'examination', LabCard> {
   const { patient, laboratory, doctor } = report;
   const doctorName = doctor.name ?? nameOf(doctor);
+  const unnamed = personOfReport(report) ? 'Non indiqué' : 'Voir les noms au-dessus des résultats';
   return {
-    patient: card('Patient', nameOf(patient), [...addressOf(patient), labelled('Tél', patient.phone)]),
+    patient: card('Patient', nameOf(patient), [
+      !nameOf(patient) && unnamed,
+      ...addressOf(patient),
+      labelled('Tél', patient.phone),
+    ]),
     laboratory: card('Laboratoire', laboratory.name, [
       labelled('Contact', nameOf(laboratory.contact)),
       ...addressOf(laboratory),

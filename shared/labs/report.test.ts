@@ -102,7 +102,7 @@ test('in a report of several persons, each value stands below its own person', (
     `<Record><Body><Patient><Person>${tags({ LastName })}</Person></Patient></Body>
       <Result>${tags(analysis('Hb', { ResultValue: value }))}</Result></Record>`;
   const report = readLabReport(`<File>${record('BECKER', '13.5')}${record('THILL', '7.1')}<Record/></File>`)!;
-  expect(labCards(report).patient).toEqual({ title: 'Patient', name: '', lines: [] });
+  expect(labCards(report).patient.lines).toEqual(['Voir les noms au-dessus des résultats']);
   expect(report.sections).toMatchObject([
     { titleHierarchy: ['BECKER'], results: [{ value: '13.5' }] },
     { titleHierarchy: ['THILL'], results: [{ value: '7.1' }] },
