@@ -3,6 +3,7 @@ import { classifyLabAlarm } from './alarms.ts';
 import { labCards, layOutSections } from './layout.ts';
 import { printableLabReport } from './print.ts';
 import { readLabReport } from './report.ts';
+import { summarizeLabResult } from './summary.ts';
 
 type Line = Record<string, string>;
 const tags = (fields: Line) =>
@@ -100,13 +101,14 @@ test.each(['', 'text', '<File><Record>', '<!DOCTYPE File [<!ENTITY a "b">]><File
 test('in a report of several persons, each value stands below its own person', () => {
   const record = (LastName: string, value: string) =>
     `<Record><Body><Patient><Person>${tags({ LastName })}</Person></Patient></Body>
-      <Result>${tags(analysis('Hb', { ResultValue: value }))}</Result></Record>`;
+      <Result>${tags(analysis('Hb', { ResultValue: value, Alarm: 'L' }))}</Result></Record>`;
   const report = readLabReport(`<File>${record('BECKER', '13.5')}${record('THILL', '7.1')}<Record/></File>`)!;
   expect(labCards(report).patient.lines).toEqual(['Voir les noms au-dessus des résultats']);
   expect(report.sections).toMatchObject([
     { titleHierarchy: ['BECKER'], results: [{ value: '13.5' }] },
     { titleHierarchy: ['THILL'], results: [{ value: '7.1' }] },
   ]);
+  expect(summarizeLabResult(report).first.map(({ name }) => name)).toEqual(['BECKER : Hb', 'THILL : Hb']);
 });
 
 test('an unknown alarm is abnormal', () => {

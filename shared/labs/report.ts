@@ -57,11 +57,14 @@ export function readLabReport(xml: string | Uint8Array): LabReport | null {
 }
 
 function sectionsWithPerson({ patient, matricules, examinationDate, sections }: LabReport) {
-  const person = [patient.lastName, patient.firstName, ...matricules].filter(Boolean).join(' ');
-  const heading = [person || 'Patient non indiqué', printedLabDate(examinationDate)]
-    .filter(Boolean)
-    .join(', ');
-  return sections.map((section) => ({ ...section, titleHierarchy: [heading, ...section.titleHierarchy] }));
+  const name = [patient.lastName, patient.firstName].filter(Boolean).join(' ');
+  const person = [name, ...matricules].filter(Boolean).join(' ') || 'Patient non indiqué';
+  const heading = [person, printedLabDate(examinationDate)].filter(Boolean).join(', ');
+  return sections.map((section) => ({
+    ...section,
+    person: name || person,
+    titleHierarchy: [heading, ...section.titleHierarchy],
+  }));
 }
 
 function reportOf(document: Parent): LabReport {

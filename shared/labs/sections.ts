@@ -22,6 +22,8 @@ export interface LabResultSection {
   subTitle?: string;
   /** The group titles above the section, outermost first. */
   titleHierarchy: string[];
+  /** Whose values these are, in a report of several persons. */
+  person?: string;
   /** What stands under the last group title. It isn't shown, but may say "urines". */
   titleNote?: string;
   results: LabResultRow[];
