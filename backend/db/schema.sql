@@ -663,6 +663,7 @@ CREATE TABLE cns_memo_lines (
 CREATE INDEX idx_cns_memo_lines_contested ON cns_memo_lines (memo_id) WHERE is_indemnity = 0 AND paid < net;
 CREATE INDEX idx_cns_memo_lines_memo ON cns_memo_lines (memo_id);
 CREATE INDEX idx_cns_memo_lines_session ON cns_memo_lines (session_id);
+CREATE INDEX idx_cns_memo_lines_unanswered ON cns_memo_lines (memo_id) WHERE is_indemnity = 0 AND paid IS NULL;
 
 CREATE TABLE cns_memos (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
