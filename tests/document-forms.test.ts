@@ -274,6 +274,25 @@ test('a document that is saved as a PDF and printed at the same moment is stored
   await page.keyboard.press('Escape');
   await formIsClosed();
   expect(count()).toBe(before + 2);
+
+  // Whoever cancels the system's own dialog still needs the paper, and prints it again without a second document.
+  const choosePrinter = async (shown: string, wanted: string) => {
+    await click(`[role=dialog] input[value="${shown}"]`);
+    await click('[role=option]', wanted);
+    await until(`[role=dialog] input[value="${wanted}"]`);
+  };
+  const [usual, system] = ['Imprimante par défaut', 'Choisir à l’impression'] as const;
+  await reopen('Diététique', 'Copier');
+  await click('button[type=submit]:enabled', 'Aperçu');
+  await choosePrinter(usual, system);
+  await click('[role=dialog] button:enabled', 'Imprimer');
+  await until('[role=dialog] button:focus', { words: 'Terminé' });
+  await click('[role=dialog] button:enabled', 'Imprimer de nouveau');
+  await until('[role=dialog] button:focus', { words: 'Terminé' });
+  await choosePrinter(system, usual);
+  await click('[role=dialog] button:enabled', 'Terminé');
+  await formIsClosed();
+  expect(count()).toBe(before + 3);
   db.close();
 });
 

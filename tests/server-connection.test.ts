@@ -21,6 +21,7 @@ beforeAll(async () => {
     addPractice(data);
     const entry = { port, codePrestataire: doctor, serverToken };
     writeJson(join(data, 'multiPorts.json'), { [port]: entry });
+    writeJson(join(data, 'isServer.json'), { isServer: false });
   });
   workstation = await startApplication((data) => writeJson(join(data, 'lang.json'), { lang: 'fr' }));
 });

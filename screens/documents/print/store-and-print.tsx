@@ -5,6 +5,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../../data/notifications.ts';
 import { errorText } from '../../data/refusals.ts';
+import type { PrintOutcome } from '../../ui/print/print-panel.tsx';
 import type { Paper } from '../../ui/print/replacement-paper.ts';
 
 interface Options {
@@ -30,6 +31,7 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
   const [isPrinting, setPrinting] = useState(false);
   const [isStoring, setStoring] = useState(false);
   const [isSaved, setSaved] = useState(false);
+  const [isUnsure, setUnsure] = useState(false);
   const isStored = useRef(false);
   const lastSave = useRef<Promise<number | null>>(Promise.resolve(null));
   const savedText = t('recordForms.saved', 'Le document est enregistré dans le dossier.');
@@ -47,15 +49,15 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
       setStoredId(id);
       return id;
     });
-  /** After the system's dialog, nobody knows whether it was printed. */
-  function finish(outcome?: 'printed' | 'perhaps' | 'sent') {
+  function finish(outcome?: PrintOutcome | 'sent') {
     if (save && isStored.current) {
       const texts = {
         printed: t('recordForms.printed', 'Imprimé, et enregistré dans le dossier.'),
         sent: t('recordForms.sent', 'Envoyé, et enregistré dans le dossier.'),
         perhaps: savedText,
+        nothing: savedText,
       };
-      notifySuccess(texts[outcome ?? 'perhaps']);
+      notifySuccess(texts[outcome ?? 'nothing']);
     }
     onDone();
   }
@@ -67,7 +69,7 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
     onSuccess: () => finish(send && 'sent'),
   });
 
-  const controls: ReactNode = save && (
+  const storing: ReactNode = save && (
     <>
       <Button
         variant="default"
@@ -88,6 +90,16 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
       )}
     </>
   );
+  const controls: ReactNode = (
+    <>
+      {isUnsure && !isPrinting && (
+        <Button autoFocus size="lg" onClick={() => finish('perhaps')}>
+          {t('printPanel.done', 'Terminé')}
+        </Button>
+      )}
+      {storing}
+    </>
+  );
   return {
     storedId,
     finish: () => finish(),
@@ -104,7 +116,9 @@ export function useStoreAndPrint({ save, send, paper, isDisabled, onDone }: Opti
         return paper(store ? await store() : storedId);
       },
       onPdfSaved: () => setSaved(!!save),
-      onPrinted: finish,
+      /** Who has cancelled the system's dialog still needs the paper. */
+      onPrinted: (outcome: PrintOutcome) => (outcome === 'perhaps' ? setUnsure(true) : finish(outcome)),
+      isUnsure: isUnsure && !isPrinting,
       isDisabled: saving.isPending || isDisabled,
       setLocked: setPrinting,
     },

@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from 'react';
 import { type InputOf, makeRequest, useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 
-/** The last used printer; the browser's own dialog; anything else is a printer's name. */
+/** The system's default printer; the browser's own dialog; anything else is a printer's name. */
 export const DEFAULT_PRINTER = 'default';
 export const SYSTEM_DIALOG = 'system';
 

@@ -11,6 +11,9 @@ import type { Paper } from './replacement-paper.ts';
 /** A job that tells its own failure doesn't hold up the others. */
 type PanelJob = PrintJob & { onPrintFailed?(error: Error): void };
 
+/** After the system's dialog, nobody knows whether it was printed. A letter may have no paper at all. */
+export type PrintOutcome = 'printed' | 'perhaps' | 'nothing';
+
 interface Props<Prepared> {
   /** What is printed. A user who is quicker than its answer waits for it. */
   paper(): Promise<Paper>;
@@ -20,7 +23,7 @@ interface Props<Prepared> {
   jobs?(): readonly PanelJob[] | Promise<readonly PanelJob[]>;
   /** What is saved as a PDF, if it differs from `paper`. */
   pdf?(): Promise<Paper>;
-  onPrinted(outcome: 'printed' | 'perhaps', prepared?: Prepared): unknown;
+  onPrinted(outcome: PrintOutcome, prepared?: Prepared): unknown;
   onPdfSaved?(): void;
   /** Neither to print nor to save. */
   isDisabled?: boolean;
@@ -28,6 +31,8 @@ interface Props<Prepared> {
   isPrintDisabled?: boolean;
   /** Blocks leaving while a sheet is on its way to the printer. */
   setLocked?(isLocked: boolean): void;
+  /** The system's dialog has closed, and the user may have cancelled it. */
+  isUnsure?: boolean;
   /** Shown under the button. */
   children?: ReactNode;
 }
@@ -35,7 +40,7 @@ interface Props<Prepared> {
 /** Prints a document or saves it as a PDF. It starts with the focus on "Imprimer", and shows what the printer refuses. */
 export function PrintPanel<Prepared>(props: Props<Prepared>) {
   const { paper, pdf = paper, prepare, jobs, onPrinted, onPdfSaved } = props;
-  const { isDisabled, isPrintDisabled, setLocked, children } = props;
+  const { isDisabled, isPrintDisabled, setLocked, isUnsure, children } = props;
   const { t } = useTranslation();
   const printing = useFastPrint();
   const [isBusy, setBusy] = useState(false);
@@ -58,8 +63,7 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
       const own = await paper();
       const prepared = await prepare?.();
       const all: readonly PanelJob[] = (await jobs?.()) ?? [{ html: own.html }];
-      // A letter may have no paper at all.
-      let outcome: 'printed' | 'perhaps' = all.length ? 'printed' : 'perhaps';
+      let outcome: PrintOutcome = all.length ? 'printed' : 'nothing';
       for (const [index, { html, onPrintFailed, ...options }] of all.entries()) {
         setPartlyPrinted(index > 0);
         const printed = printing.printHtml(html, options);
@@ -95,13 +99,14 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
         autoFocus
         data-autofocus
         data-demo="print"
+        variant={isUnsure ? 'default' : 'filled'}
         leftSection={<IconPrinter size={20} />}
         loading={isBusy}
         disabled={isDisabled || isPrintDisabled}
         onKeyDown={(event) => event.repeat && event.preventDefault()}
         onClick={print}
       >
-        {t('commonButtons.print', 'Imprimer')}
+        {isUnsure ? t('printPanel.printAgain', 'Imprimer de nouveau') : t('commonButtons.print', 'Imprimer')}
       </Button>
       {children}
       {printError && (
