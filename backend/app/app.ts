@@ -4,7 +4,7 @@ import type { Transfer } from '#desktop/file-answer.ts';
 import { flushActivityLog } from '../core/activity-log.ts';
 import { onChange } from '../core/events.ts';
 import { type Feature, installFeatures, type Lifecycle } from '../core/feature.ts';
-import { getIsClient, getIsMulti, getLang, getSingleDbPath } from '../core/installation.ts';
+import { getIsClient, getIsMulti, getIsServer, getLang, getSingleDbPath } from '../core/installation.ts';
 import { schedule, stopJobs } from '../core/jobs.ts';
 import { asColleaguesRefusal } from '../core/refusal.ts';
 import { reportError } from '../core/reports.ts';
@@ -96,10 +96,11 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   }
   desktop.windows.onAllClosed((hasCrashed) => {
     if (isEnding) return;
-    // Workstations may be at work with this computer.
-    if (hasCrashed) void showAfterCrash();
     // On macOS an application keeps running in the Dock until the user quits it.
-    else if (process.platform !== 'darwin') quit();
+    const quitUnlessInDock = () => process.platform !== 'darwin' && quit();
+    if (!hasCrashed) quitUnlessInDock();
+    // Workstations may be at work with a server. Its icon, or a second start, opens a window later.
+    else void showAfterCrash().then((isShown) => isShown || getIsServer() || quitUnlessInDock());
   });
   desktop.system.onSessionEnd(async () => {
     isEnding = true;

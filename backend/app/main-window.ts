@@ -32,16 +32,18 @@ export function showAgain(): string {
 const CRASHES_IN_A_MINUTE = 3;
 let crashes: number[] = [];
 
-/** Opens the window again. Without one the application goes on, and its icon or a second start opens it. */
-export async function showAfterCrash(): Promise<void> {
+/** Opens the window again. Returns false if it can't. */
+export async function showAfterCrash(): Promise<boolean> {
   const now = Date.now();
   crashes = [...crashes.filter((at) => at > now - 60_000), now];
   console.error('[vuzo] the browser of the windows has crashed');
-  if (crashes.length >= CRASHES_IN_A_MINUTE) return;
+  if (crashes.length >= CRASHES_IN_A_MINUTE) return false;
   try {
     await showMainWindow();
+    return true;
   } catch (error) {
     console.error('[vuzo] the window could not be opened again:', error);
+    return false;
   }
 }
 

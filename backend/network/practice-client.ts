@@ -4,6 +4,7 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
 import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/installation.ts';
+import { Refusal } from '../core/refusal.ts';
 import { finishSaves } from './client.ts';
 import { findServerAgain } from './discovery.ts';
 import { announceHubFrame } from './hub-frames.ts';
@@ -57,16 +58,22 @@ function connectToHub(doctor: DoctorCode): ReconnectingSocket {
   let gap: NodeJS.Timeout | undefined;
   return openReconnectingSocket({
     async dial(failures) {
-      if (failures >= AWAY_AFTER) away.add(doctor);
       // After about ten seconds, then every other minute, check whether the server's address has changed.
       if (failures % 20 === 6) await findServerAgain(doctor, true);
-      const { host, port, token } = await provenServer(doctor);
+      const { host, port, token } = await provenServer(doctor).catch((error) => {
+        // One that refuses is there, and says itself why.
+        const isUnreachable = error instanceof Refusal && error.code === 'server_unreachable';
+        if (!isUnreachable) away.delete(doctor);
+        else if (failures >= AWAY_AFTER) away.add(doctor);
+        throw error;
+      });
+      // It answers, also where something on the way lets no sockets through.
+      away.delete(doctor);
       const options = { headers: { authorization: token }, handshakeTimeout: 5000, perMessageDeflate: false };
       return new WebSocket(`ws://${host}:${port}/ws`, options);
     },
     opened() {
       console.log('WebSocket client connected', doctor);
-      away.delete(doctor);
       clearTimeout(gap);
       // Changes may have been missed, so the windows refetch.
       desktop().send('all', 'reconnected', doctor);

@@ -16,7 +16,7 @@ import type { BroadcastFocus } from './broadcasts-dialog.tsx';
 import classes from './chat.module.css';
 import { ChatComposer } from './composer.tsx';
 import { MessageBubble, OutgoingBubble } from './message-bubble.tsx';
-import { type Editing, outgoing, readEdits } from './outgoing.ts';
+import { type Editing, forgetEdit, outgoing, readEdits } from './outgoing.ts';
 import { type ChatRow, ChatScopeContext, rowKey, useLastRole } from './scope.ts';
 
 const PAGE = 50;
@@ -57,7 +57,13 @@ export function ConversationView({ doctor, account, row, onBroadcast }: Props) {
   const [highlighted, setHighlighted] = useState<number | null>(null);
   const key = rowKey(doctor, account);
   const sending = useSlice(outgoing, ({ messages }) => messages[key]) ?? [];
-  const remove = useAction('delete-chat-message', { doctor });
+  const remove = useAction('delete-chat-message', {
+    doctor,
+    onSuccess(_, { messageId }) {
+      forgetEdit(doctor, account, messageId);
+      setEditing((now) => (now?.id === messageId ? null : now));
+    },
+  });
   const react = useAction('set-chat-reaction', { doctor });
   const read = useAction('mark-chat-read', { doctor, onError: () => {} });
 

@@ -122,7 +122,8 @@ function findInRecord(
 /** Without a patient, the time alone could be that of somebody else's image. It may have been filed since. */
 function findSameImage({ db, doctor }: DoctorData, takenAt: string, path: string): number[] | null {
   const sameTime = db.all<StoredFileRef & { id: number }>`
-    SELECT id, uuid, type FROM files WHERE source = 'sidexis' AND created_at = ${takenAt}`;
+    SELECT id, uuid, type FROM files
+    WHERE source = 'sidexis' AND created_at = ${takenAt} AND parent_id IS NULL`;
   const found = sameTime.find((file) => {
     const stored = findStoredFile(doctor, file);
     return stored && readFileSync(stored).equals(readFileSync(path));

@@ -51,7 +51,11 @@ function takeLaterTexts(here: DoctorData, patientId: number, replaced: Database,
   let isKept = false;
   for (const field of later) {
     const own = texts.find(({ typeId }) => typeId === field.typeId);
-    const isLater = !own || field.history.some(({ text }) => fixedTextsEquivalent(text, own.text));
+    // An earlier wording that somebody has chosen since the restore has a history of its own.
+    const isLater =
+      !own ||
+      (own.history.length < field.history.length &&
+        field.history.some(({ text }) => fixedTextsEquivalent(text, own.text)));
     if (!isLater || fixedTextsEquivalent(own?.text, field.text) || !shareType(here, field)) continue;
     replaceField(here, patientId, field);
     isKept = true;

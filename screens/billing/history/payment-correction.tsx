@@ -29,11 +29,10 @@ export function PaymentCorrection({ row, payment, onClose }: Props) {
   const [day, setDay] = useState<string | null>(received);
   const [chosen, setChosen] = useState(keyOf({ method, bankAccountId }));
   const tell = useOutcome(t('invoiceHistory.paymentCorrected', 'Paiement corrigé.'));
-  const outcome = { ...tell, onError: () => {} };
-  const first = useAction('change-invoice-paid-by-patient-at', outcome);
-  const ofDirectPayment = useAction('change-pid-invoice-paid-by-patient-at', outcome);
-  const second = useAction('change-invoice-paid-by-patient-at-2', outcome);
-  const byPayer = useAction('change-invoice-paid-by-cns-at', outcome);
+  const first = useAction('change-invoice-paid-by-patient-at', tell);
+  const ofDirectPayment = useAction('change-pid-invoice-paid-by-patient-at', tell);
+  const second = useAction('change-invoice-paid-by-patient-at-2', tell);
+  const byPayer = useAction('change-invoice-paid-by-cns-at', tell);
 
   const offered = paymentChoices(methods, accounts, row.invoice_is_pid ? 'history_pid' : 'history_classic');
   // A method that is no longer offered stays the payment's own.
@@ -71,7 +70,7 @@ export function PaymentCorrection({ row, payment, onClose }: Props) {
         onSubmit={save}
         onCancel={onClose}
         isChanged={day !== received || chosen !== keyOf(present)}
-        isComplete={day !== null}
+        isComplete={day !== null && (place === 'cns' || !chosen.startsWith(' '))}
       >
         <DateField
           required

@@ -106,7 +106,8 @@ export function storeAside(session: MailSession, id: string): void {
 async function storeDraft(session: MailSession, id: string): Promise<void> {
   const compose = session.state.aside.find((each) => each.compose.id === id)?.compose;
   if (!compose) return;
-  const isSame = (other: Aside) => other.compose.sendId === compose.sendId;
+  // One that is being sent isn't stored by this.
+  const isSame = (other: Aside) => !other.isSending && other.compose.sendId === compose.sendId;
   const source = readSourceKey(compose.sourceKey);
   try {
     const { request, files } = await buildSendRequest(compose, source);
