@@ -64,6 +64,8 @@ export type LeftOutReason =
   | 'empty'
   /** A deleted card of which nothing else is left. */
   | 'deleted-card'
+  /** The other program lists the case to which it belongs as deleted. */
+  | 'deleted-case'
   | 'unfilled-template'
   | 'implausible-measure'
   | 'file-missing'

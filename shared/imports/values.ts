@@ -69,6 +69,12 @@ export function importDay(value: Cell, today = localDay()): string | null {
 /** A day that may lie ahead, such as the end of a prescription's validity. */
 export const comingDay = (value: Cell): string | null => importDay(value, '2049-12-31');
 
+/** The day that heads an entry of somebody's notes, or null. "15.01.27", read in 2026, is a planned date and not 1927. */
+export function entryDay(value: Cell, today = localDay()): string | null {
+  const day = comingDay(value);
+  return day && day <= today ? day : null;
+}
+
 /** From 1900 on: what is earlier is a way to write "no date". */
 export function plausibleDay(value: Cell): string | null {
   const day = importDay(value);

@@ -110,6 +110,7 @@ test('what has no date is the same in a later export, which knows of a later vis
 test.each([
   ['Toux\nfièvre', [[null, 'Toux\nfièvre']]],
   ['1.2.2019\nToux\n\n31.02.2019 Fièvre', [['2019-02-01', 'Toux\n\n31.02.2019 Fièvre']]],
+  ['1.2.2019 Toux\n15.01.49: contrôle prévu', [['2019-02-01', 'Toux\n15.01.49: contrôle prévu']]],
   ['03-04-2019 - Toux\n1.5 mg', [['2019-04-03', 'Toux\n1.5 mg']]],
 ])('%j is taken apart at its dates', (text, entries) => {
   expect(splitNotes(text).map(({ day, text: written }) => [day, written])).toEqual(entries);

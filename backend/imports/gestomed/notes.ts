@@ -1,4 +1,4 @@
-import { importDay } from '#shared/imports/values.ts';
+import { entryDay } from '#shared/imports/values.ts';
 
 export interface NoteEntry {
   /** Null for what stands before the first date. */
@@ -14,7 +14,7 @@ export function splitNotes(text: string): NoteEntry[] {
   const entries: { day: string | null; lines: string[] }[] = [{ day: null, lines: [] }];
   for (const line of text.split('\n')) {
     const [heading, written] = HEADING.exec(line) ?? [];
-    const day = importDay(written);
+    const day = entryDay(written);
     if (day) entries.push({ day, lines: [line.slice(heading!.length)] });
     else entries.at(-1)!.lines.push(line);
   }

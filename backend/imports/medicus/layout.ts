@@ -22,7 +22,7 @@ const common = {
     isRequired: true,
   },
   mep: { keys: 'PAT_CLE', columns: 'MED_NOM' },
-  dosierh: { keys: 'DOS_CLE PAT_CLE', columns: 'DOS_TXT', isRequired: true },
+  dosierh: { keys: 'DOS_CLE PAT_CLE', columns: 'DOS_TXT', withDeleted: true, isRequired: true },
   // A consultation is known by its case, its day and its time. The columns of the last two are guesses.
   dosm: { keys: 'DOS_CLE', columns: 'DOS_DCRE DOS_HCRE DOS_DAT DOS_RES' },
   dosl: { keys: 'DOS_CLE', columns: 'DOS_DCRE DOS_HCRE DOS_LIG DOS_TXT' },

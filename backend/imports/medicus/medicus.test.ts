@@ -91,6 +91,7 @@ test('a text in place of a matricule goes to the notes, and a contact keeps his 
       { PAT_CLE: 7, MEM_LIG: 2, MEM_TXT: 'depuis 2019' },
       { PAT_CLE: 7, MEM_LIG: 1, MEM_TXT: 'Asthme' },
     ],
+    'comm/DOSIERH': [{ DOS_CLE: 8, PAT_CLE: 8, DOS_TXT: 'Dossier' }],
     // A case that is listed nowhere.
     'comm/DOSL': [{ DOS_CLE: 7, DOS_DCRE: '2024-03-01', DOS_HCRE: '930', DOS_LIG: 1, DOS_TXT: 'Toux' }],
   });
@@ -150,5 +151,42 @@ test('a direct payment is shared act by act, and a deleted visit makes a cancell
       { partStatutaire: '20.00', participationPersonelle: '0.00' },
     ],
     totalResult: { totalPartStatutaire: '38.00', totalParticipationPersonelle: '12.00' },
+  });
+});
+
+const line = (dossier: number, text: string) => ({
+  ...{ DOS_CLE: dossier, DOS_DCRE: '2024-03-01', DOS_HCRE: '930', DOS_LIG: 1, DOS_TXT: text },
+});
+
+test('what a deleted case held stays with its own patient, and nobody gets a case by its number alone', async () => {
+  const staged = await stageTables({
+    'comm/PATIENT': [1, 2, 3].map((key) => ({ PAT_CLE: key, PAT_NOM: `PATIENT Nr${key}`, PAT_MAT: '' })),
+    'comm/DOSIERH': [
+      { DOS_CLE: 2, PAT_CLE: 1, DOS_TXT: 'Dossier', '*': true },
+      // Its number was given again.
+      { DOS_CLE: 9, PAT_CLE: 1, DOS_TXT: 'Ancien', '*': true },
+      { DOS_CLE: 9, PAT_CLE: 2, DOS_TXT: 'Genou', '*': false },
+    ],
+    'comm/DOSL': [line(2, 'Test VIH'), line(3, 'Toux'), line(9, 'Entorse')],
+  });
+  expect(readExport(medicus, staged)).toMatchObject([
+    {
+      counts: { records: 0 },
+      records: [{ because: 'deleted-case', what: 'Consultation 01/03/2024 Test VIH' }],
+    },
+    { counts: { records: 1 }, records: [{ kind: 'visit', texts: [{ text: 'Genou' }, { text: 'Entorse' }] }] },
+    { counts: { records: 0 }, records: [] },
+  ]);
+  expect(medicus.problems(staged)).toContainEqual({ kind: 'record-of-nobody', table: 'dosl', rows: 1 });
+});
+
+test('without the cases, nothing comes', async () => {
+  const refused = stageTables({
+    'comm/PATIENT': [{ PAT_CLE: 1, PAT_NOM: 'DUPONT Jean', PAT_MAT: '' }],
+    'comm/DOSL': [line(1, 'Toux')],
+  });
+  await expect(refused).rejects.toMatchObject({
+    code: 'import_incomplete',
+    detail: { missing: 'comm/dosierh' },
   });
 });

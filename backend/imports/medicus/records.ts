@@ -5,6 +5,7 @@ import {
   importDay,
   joinLines,
   labelled,
+  printed,
   textOrRtf,
   valueText,
 } from '#shared/imports/values.ts';
@@ -53,10 +54,10 @@ function* memo(db: Database, patient: string): Converted {
 }
 
 function* visits(db: Database, patient: string): Converted {
-  const found = db.all<Record<'dossier' | 'day' | 'time', string>>`
+  const found = db.all<Record<'dossier' | 'day' | 'time', string> & { is_deleted: number }>`
     SELECT * FROM own_visits WHERE patient = ${patient} ORDER BY day, time`;
   const cases = new Map<string, ReturnType<typeof readCase>>();
-  for (const { dossier, day, time } of found) {
+  for (const { dossier, day, time, is_deleted } of found) {
     if (!cases.has(dossier)) cases.set(dossier, readCase(db, dossier));
     const { title, heads, lines } = cases.get(dossier)!;
     const key = `${day} ${time}`;
@@ -65,8 +66,12 @@ function* visits(db: Database, patient: string): Converted {
     const text = linesText(lines.get(key) ?? [], 'DOS_LIG', 'DOS_TXT');
     if (!reason && !text) continue;
     const at = medicusMoment([head?.DOS_DAT, head?.DOS_DCRE, day], time);
-    if (!at)
-      yield { kind: 'left-out', because: 'undated', what: `Consultation ${(reason || text).slice(0, 80)}` };
+    if (is_deleted || !at)
+      yield {
+        kind: 'left-out',
+        because: is_deleted ? 'deleted-case' : 'undated',
+        what: ['Consultation', printed(at), (reason || text).slice(0, 80)].filter(Boolean).join(' '),
+      };
     else
       yield {
         kind: 'visit',
@@ -83,8 +88,7 @@ function* visits(db: Database, patient: string): Converted {
 /** A case's rows by the visit that they belong to. */
 function readCase(db: Database, dossier: string) {
   const visitOf = (row: StagedRow) => `${importDay(row.DOS_DCRE)} ${medicusTime(row.DOS_HCRE)}`;
-  const [named] = rowsOf(db, 'dosierh', 'DOS_CLE', dossier);
-  const title = textOrRtf(named?.DOS_TXT);
+  const title = textOrRtf(db.value<string>`SELECT title FROM own_cases WHERE dossier = ${dossier}`);
   return {
     title: fold(title) === fold(DEFAULT_CASE_TITLE) ? '' : title,
     heads: Map.groupBy(rowsOf(db, 'dosm', 'DOS_CLE', dossier), visitOf),

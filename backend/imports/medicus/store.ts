@@ -21,6 +21,10 @@ const placeOf = ({ name }: StagedTable) => {
 export async function* prepareMedicus({ db }: Staged): AsyncGenerator<void> {
   const staged = stagedTables(db).map((table) => ({ ...table, ...placeOf(table) }));
   const missing = staged.flatMap((table) => missingKeys(table, layoutOf(table)));
+  // Without the cases, nobody could tell whose consultations these are.
+  const rowsIn = (name: string) =>
+    staged.some(({ table, folder, rows }) => table === name && !folder && rows);
+  if ((rowsIn('dosm') || rowsIn('dosl')) && !rowsIn('dosierh')) missing.push('comm/dosierh');
   // Without their acts, invoices would look cancelled.
   for (const { table, folder, rows } of staged)
     if (
@@ -84,13 +88,28 @@ function createOwnTable(
     db.script(`CREATE INDEX ${quoted(`own_${name}_${key}`).text} ON ${own.text} (${quoted(key).text})`);
 }
 
-/** A consultation is what a case has of one day and time. A case that is listed nowhere is the patient's of its key. */
+/** So many listed cases may have the key of a patient who isn't theirs, while keys still tell whose a case is: 1 in 100. */
+const STRANGE_KEYS = 0.01;
+
+/**
+ * A consultation is what a case has of one day and time. A case that is listed nowhere is the patient's of its key, unless
+ * this practice numbers its cases on their own: then it is nobody's.
+ */
 function findVisits(db: Database): void {
-  db.script(`DROP TABLE IF EXISTS own_visits; CREATE TABLE own_visits (patient TEXT, dossier TEXT, day TEXT, time TEXT);
-    INSERT INTO own_visits SELECT coalesce((SELECT PAT_CLE FROM own_dosierh AS dossier WHERE dossier.DOS_CLE = visit.DOS_CLE
-        ORDER BY row_number), DOS_CLE), DOS_CLE, import_day(DOS_DCRE), import_time(DOS_HCRE)
+  // A key may have been given again after its case was deleted.
+  db.script(`DROP TABLE IF EXISTS own_cases;
+    CREATE TABLE own_cases (dossier TEXT PRIMARY KEY, patient TEXT, title TEXT, is_deleted INTEGER);
+    INSERT OR IGNORE INTO own_cases SELECT DOS_CLE, PAT_CLE, DOS_TXT, is_deleted FROM own_dosierh
+      WHERE DOS_CLE IS NOT NULL ORDER BY is_deleted, row_number`);
+  const { listed, strange } = db.get<Record<'listed' | 'strange', number>>`SELECT count(*) AS listed,
+    total(patient IS NOT dossier AND dossier IN (SELECT PAT_CLE FROM own_patient)) AS strange FROM own_cases`!;
+  const ofUnlisted = strange > listed * STRANGE_KEYS ? 'NULL' : 'DOS_CLE';
+  db.script(`DROP TABLE IF EXISTS own_visits;
+    CREATE TABLE own_visits (patient TEXT, dossier TEXT, day TEXT, time TEXT, is_deleted INTEGER);
+    INSERT INTO own_visits SELECT iif(dossier IS NULL, ${ofUnlisted}, patient), DOS_CLE, import_day(DOS_DCRE) AS day,
+        import_time(DOS_HCRE) AS time, coalesce(is_deleted, 0)
       FROM (SELECT DOS_CLE, DOS_DCRE, DOS_HCRE FROM own_dosm UNION SELECT DOS_CLE, DOS_DCRE, DOS_HCRE FROM own_dosl)
-      AS visit WHERE DOS_CLE IS NOT NULL GROUP BY 2, 3, 4;
+      LEFT JOIN own_cases ON dossier = DOS_CLE WHERE DOS_CLE IS NOT NULL GROUP BY DOS_CLE, day, time;
     CREATE INDEX own_visits_patient ON own_visits (patient)`);
 }
 
@@ -100,7 +119,8 @@ function countActivity(db: Database): void {
     FROM own_${table} GROUP BY PAT_CLE, folder`;
   db.script(`DROP TABLE IF EXISTS own_activity;
     CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, last TEXT);
-    INSERT INTO own_activity SELECT patient, NULL, 'dosl', 'record', count(*), max(day) FROM own_visits GROUP BY patient;
+    INSERT INTO own_activity SELECT patient, NULL, 'dosl', 'record', count(*), max(day) FROM own_visits
+      WHERE NOT is_deleted GROUP BY patient;
     ${record('mvtordh', 'record', 'coalesce(ACC_DAT, DOS_DCRE)')};
     ${record('cerh', 'record', 'ACC_DAT')};
     ${record('docext', 'document', 'DOC_DCRE')};

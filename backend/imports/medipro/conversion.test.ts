@@ -75,6 +75,15 @@ test('a card is read as people have typed it', async () => {
   });
 });
 
+test('a remark is taken apart at its dates, but not at a planned one', async () => {
+  const Remarque = '01/02/2020 CRP 12\n03/04/2020 CRP 5\n15/01/49 contrôle prévu';
+  const { of } = await convert({ biologie: [{ id_biologie: 1, ...owned, Remarque }] });
+  expect(of('text')).toMatchObject([
+    { at: '2020-02-01 00:00:00' },
+    { at: '2020-04-03 00:00:00', text: expect.stringContaining('contrôle prévu') },
+  ]);
+});
+
 test('a consultation keeps its measures, its accident and its sick leave', async () => {
   const visit = {
     ...{

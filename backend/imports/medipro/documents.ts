@@ -1,7 +1,8 @@
-import { localDay, printedDay } from '#shared/dates.ts';
+import { printedDay } from '#shared/dates.ts';
 import {
   blockText,
   cleanText,
+  entryDay,
   importDay,
   joinBlocks,
   joinLines,
@@ -140,14 +141,17 @@ function labValues(db: Database, row: StagedRow): string {
 /** Some doctors collect years of results in one remark, each beginning with its date. */
 function datedEntries(row: StagedRow): { day: string | null; text: string }[] {
   const remark = blockText(row.Remarque);
-  const starts = Array.from(remark.matchAll(/^\s*(\d{1,2}\/\d{1,2}\/\d{2,4})\b/gm)).filter(([, written]) => {
-    const day = importDay(written);
-    return day && day <= localDay();
-  });
+  const starts = Array.from(
+    remark.matchAll(/^\s*(\d{1,2}\/\d{1,2}\/\d{2,4})\b/gm),
+    ({ index, 1: written }) => ({
+      index,
+      day: entryDay(written),
+    }),
+  ).filter(({ day }) => day);
   if (!starts.length) return [];
-  const pieces = starts.map((start, index) => ({
-    day: importDay(start[1]),
-    text: remark.slice(start.index, starts[index + 1]?.index).trim(),
+  const pieces = starts.map(({ index, day }, at) => ({
+    day,
+    text: remark.slice(index, starts[at + 1]?.index).trim(),
   }));
   return [{ day: null, text: remark.slice(0, starts[0]!.index).trim() }, ...pieces];
 }
