@@ -9,6 +9,7 @@ import { personListOperations } from './lists/operations.ts';
 import { discardStagedLists } from './lists/staged-list.ts';
 import { importOperations } from './operations.ts';
 import { praxisOperations } from './praxis/operations.ts';
+import { forgetOldAnswers } from './review/kept-answers.ts';
 import { removeLeftCopies } from './run/replace-everything.ts';
 import { discardLeftExport, importRunOperations } from './run-operations.ts';
 import { closeStagedExport } from './staging/staging.ts';
@@ -34,9 +35,13 @@ export const imports = defineFeature({
   start() {
     discardLeftExport();
     discardStagedLists();
+    forgetOldAnswers();
     removeLeftCopies();
   },
-  jobs: [{ name: 'synchronise-patients', when: '11 * * * *', run: runScheduledSynchronisations }],
+  jobs: [
+    { name: 'synchronise-patients', when: '11 * * * *', run: runScheduledSynchronisations },
+    { name: 'forget-import-answers', when: '23 3 * * *', run: forgetOldAnswers },
+  ],
   stop: closeStagedExport,
   demo: { step: 'imports', weight: 1, seed: seedDemo },
   extensions: [

@@ -15,6 +15,7 @@ import { hasDocuments, listDocumentsDisks } from '../files/files.ts';
 import { offeredDemoExports } from './demo.ts';
 import { findShortDisks } from './disk-space.ts';
 import { answerOpenQuestions, answerPerson, choosePeople } from './review/answers.ts';
+import { keepAnswers, takeOverAnswers } from './review/kept-answers.ts';
 import { readPersonRecords } from './review/person-records.ts';
 import { readLastRequest, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { type ImportRequest, importRequest } from './review/request.ts';
@@ -58,6 +59,14 @@ const billByTooth = (doctor: DoctorCode | null, owners: readonly SourceOwner[]):
     isDentist({ specialty_v2: null, specialty_v2_text: String(card.specialty_text ?? '') }),
   );
 };
+
+/** Changes what was decided about people of the export, and keeps it for later reviews. */
+async function decide(call: Call, change: (db: Database) => void): Promise<void> {
+  requireNoRun();
+  change(await openReview(call));
+  keepAnswers(stagedExport());
+  announce('imports', null);
+}
 
 const doctorsOf = ({ doctors }: ImportRequest) => doctors.map(({ doctor }) => doctor);
 
@@ -145,8 +154,11 @@ export const importOperations = {
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),
         lastRequest: readLastRequest(db),
+        /** By anybody, also for doctors whose review the caller may not see. */
+        isReviewed: reviewed !== null,
         review: plan && {
           id: plan.id,
+          takenOver: plan.takenOver,
           request: plan.request,
           survey: survey!,
           people: countPeople(db),
@@ -188,7 +200,7 @@ export const importOperations = {
     async run({ request }, call) {
       await requireImportRights(call, doctorsOf(request), request.mode);
       requireNoRun();
-      await withExportAlone(() => reviewImport(request));
+      await withExportAlone(() => reviewImport(request, takeOverAnswers));
       announce('imports', null);
     },
   }),
@@ -220,31 +232,19 @@ export const importOperations = {
   'answer-import-person': operation('computer', {
     needs,
     input: { id: rowId, choice: shortText.nullable() },
-    async run({ id, choice }, call) {
-      requireNoRun();
-      answerPerson(await openReview(call), id, choice);
-      announce('imports', null);
-    },
+    run: ({ id, choice }, call) => decide(call, (db) => answerPerson(db, id, choice)),
   }),
 
   /** For an import of only some of the patients: one of them, or all that a search finds. */
   'choose-import-people': operation('computer', {
     needs,
     input: { id: rowId.optional(), q: shortText.default(''), isTaken: flag },
-    async run({ isTaken, ...whom }, call) {
-      requireNoRun();
-      choosePeople(await openReview(call), whom, isTaken);
-      announce('imports', null);
-    },
+    run: ({ isTaken, ...whom }, call) => decide(call, (db) => choosePeople(db, whom, isTaken)),
   }),
 
   'answer-open-import-questions': operation('computer', {
     needs,
     input: { choice: oneOf('new', 'leave') },
-    async run({ choice }, call) {
-      requireNoRun();
-      answerOpenQuestions(await openReview(call), choice);
-      announce('imports', null);
-    },
+    run: ({ choice }, call) => decide(call, (db) => answerOpenQuestions(db, choice)),
   }),
 };

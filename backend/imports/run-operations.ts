@@ -9,6 +9,7 @@ import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDocuments, setFilesBaseFolder } from '../files/files.ts';
 import { findShortDisks } from './disk-space.ts';
 import type { ImportPlan } from './plan.ts';
+import { forgetLeftOut } from './review/kept-answers.ts';
 import { expirePlan, readImportPlan, readPlanRequest, readSurvey } from './review/plan-store.ts';
 import { doctorsWithImportRights, requireImportRights } from './rights.ts';
 import { listRuns } from './run/books.ts';
@@ -44,6 +45,7 @@ const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise
     const plan = readImportPlan();
     const id = await run(plan, tools);
     expirePlan(plan.staged.db);
+    forgetLeftOut(plan.source.key, plan.doctors);
     return id;
   });
 

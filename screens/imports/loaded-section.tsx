@@ -7,6 +7,7 @@ import { notifySuccess } from '../data/notifications.ts';
 import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
+import { confirm } from '../ui/confirm.tsx';
 import { Section } from '../ui/section.tsx';
 import { CodePage } from './code-page.tsx';
 import { type LoadedImport, toolPages, useSourceName } from './names.ts';
@@ -25,7 +26,18 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
       notifySuccess(t('imports.reportCopied', 'Copié : collez-le dans votre message à l’assistance.'));
     },
   });
-  const { source, path, tables, problems } = loaded;
+  const { source, path, tables, problems, isReviewed } = loaded;
+  async function chooseOther() {
+    const question = {
+      title: t('imports.chooseOtherTitle', 'Choisir un autre export ?'),
+      message: t(
+        'imports.chooseOtherHint',
+        'Cet export a été vérifié, peut-être par un collègue. Pour l’importer, il faudra le charger et le vérifier de nouveau. Ce qui a été décidé reste gardé pendant un mois.',
+      ),
+      yes: t('imports.chooseOther', 'Choisir un autre export'),
+    };
+    if (!isReviewed || (await confirm(question))) discard.mutate({});
+  }
   const { pathname } = useLocation();
   const tools = toolPages[source];
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
@@ -92,7 +104,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
         </Alert>
       )}
       <Group>
-        <Button variant="default" loading={discard.isPending} onClick={() => discard.mutate({})}>
+        <Button variant="default" loading={discard.isPending} onClick={chooseOther}>
           {t('imports.chooseOther', 'Choisir un autre export')}
         </Button>
         {tools && doctor && pathname !== tools.path && (

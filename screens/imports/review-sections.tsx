@@ -124,6 +124,13 @@ export function ReviewSections({ review, onChange }: Props) {
             {t('imports.choosePeople', 'Choisir les patients')}
           </Button>
         </Group>
+        {review.takenOver > 0 && (
+          <Text>
+            {t('imports.takenOver', 'Décisions reprises d’une vérification précédente : {{total}}', {
+              total: formatNumber(review.takenOver),
+            })}
+          </Text>
+        )}
         {people.questions > 0 ? (
           <Questions review={review} />
         ) : (

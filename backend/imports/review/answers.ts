@@ -46,8 +46,9 @@ export function choosePeople(
   const leadingCard = sql`coalesce(coalesce(answer, proposal) ->> 'reference', reference)`;
   const found = id === undefined ? foundBy(q) : sql`id = ${id}`;
   const theirs = sql`${leadingCard} IN (SELECT ${leadingCard} FROM plan_people WHERE ${found})`;
-  db.run`UPDATE plan_people SET is_skipped = ${isTaken ? 0 : 1},
-    answer = iif(${isTaken} AND answer ->> 'kind' = 'leave', NULL, answer)
+  db.run`UPDATE plan_people SET is_skipped = ${isTaken ? 0 : 1}, is_kept = 0,
+    answer = iif(${isTaken} AND answer ->> 'kind' = 'leave', NULL, answer),
+    choice = iif(${isTaken} AND answer ->> 'kind' = 'leave', NULL, choice)
     WHERE (kind IS 'leave') = ${isTaken} AND ${theirs}`;
 }
 
@@ -59,7 +60,8 @@ export function foundBy(q: string): Sql {
 
 function keep(db: Database, plan: StoredPlan, choice: string | null): void {
   const decision = choice && decisionOf(db, plan, choice);
-  db.run`UPDATE plan_people SET answer = ${decision && JSON.stringify(decision)}, is_skipped = 0 WHERE id = ${plan.id}`;
+  db.run`UPDATE plan_people SET answer = ${decision && JSON.stringify(decision)}, choice = ${choice},
+    is_skipped = 0, is_kept = 0 WHERE id = ${plan.id}`;
 }
 
 function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {

@@ -6,6 +6,7 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { ImportPlan, NewDoctor, PlannedPerson } from '../plan.ts';
+import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
 import { stagedExport } from '../staging/staging.ts';
 import { choicesOf, type ImportRequest } from './request.ts';
@@ -31,15 +32,17 @@ export interface PersonPlan {
 /** The plan stands beside the export's tables, so that a run that was cut off goes on with the same decisions. */
 export function startPlan(db: Database, request: ImportRequest, newDoctors: readonly NewDoctor[]): void {
   db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
-    CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0);
+    CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0,
+      taken_over INTEGER DEFAULT 0);
     CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, is_renumbered INTEGER,
-      is_skipped INTEGER DEFAULT 0,
+      is_skipped INTEGER DEFAULT 0, identity TEXT, choice TEXT, is_kept INTEGER DEFAULT 1,
       kind TEXT AS (iif(is_skipped, 'leave', coalesce(answer, proposal) ->> 'kind')) STORED,
       changes TEXT AS (iif(is_skipped, NULL, coalesce(answer, proposal) ->> 'changes')) STORED,
       written_number TEXT AS (person ->> 'writtenNumber') STORED,
       name TEXT, folded TEXT, person TEXT, as_new TEXT, proposal TEXT, candidates TEXT, answer TEXT,
       UNIQUE (reference, doctor));
     CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
+    CREATE INDEX plan_unkept ON plan_people (id) WHERE is_kept = 0;
     CREATE TABLE plan_survey (survey TEXT)`);
   insert(db, 'plan_request', {
     id: randomUUID(),
@@ -64,6 +67,7 @@ function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): vo
   insert(db, 'plan_people', {
     doctor,
     reference: person.reference,
+    identity: identityOf(person.card),
     name,
     folded: foldName(`${name} ${person.card.birthDate ?? ''} ${person.card.matricule ?? ''}`),
     person: JSON.stringify(person),
@@ -73,6 +77,10 @@ function storePersonPlan(db: Database, doctor: DoctorCode, plan: PersonPlan): vo
     is_renumbered: isRenumbered,
   });
 }
+
+/** The same for a card that has only moved or changed its telephone. */
+const identityOf = ({ surname, maidenName, name, birthDate, matricule }: PatientCard): string =>
+  digestOf([surname, maidenName, name, birthDate, matricule].map((value) => value || null));
 
 interface PlanRow {
   id: number;
@@ -115,15 +123,17 @@ interface PlanRequest {
   id: string;
   request: ImportRequest;
   newDoctors: NewDoctor[];
+  /** The people about whom an earlier review was answered. */
+  takenOver: number;
 }
 
 export function readPlanRequest(db: Database): PlanRequest | null {
   if (!db.value`SELECT 1 FROM sqlite_master WHERE name = 'plan_request'`) return null;
-  const row = db.get<{ id: string; request: string; new_doctors: string }>`
-    SELECT id, request, new_doctors FROM plan_request WHERE is_complete = 1`;
-  return (
-    (row && { id: row.id, request: JSON.parse(row.request), newDoctors: JSON.parse(row.new_doctors) }) ?? null
-  );
+  const row = db.get<{ id: string; request: string; new_doctors: string; taken_over: number }>`
+    SELECT id, request, new_doctors, taken_over FROM plan_request WHERE is_complete = 1`;
+  if (!row) return null;
+  const [request, newDoctors] = [row.request, row.new_doctors].map((json) => JSON.parse(json));
+  return { id: row.id, request, newDoctors, takenOver: row.taken_over };
 }
 
 /** What was chosen last, for the next review. */

@@ -2,18 +2,24 @@ import { addMonths } from '#shared/dates.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { inPieces, work } from '../../core/work.ts';
+import { inPieces, type Pieces, work } from '../../core/work.ts';
 import type { NewDoctor } from '../plan.ts';
 import type { SourceOwner } from '../source.ts';
 import { type StagedExport, stagedExport, surveyStagedExport } from '../staging/staging.ts';
 import { countKnown } from './count-known.ts';
 import { newDoctorCard } from './new-doctor.ts';
 import { planPeople } from './plan-people.ts';
-import { completePlan, startPlan } from './plan-store.ts';
+import { completePlan, expirePlan, startPlan } from './plan-store.ts';
 import { choicesOf, type ImportRequest } from './request.ts';
 
-/** Works out what an import with these choices would do, and stores it as the plan that the run follows. */
-export function reviewImport(request: ImportRequest): Promise<void> {
+/**
+ * Works out what an import with these choices would do, and stores it as the plan that the run follows. `answer` may then
+ * decide what the cards don't tell.
+ */
+export function reviewImport(
+  request: ImportRequest,
+  answer?: (staged: StagedExport) => Pieces,
+): Promise<void> {
   return work('import-review', null, async ({ progress, signal }) => {
     const staged = stagedExport();
     startPlan(staged.db, request, newDoctorsOf(staged, request));
@@ -28,6 +34,11 @@ export function reviewImport(request: ImportRequest): Promise<void> {
     });
     const known = await inPieces(() => countKnown(staged, request), { signal });
     completePlan(staged.db, { ...survey, known });
+    if (answer)
+      await inPieces(() => answer(staged), { signal }).catch((error) => {
+        expirePlan(staged.db);
+        throw error;
+      });
   });
 }
 

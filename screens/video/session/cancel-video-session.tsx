@@ -1,21 +1,27 @@
-import { Text } from '@mantine/core';
+import { Alert, Text } from '@mantine/core';
+import { IconAlertTriangle } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { notifySuccess } from '../../data/notifications.ts';
-import { useRequest } from '../../data/operations.ts';
+import { useAnswer, useRequest } from '../../data/operations.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Form } from '../../ui/form.tsx';
 
 /** Asks, then cancels an appointment's video consultation and closes its call. */
 export function CancelVideoSession({
-  appointment: { id },
+  appointment: { id, patientFullName },
   onClose,
 }: {
-  appointment: Pick<Appointment, 'id'>;
+  appointment: Pick<Appointment, 'id' | 'patientFullName'>;
   onClose(): void;
 }) {
   const { t } = useTranslation();
   const request = useRequest();
+  const session = useAnswer('get-video-session', { id }).data;
+  const online = [
+    session?.patientOnline && (patientFullName || t('calendar.video.patientLabel', 'Patient')),
+    ...(session?.guests ?? []).map((guest) => guest.online && (guest.name || guest.email)),
+  ].filter(Boolean);
   const cancel = async () => {
     await request('cancel-video-session', { id });
     await request('close-video-call', { appointmentId: id });
@@ -31,6 +37,20 @@ export function CancelVideoSession({
         onSubmit={cancel}
         onCancel={onClose}
       >
+        {online.length > 0 && (
+          <Alert
+            color="yellow"
+            icon={<IconAlertTriangle />}
+            title={t('calendar.video.nowOnline', 'En ligne en ce moment : {{people}}', {
+              people: online.join(', '),
+            })}
+          >
+            {t(
+              'calendar.video.cancelOnline',
+              'La consultation est peut-être en cours. Après l’annulation, qui perd la connexion ne peut plus revenir.',
+            )}
+          </Alert>
+        )}
         <Text>
           {t(
             'calendar.video.cancelEffect',

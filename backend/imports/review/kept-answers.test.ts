@@ -1,0 +1,88 @@
+import { existsSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { addDoctor, testPractice } from '../../app/testing.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
+import { insertImportedPatient } from '../../patients/patients.ts';
+import { discardLeftExport } from '../run-operations.ts';
+import { writeMediproSample } from '../sample/medipro.ts';
+import { forgetOldAnswers } from './kept-answers.ts';
+import { wholeExport } from './request.ts';
+
+test('answers outlast a colleague’s review, another choice, a restart and the import, for a month', async () => {
+  const { doctor, db, ask, folder } = testPractice();
+  const colleague = addDoctor();
+  // Without a birth date, only the practice can tell whether they are the ones of the export.
+  const people = Array.from({ length: 24 }, (_, index) => ({
+    card: { surname: `Nom${String.fromCharCode(65 + index)}`, name: 'Anna' },
+    doctor: 0,
+  }));
+  for (const [index, { card }] of people.entries())
+    insertImportedPatient(db, { ...card, matricule: `97000101${10_000 + index}`, noMatricule: true });
+  const path = join(folder, 'export');
+  const load = () => ask('load-import', { path });
+  const requestOf = (of: DoctorCode) => wholeExport([{ doctor: of, ownerIds: [], isArchived: false }], {});
+  const review = (changes = {}) => ask('review-import', { request: { ...requestOf(doctor), ...changes } });
+  const questions = () => ask('list-import-people', { group: 'questions', q: '', most: 100 });
+  const choices = async () => (await questions()).map(({ name, choice }) => [name, choice]);
+  writeMediproSample(path, 'csv', {
+    doctors: [{ firstName: 'Anna', lastName: 'Weber', providerCode: doctor }],
+    people,
+  });
+
+  await load();
+  await review();
+  const asked = await questions();
+  expect(asked).toHaveLength(people.length);
+  for (const [index, { id, candidates }] of asked.slice(0, 20).entries())
+    await ask('answer-import-person', {
+      id,
+      choice:
+        index < 10
+          ? candidates[0]!.choice
+          : index < 18
+            ? 'new'
+            : index === 18
+              ? 'leave'
+              : 'number:1985071412345',
+    });
+  await ask('choose-import-people', { id: asked[20]!.id, isTaken: false });
+  // Taken back at once: open again.
+  await ask('answer-import-person', { id: asked[21]!.id, choice: 'new' });
+  await ask('answer-import-person', { id: asked[21]!.id, choice: null });
+  const answered = await choices();
+
+  await colleague.ask('review-import', { request: requestOf(colleague.doctor) });
+  await review({ withInvoices: false });
+  expect(await choices()).toEqual(answered);
+  discardLeftExport();
+  expect(await ask('get-import')).toBeNull();
+  await load();
+  await review();
+  expect(await choices()).toEqual(answered);
+  expect(await ask('get-import')).toMatchObject({
+    isReviewed: true,
+    review: { takenOver: 21, people: { open: 3 } },
+  });
+
+  // Whoever has come isn't made a second patient, and whoever was left out is asked about again.
+  const run = await ask('run-import');
+  const count = () => db.value<number>`SELECT count(*) FROM patients`!;
+  expect(count()).toBe(people.length + 9);
+  await review();
+  expect(await ask('get-import')).toMatchObject({ review: { people: { new: 0, leave: 0, open: 5 } } });
+  await ask('undo-import', { id: run });
+  expect(count()).toBe(people.length);
+  await review();
+  expect(await ask('get-import')).toMatchObject({ review: { takenOver: 19, people: { new: 9, open: 5 } } });
+
+  const file = join(folder, 'imports', 'answers.db');
+  vi.useFakeTimers({ now: Date.now() + 32 * 86_400_000, toFake: ['Date'] });
+  forgetOldAnswers();
+  vi.useRealTimers();
+  expect(existsSync(file)).toBe(false);
+  writeFileSync(file, 'cut off');
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await review();
+  expect(await ask('get-import')).toMatchObject({ review: { takenOver: 0 } });
+});
