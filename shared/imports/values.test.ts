@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { importDay, namesPerson, numberValue } from './values.ts';
+import { importCents, importDay, namesPerson, numberValue } from './values.ts';
 
 test.each([
   ['4/3/19', '2019-03-04'],
@@ -14,6 +14,19 @@ test.each([
   ['', null],
 ])('the day in "%s" is %s', (written, day) => {
   expect(importDay(written, '2026-12-27')).toBe(day);
+});
+
+test.each([
+  ['49.299999999999997', 4930],
+  ['1.234,50 €', 123_450],
+  ['-1 234.5', -123_450],
+  ['2.6749999999999998', 268],
+  [0.1 + 0.2, 30],
+  ['4.93E1', 4930],
+  ['néant', 0],
+  [null, 0],
+])('the amount in "%s" is %s cents', (written, amount) => {
+  expect(importCents(written)).toBe(amount);
 });
 
 test('a name is found whatever its accents', () => {

@@ -1,5 +1,6 @@
 import { isDay, localDay, printedDay } from '../dates.ts';
 import { rtfToText } from '../files/rtf.ts';
+import { type Cents, cents } from '../money.ts';
 import { birthDateFromMatricule } from '../patients/matricule.ts';
 import { fold } from '../text.ts';
 
@@ -46,6 +47,13 @@ export function numberValue(value: Cell): number | null {
   const text = valueText(value).replace(/\s/g, '').replace(',', '.');
   return /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i.test(text) ? Number(text) : null;
 }
+
+/**
+ * An amount in euros: "1.234,50", "49.30 €", or 49.299999999999997, as spreadsheets and databases store 49.30. It is rounded
+ * to the cent; what can't be read counts as 0.
+ */
+export const importCents = (value: Cell): Cents =>
+  cents(numberValue(valueText(value).replace(/€|\.(?=.*,)/g, '')));
 
 /**
  * The day in a cell as "YYYY-MM-DD", or null: "4.3.19", "04/03/2019", "2019-03-04T10:00", or the day number of a

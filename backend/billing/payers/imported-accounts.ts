@@ -19,8 +19,12 @@ export interface OtherProgramsAccount {
 export function slotOfImportedAccount(here: DoctorData, account: OtherProgramsAccount): number | null {
   const accounts = bankAccountsOf(here.db);
   const iban = compact(account.iban);
-  const known = accounts.find(({ details, short }) =>
-    iban ? compact(details).includes(iban) : fold(short ?? '') === fold(account.name.trim()),
+  const isNamed = (text: string | null | undefined) => fold(text?.trim() ?? '') === fold(labelOf(account));
+  const known = accounts.find(({ id, details, short }) =>
+    iban
+      ? compact(details).includes(iban)
+      : // The account that the CNS pays to often has the same bank.
+        isNamed(short) || (id >= FIRST_SLOT && isNamed(details?.split('\n')[0])),
   );
   if (known) return known.id;
   const free = accounts.find(
@@ -50,9 +54,12 @@ export function nameCnsAccount(here: DoctorData, name: string): void {
 
 const compact = (text: string | null | undefined): string => (text ?? '').replace(/\W/g, '').toUpperCase();
 
-/** The name on the payment buttons: the first letters of the bank, or of its code in the BIC, with a digit if need be. */
-function shortOf({ name, bic }: OtherProgramsAccount, taken: readonly (string | null | undefined)[]): string {
-  const wanted = (compact(name) || compact(bic) || 'CPTE').slice(0, SHORT_LENGTH);
+/** The bank, or its code in the BIC. */
+const labelOf = ({ name, bic }: OtherProgramsAccount): string => name.trim() || bic.trim() || 'CPTE';
+
+/** The name on the payment buttons: the first letters of the account's, with a digit if need be. */
+function shortOf(account: OtherProgramsAccount, taken: readonly (string | null | undefined)[]): string {
+  const wanted = (compact(labelOf(account)) || 'CPTE').slice(0, SHORT_LENGTH);
   for (let number = 1; ; number++) {
     const short = number === 1 ? wanted : wanted.slice(0, SHORT_LENGTH - 1) + number;
     if (!taken.includes(short)) return short;

@@ -2,8 +2,8 @@ import { blankCodeLine, type CnsCodeLine, totalOf } from '#shared/billing/act-li
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { classicShares } from '#shared/billing/payments.ts';
 import { teethIn } from '#shared/imports/teeth.ts';
-import { importDay, isTrueCell, numberValue, valueText } from '#shared/imports/values.ts';
-import { cents, euros } from '#shared/money.ts';
+import { importCents, importDay, isTrueCell, numberValue, valueText } from '#shared/imports/values.ts';
+import { euros } from '#shared/money.ts';
 import type { Database } from '../../core/database.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -24,7 +24,7 @@ export function gecamedInvoice(
       uuid: `gecamed-${row.id}-${act.id}`,
       code: valueText(act.code).toUpperCase(),
       desc: valueText(act.label),
-      tarif: euros(cents(act.amount)),
+      tarif: euros(importCents(act.amount)),
       dateOfService: importDay(act.performed) ?? day,
       dent: teeth ?? '',
     };
@@ -38,7 +38,7 @@ export function gecamedInvoice(
   const accident = accidentNumber
     ? { incidentDate: importDay(row.accident_date) ?? '', incidentNumber: accidentNumber }
     : undefined;
-  const shares = classicShares(totalOf(lines) || cents(row.total), payer && { is_cns: 1 });
+  const shares = classicShares(totalOf(lines) || importCents(row.total), payer && { is_cns: 1 });
   const paid = stamp(row.paid_on);
   return {
     kind: 'invoice',

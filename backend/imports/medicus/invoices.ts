@@ -2,10 +2,10 @@ import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { classicShares } from '#shared/billing/payments.ts';
 import { importedDirectPayment, type SharedLine, shareActs } from '#shared/imports/direct-payment.ts';
-import { importDay, numberValue, valueText } from '#shared/imports/values.ts';
-import { type Cents, cents, euros } from '#shared/money.ts';
+import { importCents, importDay, numberValue, valueText } from '#shared/imports/values.ts';
+import { euros } from '#shared/money.ts';
 import type { Database } from '../../core/database.ts';
-import { type ImportPayment, lastPayment, paidAt } from '../payments.ts';
+import { type ImportPayment, lastPayment, paidShare } from '../payments.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { CNS_BANK, type DoctorTable, paymentMethods } from './layout.ts';
@@ -36,7 +36,7 @@ export function medicusInvoice(db: Database, row: StagedRow): ImportInvoice | Le
           .flatMap((movement) => lineOf(movement, 'MVT', visit.VIS_DAT)),
       ]);
   const lineOf = (act: StagedRow, prefix: 'VIS' | 'MVT' | 'PID', visitDay?: string | null): SharedLine[] => {
-    const [code, amount] = [valueText(act.TARIF_CLE), cents(act[`${prefix}_MNT`])];
+    const [code, amount] = [valueText(act.TARIF_CLE), importCents(act[`${prefix}_MNT`])];
     if (!code && !amount) return [];
     const [tariff] = rowsOfFolder('tarif', 'TARIF_CLE', act.TARIF_CLE);
     return [
@@ -58,9 +58,9 @@ export function medicusInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   const cancelled = isCancelled ? actsOf(true) : [];
   const acts = [billed, cancelled].find((list) => list.length) ?? direct.flatMap((act) => lineOf(act, 'PID'));
   const sum = acts.reduce((total, act) => total + act.cents, 0);
-  const total = (!isCancelled && cents(row.FAC_TOT)) || sum;
+  const total = (!isCancelled && importCents(row.FAC_TOT)) || sum;
   const isPid = direct.length > 0;
-  const written = cents(direct[0]?.FAC_PPERS);
+  const written = importCents(direct[0]?.FAC_PPERS);
   const patientCents = !isPid ? total : written < 0 || written > total ? 0 : written;
 
   const pid = isPid
@@ -73,7 +73,7 @@ export function medicusInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   const shares = pid?.shares ?? classicShares(total);
   const payments = rowsOfFolder('payem', 'FAC_CLE', key).map(
     (payment): Payment => ({
-      cents: cents(payment.PAYEM_MNT),
+      cents: importCents(payment.PAYEM_MNT),
       day: importDay(payment.PAYEM_VAL) ?? day,
       bank: valueText(payment.BQE_CLE).toUpperCase(),
     }),
@@ -82,18 +82,30 @@ export function medicusInvoice(db: Database, row: StagedRow): ImportInvoice | Le
     .map(valueText)
     .filter((id) => UUID.test(id));
   const insurer = valueText(row.CAISSE_CLE);
+  const ofPatient = payments.filter(({ bank }) => bank !== CNS_BANK);
+  const ofCns = payments.filter(({ bank }) => bank === CNS_BANK);
+  const invoice = `Facture ${number} ${day}`;
+  const byCns = paidShare(isPid ? ofCns : [], shares.cnsAmount, { invoice, isOnAccount: false });
+  const byPatient = paidShare(isPid ? ofPatient : payments, shares.patientAmount, {
+    invoice,
+    isOnAccount: !isPid && !isCancelled,
+  });
   return {
     kind: 'invoice',
     reference: `facture:${folder}:${key}`,
     at: `${day} 00:00:00`,
     number,
     cnsIds: ids,
+    notes: isCancelled ? [] : [...byCns.notes, ...byPatient.notes],
     invoice: {
       createdAt: `${day} 00:00:00`,
       isPid: isPid ? 1 : 0,
       data: pid?.data ?? writeClassicData(acts),
       ...shares,
-      ...paidOn(payments, isPid, shares),
+      patientAmount: byPatient.amount,
+      paidByCnsAt: byCns.paidAt,
+      paidByPatientAt: byPatient.paidAt,
+      paymentMethod: byPatient.paidAt && (paymentMethods[lastPayment(ofPatient)?.bank ?? ''] ?? 'bank'),
       customInvoiceNumber: number,
       deletedAt: isCancelled ? `${day} 00:00:00` : null,
       details: JSON.stringify({
@@ -109,19 +121,3 @@ export function medicusInvoice(db: Database, row: StagedRow): ImportInvoice | Le
 const UUID = /^[0-9a-f]{8}-?([0-9a-f]{4}-?){3}[0-9a-f]{12}$/i;
 
 const isDeletedRow = ({ is_deleted }: StagedRow) => Number(is_deleted) === 1;
-
-/** When the CNS and the patient had paid their shares, and how the patient did. */
-function paidOn(
-  payments: readonly Payment[],
-  isPid: boolean,
-  { patientAmount, cnsAmount }: { patientAmount: Cents; cnsAmount: Cents },
-): Pick<ImportInvoice['invoice'], 'paidByCnsAt' | 'paidByPatientAt' | 'paymentMethod'> {
-  const isOfCns = ({ bank }: Payment) => bank === CNS_BANK;
-  const ofPatient = payments.filter((payment) => !isOfCns(payment));
-  const paidByPatientAt = paidAt(isPid ? ofPatient : payments, patientAmount);
-  return {
-    paidByCnsAt: isPid ? paidAt(payments.filter(isOfCns), cnsAmount) : null,
-    paidByPatientAt,
-    paymentMethod: paidByPatientAt && (paymentMethods[lastPayment(ofPatient)?.bank ?? ''] ?? 'bank'),
-  };
-}

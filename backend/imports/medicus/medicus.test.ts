@@ -130,6 +130,7 @@ test('a direct payment is shared act by act, and a deleted visit makes a cancell
     'doc01/PAYEM': [
       { FAC_CLE: 1, PAYEM_MNT: 38, PAYEM_VAL: '2024-04-02', BQE_CLE: 'CNS' },
       { FAC_CLE: 1, PAYEM_MNT: 12, PAYEM_VAL: null, BQE_CLE: 'CAI' },
+      { FAC_CLE: 3, PAYEM_MNT: 9, PAYEM_VAL: '2024-04-03', BQE_CLE: 'CAI' },
     ],
   });
   const [person] = readExport(medicus, staged);
@@ -142,7 +143,10 @@ test('a direct payment is shared act by act, and a deleted visit makes a cancell
       },
     },
     { invoice: { isPid: 0, totalAmount: 2500, deletedAt: `${day} 00:00:00` } },
-    { invoice: { totalAmount: 1500, patientAmount: 1500, cnsAmount: 0, paidByPatientAt: null } },
+    {
+      invoice: { ...{ totalAmount: 1500, patientAmount: 900 }, paidByPatientAt: '2024-04-03 00:00:00' },
+      notes: [{ because: 'partly-paid' }],
+    },
   ]);
   const [direct] = person!.invoices;
   expect(JSON.parse(direct!.kind === 'invoice' ? direct!.invoice.data : '')).toMatchObject({

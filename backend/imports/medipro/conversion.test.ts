@@ -405,6 +405,8 @@ test('invoices keep who has paid what', async () => {
       { id_facture: 6, ...invoice, cloture: false, num_facture: 'F6' },
       { id_facture: 7, ...invoice, num_facture: 'F7', reste_a_payer: '0,00' },
       { id_facture: 8, ...invoice, cloture: false, num_facture: 'F8', tierspayant: true },
+      { id_facture: 9, ...invoice, cloture: false, num_facture: 'F9', prix_total: 40 },
+      { id_facture: 10, ...invoice, cloture: false, num_facture: 'G1' },
     ],
     fact_lignes: [
       {
@@ -416,7 +418,7 @@ test('invoices keep who has paid what', async () => {
         PID_participation_personnelle: '12,00',
         PID_memoire: 'M1',
       },
-      ...[2, 3, 5, 6, 7, 8].map((id) => ({
+      ...[2, 3, 5, 6, 7, 8, 9, 10].map((id) => ({
         id_fact_lignes: id,
         FACTURE_ID_: id,
         Code: 'C1',
@@ -431,11 +433,16 @@ test('invoices keep who has paid what', async () => {
         montant: '12,00',
         mode_paiement: 'Carte',
       },
-      { id_releve_compte: 2, FACTURE_ID_: 1, date_paiement: '09/03/2020', montant: '30,00' },
+      { id_releve_compte: 2, FACTURE_ID_: 1, date_paiement: '03/03/2020', montant: '30,00' },
       { id_releve_compte: 3, FACTURE_ID_: 6, date_paiement: '10/03/2020', montant: '20,00' },
       { id_releve_compte: 4, FACTURE_ID_: 7, date_paiement: '10/03/2020', montant: '50,00' },
       { id_releve_compte: 5, FACTURE_ID_: 7, date_paiement: '11/03/2020', montant: '-50,00' },
       { id_releve_compte: 6, FACTURE_ID_: 8, date_paiement: '12/03/2020', montant: '20,00' },
+      { id_releve_compte: 7, FACTURE_ID_: 9, montant: '40,00' },
+      { id_releve_compte: 8, FACTURE_ID_: 10, date_paiement: '10/03/2020', montant: '50,00' },
+      { id_releve_compte: 9, FACTURE_ID_: 10, date_paiement: '11/03/2020', montant: '-50,00' },
+      { id_releve_compte: 10, FACTURE_ID_: 1, date_paiement: '09/03/2020', montant: '30,00' },
+      { id_releve_compte: 11, FACTURE_ID_: 1, date_paiement: '04/03/2020', montant: '-30,00' },
     ],
   });
   expect(invoices).toMatchObject([
@@ -465,6 +472,11 @@ test('invoices keep who has paid what', async () => {
       invoice: { cnsAmount: 5000, paidByCnsAt: null, details: expect.stringContaining('2020-03-12') },
       notes: [{ because: 'payer-paid-partly' }],
     },
+    {
+      number: 'F9',
+      invoice: { totalAmount: 4000, patientAmount: 4000, paidByPatientAt: '2020-03-01 00:00:00' },
+    },
+    { number: 'G1', invoice: { patientAmount: 5000, paidByPatientAt: null, deletedAt: null } },
   ]);
 });
 

@@ -4,26 +4,23 @@ import { classicShares, type InvoiceShares } from '#shared/billing/payments.ts';
 import { importedDirectPayment, type SharedLine } from '#shared/imports/direct-payment.ts';
 import {
   blockText,
+  importCents,
   importDay,
   isTrueCell,
   numberValue,
   recordId,
   valueText,
 } from '#shared/imports/values.ts';
-import { cents, euros } from '#shared/money.ts';
+import { euros } from '#shared/money.ts';
 import type { Database } from '../../core/database.ts';
+import { type ImportPayment, lastPayment, paidShare, TOLERANCE } from '../payments.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { DIRECT_PAYMENT_TYPE, paymentMethods } from './layout.ts';
 import { rowsOf } from './store.ts';
 import { accidentNumber } from './visits.ts';
 
-/** How far a payment may be from what it pays: roundings, and the centimes of an old bank transfer. */
-const TOLERANCE = 5;
-
-interface Payment {
-  day: string | null;
-  cents: number;
+interface Payment extends ImportPayment {
   method: string | null;
   account: StagedRow | undefined;
 }
@@ -39,15 +36,16 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   if (!number) return { kind: 'left-out', because: 'draft-invoice', what };
   if (!day) return { kind: 'left-out', because: 'undated', what };
 
-  const payments = paymentsOf(db, row);
+  const payments = paymentsOf(db, row, day);
   const lines = linesOf(db, row, day, payments);
   const sum = lines.reduce((total, line) => total + line.cents, 0);
-  const total = sum || cents(row.prix_total);
+  // After a reduction, less is due than the acts cost.
+  const total = importCents(row.prix_total) || sum;
   const paid = payments.reduce((all, payment) => all + payment.cents, 0);
   const isClosed = isTrueCell(row.cloture);
   const isCancelled = isTrueCell(row.annule);
   // Closed although nothing came in: the doctor has given it up.
-  const isUnpaid = payments.length ? paid <= 0 : cents(row.reste_a_payer) >= total;
+  const isUnpaid = payments.length ? paid <= 0 : importCents(row.reste_a_payer) >= total;
   const isWrittenOff = isClosed && !isCancelled && total > 0 && isUnpaid;
   const isAssumedPaid = isClosed && !isCancelled && !isWrittenOff && !payments.length;
   const cancelled = isCancelled
@@ -61,19 +59,22 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
   const memoire = lines.find((line) => line.memoire)?.memoire;
   const direct = isPid ? importedDirectPayment(lines, { day, memoire }) : null;
   const shares = direct?.shares ?? classicShares(total, payer && { is_cns: 1 });
-  const { byPatient, byCns } = matchPayments(payments, shares, isClosed);
-  // A payment on account: the rest is still due.
-  const isPartlyPaid = !isPid && !payer && !cancelled && paid > 0 && paid < total - TOLERANCE;
-  const onAccount = isPartlyPaid ? payments.findLast((payment) => payment.cents > 0) : undefined;
-  const payment = onAccount ?? byPatient;
-  const assumed = isAssumedPaid ? day : null;
   const stamp = (of: string | null | undefined) => (of ? `${of} 00:00:00` : null);
+  const assumed = isAssumedPaid ? stamp(day) : null;
+  const last = lastPayment(payments);
+  const matched = isPid ? matchPayments(withoutRefunded(payments), shares, isClosed) : null;
+  const whole = paidShare(payments, total, { invoice: what, isOnAccount: !payer && !cancelled });
+  const byPatient = matched ? stamp(matched.byPatient?.day) : whole.paidAt;
+  // With a payer, a closed invoice is settled whatever he has paid.
+  const byCns = matched
+    ? stamp(matched.byCns?.day)
+    : (whole.paidAt ?? (isClosed && paid > 0 ? stamp(last?.day) : null));
+  const payment = matched ? matched.byPatient : shares.patientAmount && whole.paidAt ? last : undefined;
   const remark = blockText(row.remarque);
-  const isPaidPartly = !!payer && !cancelled && paid > 0 && paid < total - TOLERANCE;
+  const [partly] = isPid || cancelled ? [] : whole.notes;
   const because =
     (isWrittenOff && 'written-off') ||
-    (isPartlyPaid && 'partly-paid') ||
-    (isPaidPartly && 'payer-paid-partly') ||
+    partly?.because ||
     (!cancelled && payments.some((one) => one.cents > 0 && !one.method) && 'unknown-payment');
   return {
     kind: 'invoice',
@@ -91,10 +92,10 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
       isPid: isPid ? 1 : 0,
       data: direct?.data ?? writeClassicData(lines, payer?.accident),
       ...shares,
-      ...(onAccount && { patientAmount: paid }),
-      paidByPatientAt: shares.patientAmount ? stamp(payment?.day ?? assumed) : null,
+      ...(partly?.because === 'partly-paid' && { patientAmount: whole.amount }),
+      paidByPatientAt: shares.patientAmount ? (byPatient ?? assumed) : null,
       paymentMethod: payment?.method ?? null,
-      paidByCnsAt: shares.cnsAmount ? stamp(byCns?.day ?? assumed) : null,
+      paidByCnsAt: shares.cnsAmount ? (byCns ?? assumed) : null,
       mailAt: !isPid && isTrueCell(row.imprime) ? stamp(importDay(row.date_imprime) ?? day) : null,
       rappel1At: stamp(reminder(db, row, 1)),
       rappel2At: stamp(reminder(db, row, 2)),
@@ -106,7 +107,8 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
         medipro_id: row.id_facture,
         ...(remark && { remark }),
         // Whoever pays instead of the patient owes the whole invoice until he has paid all of it.
-        ...(isPaidPartly && !byCns && { medipro_paid_cents: paid, medipro_paid_at: payments.at(-1)!.day }),
+        ...(partly?.because === 'payer-paid-partly' &&
+          !byCns && { medipro_paid_cents: paid, medipro_paid_at: last!.day }),
       }),
     },
   };
@@ -115,15 +117,15 @@ export function mediproInvoice(db: Database, row: StagedRow): ImportInvoice | Le
 const sumOf = (lines: readonly Line[], key: 'cnsCents' | 'patientCents') =>
   lines.reduce((total, line) => total + line[key], 0);
 
-function paymentsOf(db: Database, row: StagedRow): Payment[] {
+function paymentsOf(db: Database, row: StagedRow, invoiced: string): Payment[] {
   return rowsOf(db, 'paiement', 'FACTURE_ID_', row.id_facture ?? null)
     .sort((one, other) => Number(one.id_releve_compte) - Number(other.id_releve_compte))
     .map((payment) => {
       const written = valueText(payment.mode_paiement).toLowerCase();
       const [account] = rowsOf(db, 'compte', 'id_compte', payment.COMPTE_ID_ ?? null);
       return {
-        day: importDay(payment.date_paiement),
-        cents: cents(payment.montant),
+        day: importDay(payment.date_paiement) ?? invoiced,
+        cents: importCents(payment.montant),
         method: paymentMethods[written] ?? (account ? 'bank' : null),
         account,
       };
@@ -134,7 +136,7 @@ function linesOf(db: Database, row: StagedRow, day: string, payments: readonly P
   const lines = rowsOf(db, 'fact_lignes', 'FACTURE_ID_', row.id_facture ?? null)
     .sort((one, other) => Number(one.id_fact_lignes) - Number(other.id_fact_lignes))
     .map((line): Line => {
-      const total = cents(line.Total_Ligne);
+      const total = importCents(line.Total_Ligne);
       return {
         ...blankCodeLine(String(numberValue(line.Quantite) ?? 1)),
         // The same import gives the same invoice, so that it is known again.
@@ -144,8 +146,8 @@ function linesOf(db: Database, row: StagedRow, day: string, payments: readonly P
         tarif: euros(total),
         dateOfService: importDay(line.date_prestation) ?? day,
         cents: total,
-        cnsCents: cents(line.PID_part_statutaire),
-        patientCents: cents(line.PID_participation_personnelle),
+        cnsCents: importCents(line.PID_part_statutaire),
+        patientCents: importCents(line.PID_participation_personnelle),
         memoire: valueText(line.PID_memoire).replace(/^0$/, ''),
       };
     });
@@ -180,6 +182,17 @@ const isDirectPayment = (row: StagedRow, lines: readonly Line[]): boolean =>
   !/refus/i.test(valueText(row.PID_reponse)) &&
   sumOf(lines, 'cnsCents') > 0;
 
+/** Each refund strikes out a payment of its amount, the last one before it. */
+function withoutRefunded(payments: readonly Payment[]): Payment[] {
+  const left = [...payments];
+  for (const refund of payments.filter(({ cents }) => cents < 0)) {
+    const same = left.filter(({ cents }) => cents === -refund.cents);
+    const refunded = same.findLast(({ day }) => day <= refund.day) ?? same[0];
+    if (refunded) for (const each of [refunded, refund]) left.splice(left.indexOf(each), 1);
+  }
+  return left;
+}
+
 /** Which payment was the patient's, and which the CNS's. */
 function matchPayments(
   payments: readonly Payment[],
@@ -195,7 +208,7 @@ function matchPayments(
   const byCns = take(cns);
   const paid = payments.reduce((all, payment) => all + payment.cents, 0);
   const isPaid = payments.length > 0 && (isClosed || paid >= cns + patient - TOLERANCE * payments.length);
-  const rest = isPaid ? (unused.at(-1) ?? payments.at(-1)) : undefined;
+  const rest = isPaid ? (unused.at(-1) ?? lastPayment(payments)) : undefined;
   return { byPatient: byPatient ?? (patient ? rest : undefined), byCns: byCns ?? (cns ? rest : undefined) };
 }
 

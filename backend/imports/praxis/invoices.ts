@@ -1,10 +1,10 @@
 import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { importedDirectPayment, shareActs } from '#shared/imports/direct-payment.ts';
-import { importDay, numberValue, valueText } from '#shared/imports/values.ts';
-import { type Cents, cents, euros } from '#shared/money.ts';
+import { importCents, importDay, numberValue, valueText } from '#shared/imports/values.ts';
+import { type Cents, euros } from '#shared/money.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { type ImportPayment, lastPayment, paidAt } from '../payments.ts';
+import { type ImportPayment, lastPayment, paidShare } from '../payments.ts';
 import type { ImportInvoice, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { cnsIdColumns, paymentMethods } from './layout.ts';
@@ -24,7 +24,7 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
   if (!day) return { kind: 'left-out', because: 'undated', what: `Facture ${number}` };
   const acts = rowsOf(db, 'Acts', 'INVNUMBER', number).map((act, index) => actOf(act, index, number, day));
   const payments = rowsOf(db, 'Payment', 'INVNUMBER', number).map((payment) => paymentOf(payment, day));
-  const total = cents(row.INVAMOUNT) || sumOf(acts);
+  const total = importCents(row.INVAMOUNT) || sumOf(acts);
   const [byCns, byPatient] = [payments.filter(({ isCns }) => isCns), payments.filter(({ isCns }) => !isCns)];
   const accidentDay = importDay(row.DATEACC);
   // The CNS has paid the doctor himself.
@@ -33,8 +33,10 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
   const cnsAmount = isPid ? Math.min(sumOf(byCns), total) : isAccident ? total : 0;
   const patientAmount = total - cnsAmount;
 
-  const paidByCnsAt = paidAt(isAccident ? payments : byCns, cnsAmount);
-  const paidByPatientAt = patientAmount ? paidAt(byPatient, patientAmount) : isPid ? paidByCnsAt : null;
+  const written = { invoice: `Facture ${number} ${day}`, isOnAccount: !isPid };
+  const ofCns = paidShare(isAccident ? payments : byCns, cnsAmount, { ...written, isOnAccount: false });
+  const ofPatient = paidShare(byPatient, patientAmount, written);
+  const paidByPatientAt = isPid && !patientAmount ? ofCns.paidAt : ofPatient.paidAt;
   const last = paidByPatientAt && lastPayment(byPatient);
   const level = isPid || isAccident ? 0 : (numberValue(row.RAPPEL) ?? 0);
   const reminded = `${importDay(row.RESERVE) ?? day} 00:00:00`;
@@ -47,6 +49,7 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
     number,
     cnsIds,
     payer: isAccident ? 'AAA' : null,
+    notes: [...ofCns.notes, ...ofPatient.notes],
     bankAccount:
       last && methodOf(last) === 'bank' && last.bank ? { name: last.bank, iban: '', bic: '' } : null,
     invoice: {
@@ -62,10 +65,10 @@ export function praxisInvoice(db: Database, row: StagedRow): ImportInvoice | Lef
               ? { incidentDate: accidentDay, incidentNumber: valueText(row.ACCNUMBER) || null }
               : undefined,
           ),
-      patientAmount,
+      patientAmount: ofPatient.amount,
       cnsAmount,
       totalAmount: total,
-      paidByCnsAt,
+      paidByCnsAt: ofCns.paidAt,
       paidByPatientAt,
       paymentMethod: isAccident ? 'aaa' : last ? methodOf(last) : null,
       mailAt: isPid ? null : `${day} 00:00:00`,
@@ -89,7 +92,7 @@ const sumOf = (amounts: readonly { cents: Cents }[]): Cents =>
 
 function actOf(row: StagedRow, index: number, invoice: string, day: string): Act {
   const quantity = numberValue(row.QTY) ?? 1;
-  const amount = cents(row.TOTAL);
+  const amount = importCents(row.TOTAL);
   const code = valueText(row.TARIF);
   return {
     ...blankCodeLine(String(quantity > 0 ? quantity : 1)),
@@ -106,7 +109,7 @@ function actOf(row: StagedRow, index: number, invoice: string, day: string): Act
 function paymentOf(row: StagedRow, invoiced: string): Payment {
   const bank = valueText(row.PAYBANK).toUpperCase() || valueText(row.PAYMODE).toUpperCase();
   const isCns = valueText(row.REL).toUpperCase() === 'PID';
-  return { cents: cents(row.PAYAMOUNT), day: importDay(row.PAYDATE) ?? invoiced, bank, isCns };
+  return { cents: importCents(row.PAYAMOUNT), day: importDay(row.PAYDATE) ?? invoiced, bank, isCns };
 }
 
 const methodOf = ({ bank }: Payment): string => paymentMethods[bank] ?? 'bank';

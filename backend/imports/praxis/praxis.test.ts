@@ -188,6 +188,34 @@ test.each([
     { paidByPatientAt: '2024-03-05 00:00:00', paymentMethod: 'cash' },
   ],
   [
+    'paid in part, after a refund',
+    { INVAMOUNT: 100 },
+    [
+      { PAYAMOUNT: 90, PAYDATE: '2024-04-01', PAYBANK: 'CASH' },
+      { PAYAMOUNT: -30, PAYDATE: '2024-04-09', PAYBANK: 'CASH' },
+    ],
+    { ...{ totalAmount: 10_000, patientAmount: 6000 }, paidByPatientAt: '2024-04-01 00:00:00' },
+  ],
+  [
+    'paid, paid back, and paid again but for a few cents',
+    { INVAMOUNT: 100 },
+    [
+      { PAYAMOUNT: 100, PAYDATE: '2024-04-01' },
+      { PAYAMOUNT: -100, PAYDATE: '2024-04-02' },
+      { PAYAMOUNT: 99.96, PAYDATE: '2024-04-03' },
+    ],
+    { patientAmount: 10_000, paidByPatientAt: '2024-04-03 00:00:00' },
+  ],
+  [
+    'paid and paid back',
+    { INVAMOUNT: 100 },
+    [
+      { PAYAMOUNT: 100, PAYDATE: '2024-04-01' },
+      { PAYAMOUNT: -100, PAYDATE: '2024-04-02' },
+    ],
+    { patientAmount: 10_000, paidByPatientAt: null, paymentMethod: null },
+  ],
+  [
     'unpaid, with all reminders',
     { INVAMOUNT: 100, RAPPEL: 4, RESERVE: '2024-06-01' },
     [],

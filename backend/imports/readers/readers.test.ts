@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { writeTables } from '../sample/write-tables.ts';
 import type { SourceTable } from '../source.ts';
@@ -59,6 +60,17 @@ test('a table file may be larger than the pieces in which it is read', async () 
     expect(content.rows).toHaveLength(rows.length);
     expect(content.rows[29_999]).toEqual(['29999', rows[29_999]!.text]);
   }
+});
+
+test('a workbook’s numbers come as they were typed', async () => {
+  const folder = temporaryFolder();
+  writeTables(folder, 'xlsx', { a: [{ amount: 49.3, id: 1 }] });
+  const file = join(folder, 'a.xlsx');
+  const parts = unzipSync(readFileSync(file));
+  const sheet = 'xl/worksheets/sheet1.xml';
+  parts[sheet] = strToU8(strFromU8(parts[sheet]!).replace('>49.3<', '>49.299999999999997<'));
+  writeFileSync(file, zipSync(parts));
+  expect((await contentOf(await readWorkbook(file, 'a'))).rows).toEqual([['49.3', '1']]);
 });
 
 test('XML tables are no real XML', async () => {

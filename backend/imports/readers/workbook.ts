@@ -95,8 +95,8 @@ const parseSheet = (stream: AsyncIterable<Uint8Array>, strings: readonly string[
 function cellText(value: string, type: string, strings: readonly string[]): string | null {
   if (type === 's') return strings[Number(value)] ?? null;
   if (type === 'e') return null;
-  // A long number is written with an exponent.
-  return type === 'n' && /e/i.test(value) ? String(Number(value)) : value;
+  // A long number is written with an exponent, and 49.3 as 49.299999999999997.
+  return type === 'n' && /[.e]/i.test(value) ? String(Number(value)) : value;
 }
 
 /** "AB12" is column 27, counted from 0. */
