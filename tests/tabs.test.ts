@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
@@ -167,7 +168,13 @@ test('F5 doesn’t reload over a consultation that the lost server has not store
   await page.keyboard.press('F5');
   await server.start();
   await page.waitForSelector('textarea:focus');
-  await Promise.all([page.waitForNavigation(), page.keyboard.press('F5')]);
+  // The window comes back before the text is stored, and reloads only then.
+  await page.evaluate(() => Object.assign(window, { isBefore: true }));
+  for (let isBefore = true; isBefore; ) {
+    await page.keyboard.press('F5');
+    await setTimeout(500);
+    isBefore = await page.evaluate(() => 'isBefore' in window).catch(() => true);
+  }
   await page.waitForFunction(() => document.querySelector('textarea')?.value === 'Toux sèche');
 });
 

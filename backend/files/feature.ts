@@ -11,7 +11,7 @@ import type { FileRow } from './file-rows.ts';
 import { incomingOperations } from './incoming/operations.ts';
 import { copySettingsToNewDoctor, labelOperations } from './labels.ts';
 import { mobileCategoryOperations } from './mobile-categories.ts';
-import { findEditedCopies, takeOverCopies } from './opened-copies.ts';
+import { findEditedCopies, removeOldCopies, takeOverCopies } from './opened-copies.ts';
 import { fileOperations, noticeOperations } from './operations.ts';
 import { storedFiles } from './patient-documents.ts';
 import { removeKilledUploads } from './stored-bytes.ts';
@@ -58,7 +58,10 @@ export const files = defineFeature({
   ],
   demo: { step: 'scans', weight: 1, seed: seedDemo },
   prepare: takeOverCopies,
-  jobs: [{ name: 'edited copies', when: '*/4 * * * * *', run: findEditedCopies }],
+  jobs: [
+    { name: 'edited copies', when: '*/4 * * * * *', run: findEditedCopies },
+    { name: 'old copies', when: '20 3,13 * * *', run: removeOldCopies },
+  ],
   // Not before a staged restore has put its database into place.
   start: async () => void (await Promise.allSettled(heldDoctors().map(removeKilledUploads))),
 });

@@ -61,10 +61,7 @@ export async function addCopy(
   return path;
 }
 
-/**
- * Takes over the copies of the last run. One that was changed stays until somebody has answered, and any other for a day,
- * since it may still be open.
- */
+/** Takes over the copies of the last run. */
 export async function takeOverCopies(): Promise<void> {
   if (isService()) return;
   entries.clear();
@@ -72,13 +69,25 @@ export async function takeOverCopies(): Promise<void> {
   const names = await readdir(place()).catch(() => []);
   for (const id of new Set(names.map((name) => name.replace(/\.json$/, '')))) {
     const entry = readJsonIfWhole(place(`${id}.json`)) as Entry | undefined;
-    const isNeeded = entry && (Date.now() - entry.at < DAY || (await findUnsettled(id, entry)).length > 0);
-    // Windows refuses to remove what another program still holds open.
-    const isRemoved =
-      !isNeeded && (await rm(place(id), { recursive: true, force: true }).then(succeeded, failed));
-    if (entry && !isRemoved) entries.set(id, entry);
-    else await rm(place(`${id}.json`), { force: true }).catch(failed);
+    if (entry) entries.set(id, entry);
+    else await remove(id);
   }
+  await removeOldCopies();
+}
+
+/** One that was changed stays until somebody has answered, and any other for a day, since it may still be open. */
+export async function removeOldCopies(): Promise<void> {
+  for (const [id, entry] of entries) {
+    if (Date.now() - entry.at < DAY || edited.some(({ copyId }) => copyId === id)) continue;
+    if (!(await findUnsettled(id, entry)).length && (await remove(id))) entries.delete(id);
+  }
+}
+
+/** Windows refuses to remove what another program still holds open. */
+async function remove(id: string): Promise<boolean> {
+  const isRemoved = await rm(place(id), { recursive: true, force: true }).then(succeeded, failed);
+  if (isRemoved) await rm(place(`${id}.json`), { force: true }).catch(failed);
+  return isRemoved;
 }
 const [succeeded, failed] = [() => true, () => false];
 

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { DoctorData } from '../../core/database.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
+import { SerialQueue } from '../../core/queue.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { type PatientRow, readCard } from '../../patients/patients.ts';
 import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
@@ -29,17 +30,20 @@ const changedCard = z.object({
 export const cardFollowerTask: OutboxTask<z.output<typeof changedCard>, Promise<void>> = {
   kind: 'agenda-card',
   entry: changedCard,
-  async run({ cardId, formerly }, here) {
-    const card = readCard(here.db, cardId);
-    if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-    for await (const patient of tempPatientsOfCard(here, cardId))
-      await updateOnlineTempPatient(
-        here,
-        patient.id,
-        fieldsOfEdit(patient, fieldsOfRow(card), formerly),
-      ).catch(unlessRefused);
-  },
+  run: (entry, here) => turns.run(`${here.doctor} ${entry.cardId % 4}`, () => sendCard(here, entry)),
 };
+
+/** An import changes thousands of cards at once: the agenda gets four at a time. */
+const turns = new SerialQueue();
+
+async function sendCard(here: DoctorData, { cardId, formerly }: z.output<typeof changedCard>): Promise<void> {
+  const card = readCard(here.db, cardId);
+  if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
+  for await (const patient of tempPatientsOfCard(here, cardId))
+    await updateOnlineTempPatient(here, patient.id, fieldsOfEdit(patient, fieldsOfRow(card), formerly)).catch(
+      unlessRefused,
+    );
+}
 
 interface Merge {
   survivorId: number;

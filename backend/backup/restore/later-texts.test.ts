@@ -112,6 +112,9 @@ test('what a colleague can’t be asked about at the first start is compared at 
   const file = join(getDbPath(second.doctor), 'db.db');
   const unplug = () => renameSync(file, `${file}.away`);
   expect(await restart(unplug)).toEqual({ patients: [], isIncomplete: true });
+  expect(await restart()).toEqual({ patients: [], isIncomplete: true });
+  await first.ask('close-later-texts');
+  expect(await restart()).toBeNull();
   renameSync(`${file}.away`, file);
   expect(await restart()).toEqual({ patients: ['Muller Jean', 'Muller Lea'], isIncomplete: false });
   expect(await read(first, jean!)).toEqual(['Latex, iode', 'Latex']);

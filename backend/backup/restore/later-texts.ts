@@ -8,7 +8,7 @@ import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databa
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 import { keepLaterTexts } from '../../record/record.ts';
 import { keepLaterLinks } from './later-links.ts';
-import { databaseToCompare, markAsCompared } from './stage.ts';
+import { compareAgain, databaseToCompare, isComparedAgain, markAsCompared } from './stage.ts';
 
 /** What became of the fixed texts that colleagues wrote after the backup. */
 export const LATER_TEXTS = 'texts-since-backup';
@@ -33,10 +33,17 @@ export async function compareReplacedDatabases(): Promise<void> {
     try {
       const here = { doctor, db: databaseOf(doctor) };
       const found = heldColleagues(doctor).length ? await compare(here, file) : null;
-      const isWorthTelling = found?.isIncomplete || found?.patients.length;
-      writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(found) : null);
-      // A colleague's database may lie on a drive that is connected later: the next start compares again.
-      if (!isAnyAway(doctor)) markAsCompared(doctor, 'texts');
+      // Whoever has closed the notice needn't read at each start that a colleague's database is still away.
+      const shown = isComparedAgain(doctor) && readLaterTexts(here.db);
+      const outcome = found && {
+        patients: [...new Set([...(shown ? shown.patients : []), ...found.patients])],
+        isIncomplete: found.isIncomplete && (shown === false || !!shown?.isIncomplete),
+      };
+      const isWorthTelling = outcome?.isIncomplete || outcome?.patients.length;
+      writeSetting(here.db, doctor, LATER_TEXTS, isWorthTelling ? JSON.stringify(outcome) : null);
+      // It may lie on a drive that is connected later.
+      if (isAnyAway(doctor)) compareAgain(doctor);
+      else markAsCompared(doctor, 'texts');
     } catch (error) {
       // The next start tries again.
       console.error(`[backup] the restored database of doctor ${doctor} can't be compared:`, error);

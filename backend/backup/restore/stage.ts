@@ -295,6 +295,13 @@ export function databaseToCompare(doctor: DoctorCode, what: Compared): string | 
   return existsSync(comparisonMark(place, what)) ? keptOf(place, 'db.db') : null;
 }
 
+/** A colleague's database was away: the next start compares again. */
+export const compareAgain = (doctor: DoctorCode): void =>
+  writeJson(comparisonMark(placeOf(doctor), 'texts'), { isAgain: true });
+
+export const isComparedAgain = (doctor: DoctorCode): boolean =>
+  Object(readJson(comparisonMark(placeOf(doctor), 'texts'))).isAgain === true;
+
 export const markAsCompared = (doctor: DoctorCode, what: Compared): void =>
   rmSync(comparisonMark(placeOf(doctor), what), { force: true });
 

@@ -141,10 +141,12 @@ async function pickAll(): Promise<void> {
         return;
       }
       state.isPicking = true;
+      const { queue } = state;
       try {
-        const next = await nextTask(helper.uuid, helper.mode === 'auto' ? null : state.queue);
+        const next = await nextTask(helper.uuid, helper.mode === 'auto' ? null : queue);
         if (next) await startTask(helper, next, next.title);
-        else state.queue = new Set();
+        // Somebody may have asked for further doctors meanwhile.
+        else if (state.queue === queue) state.queue = new Set();
       } catch (error) {
         console.error('[ai helpers] next task not started:', (error as { code?: string }).code ?? error);
       } finally {

@@ -24,7 +24,7 @@ export async function personInRequest(
     const report = await storedLabReport(doctor, row);
     const holder = report && personOfReport(report);
     if (holder && isOneHolder(holder, patient)) return row.person;
-    if (holder) own = `${matricule} ${foldName(patient.name)}`;
+    if (holder && row.person === matricule) own = `${matricule} ${foldName(patient.name)}`;
   }
   return own;
 }

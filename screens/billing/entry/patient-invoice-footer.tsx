@@ -32,7 +32,10 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
   };
   const hasDirectPayment = useHasDirectPayment();
   const openDialog = useNewInvoiceDialog();
-  const { bill, billLines, type, openInvoice, paymentModal, visit } = useFastBilling(patientId, leave);
+  const { bill, billLines, type, isReady, openInvoice, paymentModal, visit } = useFastBilling(
+    patientId,
+    leave,
+  );
   return (
     <div className={classes.atFoot}>
       {hasDirectPayment ? (
@@ -48,7 +51,13 @@ export function PatientInvoiceFooter({ patientId }: { patientId: number }) {
               <>
                 <EstimateButtons patientId={patientId} onChoose={({ codesCNS }) => billLines(codesCNS)} />
                 {frequent.map((text) => (
-                  <Button key={text} variant="default" size="compact-sm" onClick={() => bill(text)}>
+                  <Button
+                    key={text}
+                    variant="default"
+                    size="compact-sm"
+                    disabled={!isReady}
+                    onClick={() => bill(text)}
+                  >
                     {text}
                   </Button>
                 ))}

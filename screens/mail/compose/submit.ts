@@ -115,8 +115,9 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
       doctor: source.doctor,
       key: compose.sendId,
     });
-    const draft = { doctor: source.doctor, ref: ref! };
-    const moved = await attachmentsIn(compose, draft).catch(() => new Map<string, ComposeAttachment>());
+    // Some servers don't say where they have stored it.
+    const draft = ref ? { doctor: source.doctor, ref } : undefined;
+    const moved = draft && (await attachmentsIn(compose, draft).catch(() => null));
     const { compose: open, aside } = session.state;
     const isDone = aside.some(isSame);
     // Whoever has gone on with it meanwhile replaces this draft, not the one before.
@@ -125,7 +126,7 @@ async function storeDraft(session: MailSession, id: string): Promise<void> {
         ? {
             ...version,
             draft,
-            attachments: version.attachments.map((item) => moved.get(placeIn(item)) ?? item),
+            attachments: version.attachments.map((item) => moved?.get(placeIn(item)) ?? item),
             isChanged: version.sendId !== compose.sendId,
           }
         : version;
@@ -154,7 +155,7 @@ const placeIn = (item: ComposeAttachment) =>
 async function attachmentsIn({ attachments }: Compose, draft: MessagePlace) {
   const moved = new Map<string, ComposeAttachment>();
   const carried = attachments.filter((item) => item.kind === 'carried');
-  if (!carried.length || !draft.ref) return moved;
+  if (!carried.length) return moved;
   const { message } = await makeRequest('mail-message', { ref: draft.ref }, draft.doctor);
   const stored = [...message.attachments];
   for (const item of carried) {
