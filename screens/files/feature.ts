@@ -31,6 +31,7 @@ export const files = defineFeature({
       group: hubGroups.practice,
       under: '/practice',
       needs: 'settings.access',
+      atStart: { hasData: true, isShared: true },
       order: 142,
       load: async () => (await import('./settings/labels-page.tsx')).FileLabelsPage,
     },

@@ -17,7 +17,7 @@ export const labs = defineFeature({
       group: hubGroups.practice,
       about: text('about.regibox', 'Récupérer les résultats que Regibox dépose'),
       under: '/practice',
-      atStart: { hasData: true },
+      atStart: { hasData: true, isShared: true },
       order: 160,
       load: async () => (await import('./regibox-page.tsx')).RegiboxSettingsPage,
     },

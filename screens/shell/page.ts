@@ -48,6 +48,8 @@ export interface Page {
     offer?: Text;
     /** It shows the doctors' data, so it asks for a password first while nobody is signed in. */
     hasData?: true;
+    /** It sets something for all doctors, so that any one's database will do. */
+    isShared?: true;
     onlyWithoutDoctor?: boolean;
     /** Stands where the first questions do, with no rail that leads away from it. "wide" takes more of the window. */
     isAlone?: true | 'wide';

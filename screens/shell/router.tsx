@@ -1,8 +1,9 @@
 import { Button } from '@mantine/core';
 import { ModalsProvider } from '@mantine/modals';
-import type { ComponentType, PropsWithChildren } from 'react';
+import { type ComponentType, type PropsWithChildren, use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createBrowserRouter, Link, type RouteObject, useRouteError } from 'react-router';
+import { WindowDoctor } from '../data/operations.ts';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { App } from './app.tsx';
@@ -13,6 +14,7 @@ import { leaveDoctor } from './leave.ts';
 import { breadcrumbsOf, canAccess, type Page } from './page.ts';
 import { MainPage } from './pages/main-page.tsx';
 import { MissingPage } from './pages/missing-page.tsx';
+import { usePracticeDoctors } from './practice-doctors.ts';
 
 /** The list of pages as routes inside the application's frame. */
 export function createRouter(features: readonly Feature[]) {
@@ -50,7 +52,13 @@ function routeOf(page: Page): RouteObject {
       const Framed = () => (
         <Guarded page={page}>
           <Gate>
-            <Content />
+            {page.atStart?.isShared ? (
+              <AsAnyDoctor>
+                <Content />
+              </AsAnyDoctor>
+            ) : (
+              <Content />
+            )}
           </Gate>
         </Guarded>
       );
@@ -91,6 +99,12 @@ function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
       </Empty>
     </WorkspacePage>
   );
+}
+
+function AsAnyDoctor({ children }: PropsWithChildren) {
+  const own = use(WindowDoctor);
+  const [first] = usePracticeDoctors();
+  return <WindowDoctor value={own ?? first}>{children}</WindowDoctor>;
 }
 
 const Open = ({ children }: PropsWithChildren) => children;

@@ -43,7 +43,7 @@ export const tasks = defineFeature({
       icon: IconLayoutKanban,
       group: hubGroups.practice,
       under: '/practice',
-      atStart: { hasData: true },
+      atStart: { hasData: true, isShared: true },
       order: 145,
       load: async () => (await import('./settings/settings-page.tsx')).BoardSettingsPage,
     },

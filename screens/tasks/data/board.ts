@@ -4,7 +4,7 @@ import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, useAnswer, useAnswers, WindowDoctor } from '../../data/operations.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { usePracticeDoctors } from '../practice-doctors.ts';
+import { usePracticeDoctors } from '../../shell/practice-doctors.ts';
 import { type ChangeOutcome, changeShownTasks } from './change-tasks.ts';
 import { commentDrafts } from './comment-drafts.ts';
 import { useOpenTasks } from './open-tasks.ts';

@@ -3,12 +3,12 @@ import { IconLock } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { type AnswerOf, type InputOf, useAction, useAnswer, useAnswers } from '../../data/operations.ts';
+import { usePracticeDoctors } from '../../shell/practice-doctors.ts';
 import { FormRow } from '../../ui/form-row.tsx';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { nameOf } from '../names.ts';
-import { usePracticeDoctors } from '../practice-doctors.ts';
 import type { ShownSettings } from './settings.ts';
 
 type Context = AnswerOf<'get-task-context'>;

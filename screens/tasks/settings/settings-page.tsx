@@ -1,13 +1,11 @@
 import { Stack, Tabs } from '@mantine/core';
-import { use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
-import { useAnswer, WindowDoctor } from '../../data/operations.ts';
+import { useAnswer } from '../../data/operations.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Answered } from '../../ui/states.tsx';
 import { taskSettingsTabs } from '../extension-points.ts';
-import { usePracticeDoctors } from '../practice-doctors.ts';
 import { BoardsSection } from './boards-section.tsx';
 import { InstructionsSection } from './instructions-section.tsx';
 import { LabelsSection } from './labels-section.tsx';
@@ -15,17 +13,6 @@ import { RoutingSection } from './routing-section.tsx';
 
 /** The settings of the task board, for the whole practice. */
 export function BoardSettingsPage() {
-  const own = use(WindowDoctor);
-  const [first] = usePracticeDoctors();
-  // Before a doctor's account is open, any of them has the practice's settings.
-  return (
-    <WindowDoctor value={own ?? first}>
-      <PracticeSettings />
-    </WindowDoctor>
-  );
-}
-
-function PracticeSettings() {
   const { t } = useTranslation();
   const [query, setQuery] = useSearchParams();
   const further = useExtensions(taskSettingsTabs);

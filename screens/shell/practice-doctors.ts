@@ -1,8 +1,8 @@
 import { useMemo } from 'react';
-import { useInstallation } from '../shell/context.ts';
-import { openDoctorOf } from '../shell/page.ts';
+import { useInstallation } from './context.ts';
+import { openDoctorOf } from './page.ts';
 
-/** The codes of the doctors who share the task board. The demo's have their own, which shows while it stands alone. */
+/** The codes of the doctors who work together. The demo's have their own, which shows while it stands alone. */
 export function usePracticeDoctors(): string[] {
   const installation = useInstallation();
   return useMemo(() => {
