@@ -8,6 +8,10 @@ export function isCheckedRealMatricule(digits: string): boolean {
   return digits.length === LENGTH && hasBirthDate(digits) && wrongCheckDigits(digits).length === 0;
 }
 
+/** Two people's numbers. One whose check digits are wrong may only be mistyped. */
+export const areOfTwoPeople = (one: string, other: string): boolean =>
+  one !== other && isCheckedRealMatricule(one) && isCheckedRealMatricule(other);
+
 const LENGTH = 13;
 
 /** The positions of the check digits that don't fit the others. */

@@ -140,3 +140,62 @@ test('no child gets the record of its mother, nor she its own', () => {
   // Her address serves for the child all the same, whose family it is.
   expect(emailsForPatient(child, persons[0]!, index)).toEqual(['a@pt.lu']);
 });
+
+const namesake = (id: string, values: Partial<DoctenaAccount>) => ({
+  ...{ id, firstName: 'Maria', lastName: 'Silva', birthDate: '1980-03-07' },
+  ...values,
+});
+const [first, second] = [withCheckDigits('19800307101'), withCheckDigits('19800317202')];
+
+test.each<[string, Partial<DoctenaAccount>[], string[][]]>([
+  [
+    'two numbers',
+    [
+      { ssn: first, mobile: '621111111' },
+      { ssn: second, birthDate: '1980-03-17', mobile: '621111111' },
+    ],
+    [['1'], ['2']],
+  ],
+  ['nothing but nearly the same birth date', [{}, { birthDate: '1980-03-17' }], [['1'], ['2']]],
+  [
+    'a mailbox, once misspelt',
+    [{ email: 'm@gmail.com' }, { email: 'm@gmial.com', birthDate: '1980-03-17' }],
+    [['1', '2']],
+  ],
+  [
+    'a mistyped number',
+    [{ ssn: first }, { ssn: `${first.slice(0, 12)}${(+first[12]! + 1) % 10}` }],
+    [['1', '2']],
+  ],
+  [
+    'one birth date and two numbers: a telephone tells',
+    [
+      { mobile: '621222222' },
+      { ssn: first },
+      { ssn: withCheckDigits('19800307303'), mobile: '621222222' },
+      {},
+    ],
+    [['1', '3'], ['2'], ['4']],
+  ],
+])('namesakes with %s', (_, accounts, persons) => {
+  const rows = accounts.map((values, index) => namesake(String(index + 1), values));
+  expect(group(rows).map(({ doctenaIds }) => doctenaIds)).toEqual(persons);
+});
+
+test('a namesake’s address is asked about before it goes to a card', () => {
+  const card = (id: number, matricule: string): PatientIdentity => ({
+    ...{ id, name: 'Maria', surname: 'Silva', maiden_name: null, matricule, no_matricule: null },
+    ...{ birth_date: null, phone: '621111111', additional_phone: null, email: null },
+  });
+  const found = (values: Partial<DoctenaAccount>, cards = [card(1, first)]) => {
+    const persons = group([namesake('1', { email: 'maria@pt.lu', ...values })], [visit('1')]);
+    return reviewDoctena(persons, cards, 'email').rows.map((row) => row.found);
+  };
+  const question = [{ kind: 'conflict', suggested: 'skip' }];
+  expect(found({})).toMatchObject([{ kind: 'match' }]);
+  expect(found({ birthDate: '1980-03-17', mobile: '621111111' })).toMatchObject([{ kind: 'match' }]);
+  expect(found({ birthDate: '1980-03-17' })).toMatchObject(question);
+  expect(found({ birthDate: '1980-03-17', mobile: '621111111', ssn: second })).toMatchObject(question);
+  // Either of two women who were born on one day.
+  expect(found({}, [card(1, first), card(2, withCheckDigits('19800307303'))])).toMatchObject(question);
+});

@@ -1,4 +1,9 @@
-import { birthDateFromMatricule, isPlaceholder } from '../../patients/matricule.ts';
+import {
+  areOfTwoPeople,
+  birthDateFromMatricule,
+  isCheckedRealMatricule,
+  isPlaceholder,
+} from '../../patients/matricule.ts';
 import { stripLuxPhonePrefix } from '../../phones.ts';
 import { countryOf } from '../card.ts';
 import { emptyPerson, type ListPerson } from '../lists/person.ts';
@@ -54,22 +59,26 @@ interface Node {
   key: string;
   tokens: NameTokens;
   birthDate: string | null;
+  number: string | null;
+  /** His number, telephone and mailbox, as far as they aren't those of many people. */
+  contacts: readonly string[];
 }
 
 /** A date that stands for "unknown" is shared by hundreds of strangers. */
 const MOST_PER_BIRTH_DATE = 200;
-/** So many persons with one address have it from a secretariat. */
-const SHARED_MAILBOX_MIN_PERSONS = 5;
+/** So many persons with one address, or one telephone, have it from a secretariat. */
+const SHARED_CONTACT_MIN_PERSONS = 5;
 
-/** Joins the accounts of one human being: by name, and by a birth date that is the same or was mistyped. */
+/**
+ * Joins the accounts of one human being: by name, and by a birth date that is the same, or that was mistyped by somebody
+ * with the same telephone or mailbox. Two valid numbers are always two people's.
+ */
 export function groupDoctenaRowsIntoPersons(
   rows: readonly DoctenaAccount[],
   appointments: DoctenaAppointmentIndex,
 ): DoctenaPerson[] {
-  const nodes = rows.map((row): Node => {
-    const tokens = personNameTokens(row.lastName, row.firstName);
-    return { row, tokens, key: tokens.join(' '), birthDate: toIsoBirthDate(row.birthDate) };
-  });
+  const correct = makeEmailDomainCorrector(rows.map(({ email }) => email));
+  const nodes = nodesOf(rows, correct);
   const sets = new Sets(nodes);
   for (const namesakes of Map.groupBy(nodes, ({ key }) => key).values())
     if (namesakes[0]!.key) joinNamesakes(sets, namesakes);
@@ -77,6 +86,7 @@ export function groupDoctenaRowsIntoPersons(
     if (!date || peers.length > MOST_PER_BIRTH_DATE) continue;
     for (const [index, one] of peers.entries())
       for (const other of peers.slice(index + 1)) {
+        if (one.key === other.key) continue;
         const isPart = nameIncluded(one.tokens, other.tokens) || nameIncluded(other.tokens, one.tokens);
         if (isPart || (rowsCompatible(one, other) && namesSimilar(one.tokens, other.tokens)))
           sets.join(one, other);
@@ -84,17 +94,36 @@ export function groupDoctenaRowsIntoPersons(
   }
   const groups = sets.groups().map((group) => group.sort(byLastSeen));
   const uses = countTokens(groups);
-  const correct = makeEmailDomainCorrector(rows.map(({ email }) => email));
   return groups.map((group) => personOfGroup(group, { appointments, uses, correct }));
 }
+
+function nodesOf(rows: readonly DoctenaAccount[], correct: (address: string) => string | null): Node[] {
+  const holders = new Map<string, Set<string>>();
+  const nodes = rows.map((row): Node => {
+    const tokens = personNameTokens(row.lastName, row.firstName);
+    const key = tokens.join(' ');
+    const number = realMatricule(row.ssn);
+    const mailbox = canonicalEmail(correct(row.email) ?? row.email);
+    const contacts = [number, stripLuxPhonePrefix(row.mobile), mailbox].flatMap((contact) => contact || []);
+    for (const contact of contacts) holders.set(contact, (holders.get(contact) ?? new Set()).add(key));
+    return { row, tokens, key, birthDate: toIsoBirthDate(row.birthDate), number, contacts };
+  });
+  const isOwn = (contact: string) => holders.get(contact)!.size < SHARED_CONTACT_MIN_PERSONS;
+  return nodes.map((node) => ({ ...node, contacts: node.contacts.filter(isOwn) }));
+}
+
+const haveCommonContact = (one: Node, other: Node): boolean =>
+  one.contacts.some((contact) => other.contacts.includes(contact));
 
 /** The latest account first: its address and telephone are the present ones. */
 const byLastSeen = (one: Node, other: Node): number => other.row.lastSeen.localeCompare(one.row.lastSeen);
 
 /** Nothing that they say contradicts that they are one person. */
 function rowsCompatible(one: Node, other: Node): boolean {
-  const [number, otherNumber] = [realMatricule(one.row.ssn), realMatricule(other.row.ssn)];
-  if (number && otherNumber) return number === otherNumber;
+  if (one.number && other.number) {
+    if (one.number === other.number) return true;
+    if (areOfTwoPeople(one.number, other.number)) return false;
+  }
   return !one.birthDate || !other.birthDate || birthDatesLikelySame(one.birthDate, other.birthDate);
 }
 
@@ -103,13 +132,21 @@ const realMatricule = (written: string): string | null => {
   return digits.length === 13 && birthDateFromMatricule(digits) && !isPlaceholder(digits) ? digits : null;
 };
 
-function joinNamesakes(sets: Sets<Node>, namesakes: readonly Node[]): void {
+function joinNamesakes(sets: Sets, namesakes: readonly Node[]): void {
   const byDate = [...Map.groupBy(namesakes, ({ birthDate }) => birthDate)];
   const dated = byDate.filter(([date]) => date);
-  for (const [, same] of dated) for (const node of same) sets.join(same[0]!, node);
-  for (const [index, [date, one]] of dated.entries())
-    for (const [otherDate, other] of dated.slice(index + 1))
-      if (birthDatesLikelySame(date, otherDate)) sets.join(one[0]!, other[0]!);
+  const joinByContact = (some: readonly Node[], others: readonly Node[]) => {
+    for (const one of some)
+      for (const other of others) if (haveCommonContact(one, other)) sets.join(one, other);
+  };
+  for (const [index, [date, same]] of dated.entries()) {
+    // Two people may have both in common. Then nobody knows whose an account without a number is.
+    if (same.some(({ number }) => number && same.some((other) => areOfTwoPeople(number, other.number ?? ''))))
+      joinByContact(same, same);
+    else for (const node of same) sets.join(same[0]!, node);
+    for (const [otherDate, others] of dated.slice(index + 1))
+      if (birthDatesLikelySame(date, otherDate)) joinByContact(same, others);
+  }
   const undated = byDate.find(([date]) => !date)?.[1] ?? [];
   const clusters = [
     ...Map.groupBy(
@@ -128,27 +165,36 @@ function joinNamesakes(sets: Sets<Node>, namesakes: readonly Node[]): void {
   for (const node of undecided) sets.join(undecided[0]!, node);
 }
 
-class Sets<Item> {
-  readonly #parents: Map<Item, Item>;
+class Sets {
+  readonly #parents: Map<Node, Node>;
+  /** The valid number in a set, by its root. */
+  readonly #numbers = new Map<Node, string>();
 
-  constructor(items: readonly Item[]) {
-    this.#parents = new Map(items.map((item) => [item, item]));
+  constructor(nodes: readonly Node[]) {
+    this.#parents = new Map(nodes.map((node) => [node, node]));
+    for (const node of nodes)
+      if (node.number && isCheckedRealMatricule(node.number)) this.#numbers.set(node, node.number);
   }
 
-  rootOf(item: Item): Item {
-    let root = item;
+  rootOf(node: Node): Node {
+    let root = node;
     while (this.#parents.get(root) !== root) root = this.#parents.get(root)!;
-    this.#parents.set(item, root);
+    this.#parents.set(node, root);
     return root;
   }
 
-  join(one: Item, other: Item): void {
-    this.#parents.set(this.rootOf(other), this.rootOf(one));
+  /** Sets with two people's numbers stay apart. */
+  join(one: Node, other: Node): void {
+    const [root, added] = [this.rootOf(one), this.rootOf(other)];
+    const [number, otherNumber] = [this.#numbers.get(root), this.#numbers.get(added)];
+    if (number && otherNumber && number !== otherNumber) return;
+    this.#parents.set(added, root);
+    if (otherNumber) this.#numbers.set(root, otherNumber);
   }
 
   /** In the order of their first items. */
-  groups(): Item[][] {
-    return [...Map.groupBy(this.#parents.keys(), (item) => this.rootOf(item)).values()];
+  groups(): Node[][] {
+    return [...Map.groupBy(this.#parents.keys(), (node) => this.rootOf(node)).values()];
   }
 }
 
@@ -272,12 +318,12 @@ export function dropSharedMailboxes(persons: readonly DoctenaPerson[]): {
   for (const { emails } of persons)
     for (const key of new Set(emails.map((email) => canonicalEmail(email))))
       uses.set(key, (uses.get(key) ?? 0) + 1);
-  const isShared = (email: string) => (uses.get(canonicalEmail(email)) ?? 0) >= SHARED_MAILBOX_MIN_PERSONS;
+  const isShared = (email: string) => (uses.get(canonicalEmail(email)) ?? 0) >= SHARED_CONTACT_MIN_PERSONS;
   return {
     persons: persons.map((person) => ({
       ...person,
       emails: person.emails.filter((email) => !isShared(email)),
     })),
-    shared: [...uses.values()].filter((count) => count >= SHARED_MAILBOX_MIN_PERSONS).length,
+    shared: [...uses.values()].filter((count) => count >= SHARED_CONTACT_MIN_PERSONS).length,
   };
 }

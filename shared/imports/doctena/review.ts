@@ -1,3 +1,4 @@
+import { areOfTwoPeople, normalizeMatricule } from '../../patients/matricule.ts';
 import { compareCards, personOf, type SamePerson } from '../../patients/same-person.ts';
 import {
   classifyDoctenaPerson,
@@ -34,14 +35,7 @@ export function reviewDoctena(
     const found = settle(person, classified[at]!, { scope, index, others });
     return found ? [{ index: at, person, found }] : [];
   });
-  const claimed = giveCardsToOne(rows, scope);
-  return {
-    index,
-    rows:
-      scope === 'email'
-        ? claimed.filter(({ found }) => found.kind !== 'conflict' || found.suggested !== 'skip')
-        : claimed,
-  };
+  return { index, rows: giveCardsToOne(rows, scope) };
 }
 
 interface Context {
@@ -77,11 +71,39 @@ function settle(
     );
     return candidates.length ? { ...found, candidates, suggested: 'skip' } : { kind: 'unmatched' };
   }
-  if (found?.kind !== 'match' || scope === 'email') return found;
+  if (!found || found.kind === 'unmatched') return found;
+  if (scope === 'email') return askUnlessCertain(person, found);
+  if (found.kind === 'conflict') return found;
   // Nobody is given somebody else's record because of a telephone or a birth date that is nearly the same.
   return judge(person, found.match.patient) === 'same'
     ? found
     : { kind: 'conflict', candidates: [found.match], suggested: 'skip' };
+}
+
+/** An address goes to a card without a question only if nothing speaks against the card's being the person's. */
+function askUnlessCertain(
+  person: DoctenaPerson,
+  found: Exclude<DoctenaClassification, { kind: 'unmatched' }>,
+): DoctenaClassification {
+  const candidates = found.kind === 'match' ? [found.match] : found.candidates;
+  const proposed =
+    found.kind === 'match' || found.suggested === 'all'
+      ? candidates
+      : candidates.filter(({ patient }) => found.suggested === `patient:${patient.id}`);
+  const isCertain = ({ patient, matchedBy }: DoctenaMatch) =>
+    matchedBy === 'matricule' ||
+    judge(person, patient) === 'same' ||
+    (matchedBy === 'contactAndName' &&
+      !areOfTwoPeople(person.matricule, normalizeMatricule(patient.matricule)));
+  // Namesakes who were born on one day are the same for a person without a number.
+  const areStrangers = proposed.some(({ patient }) =>
+    proposed.some((other) =>
+      areOfTwoPeople(normalizeMatricule(patient.matricule), normalizeMatricule(other.patient.matricule)),
+    ),
+  );
+  return proposed.every(isCertain) && !areStrangers
+    ? found
+    : { kind: 'conflict', candidates, suggested: 'skip' };
 }
 
 function isWellFounded(person: DoctenaPerson, { patient, matchedBy }: DoctenaMatch): boolean {
@@ -120,13 +142,12 @@ function giveCardsToOne(rows: readonly ReviewedPerson[], scope: DoctenaScope): R
   return rows.map((row) => {
     if (!losers.has(row) || row.found.kind !== 'match') return row;
     const { match } = row.found;
-    const isSuggested = scope === 'email' && suggestable.includes(match.matchedBy);
+    const winner = claims.get(match.patient)!.find((other) => !losers.has(other))!;
+    const isSuggested = scope === 'email' && !areOfTwoPeople(row.person.matricule, winner.person.matricule);
     const suggested = isSuggested ? (`patient:${match.patient.id}` as const) : 'skip';
     return { ...row, found: { kind: 'conflict', candidates: [match], suggested } };
   });
 }
-
-const suggestable: readonly string[] = ['matricule', 'contactAndName', 'nameAndBirthDate'];
 
 function scoreOf({ person, found }: ReviewedPerson, card: PatientIdentity): number {
   if (found.kind === 'match' && found.match.matchedBy === 'matricule') return 3;
