@@ -1,5 +1,8 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { teethIn } from '#shared/imports/teeth.ts';
+import { readLabReport } from '#shared/labs/report.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
 import { writeGecamedSample } from '../sample/gecamed.ts';
 import type { ImportRecord } from '../source.ts';
@@ -46,9 +49,57 @@ test.each(['dump', 'xml'] as const)('a %s gives each record once, with its docto
     ],
   });
   expect(['1', '2', '3'].flatMap((id) => share([id]).records)).toHaveLength(all.records.length);
-  // The XML export has no invoices.
+  // The XML export has neither invoices nor laboratory results.
   expect(all.invoices).toHaveLength(form === 'xml' ? 0 : sample.invoices);
+  expect(count('lab-result')).toBe(form === 'xml' ? 0 : sample.labResults);
   if (form === 'dump') expect(all.invoices[0]).toMatchObject({ invoice: { totalAmount: 4930 } });
+});
+
+test('a laboratory’s values are read from their rows, or stay behind alone if their keys have other names', async () => {
+  const folder = temporaryFolder();
+  const card = { surname: 'Ries', name: 'Anna', matricule: '1980010112345', birthDate: '1980-01-01' };
+  writeGecamedSample(folder, 'dump', { doctors, people: [{ card, doctor: 0 }] });
+  const read = async () => {
+    const staged = await stage(gecamed, folder);
+    const [person] = readExport(gecamed, staged, everythingOf(gecamed));
+    const [result] = person!.records.filter(
+      (record) => record.kind === 'lab-result' || record.kind === 'left-out',
+    );
+    return { result, problems: gecamed.problems(staged) };
+  };
+  const { result } = await read();
+  const report = readLabReport((result as { xml: string }).xml)!;
+  expect(report).toMatchObject({
+    matricules: [card.matricule],
+    laboratory: { name: 'Labo du Nord' },
+    specimenDate: expect.stringMatching(/T07:30$/),
+  });
+  const shown = report.sections.map(({ titleHierarchy, title, results }) => [
+    [...titleHierarchy, title].filter(Boolean).join(),
+    ...results.map(({ description, value, unit, comments }) =>
+      [description, value, unit, comments].filter(Boolean).join(' '),
+    ),
+  ]);
+  expect(shown).toEqual([
+    ['HÉMATOLOGIE', 'Hémoglobine 13,1 g/dL', 'Leucocytes 12,4 10³/µL'],
+    [
+      'Antibiogramme',
+      'Urines',
+      'E. coli 10^5 UFC/mL',
+      'Sensible',
+      'Amoxicilline — E. coli Résistant MIC 32 mg/L',
+    ],
+  ]);
+
+  const dump = join(folder, 'gecamed.pgdump');
+  const renamed = /(?<=laboratory_(?:analysis|antibiogram) \(.*)laboratory_result_id/g;
+  writeFileSync(dump, readFileSync(dump, 'utf8').replace(renamed, 'result'));
+  const other = await read();
+  expect(other.result).toMatchObject({ kind: 'left-out' });
+  expect(other.problems.map(({ kind, table }) => [kind, table])).toEqual([
+    ['unknown-table', 'gecamed.laboratory_analysis'],
+    ['unknown-table', 'gecamed.laboratory_antibiogram'],
+  ]);
 });
 
 test.each([

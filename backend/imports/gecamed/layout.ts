@@ -43,7 +43,23 @@ const layout = {
   },
   laboratory_result: {
     keys: 'id patient_id',
-    columns: `physician_id downloaded examination_date reference laboratory social_security_number file_name xml`,
+    columns: `physician_id downloaded examination_date specimen_date prescription_date reference status laboratory
+      laboratory_code social_security_number file_name xml`,
+  },
+  // The values of a result that has neither XML nor file.
+  laboratory_analysis: {
+    keys: 'laboratory_result_id',
+    columns: `id position title name value unit reference_value previous_value previous_date alarm comment`,
+  },
+  laboratory_antibiogram: { keys: 'id laboratory_result_id', columns: 'position title comment' },
+  laboratory_culture: {
+    keys: 'laboratory_antibiogram_id',
+    columns: 'id sequence_number name concentration unit',
+  },
+  // What was tested on the culture of the same number.
+  laboratory_antibiotic: {
+    keys: 'laboratory_antibiogram_id',
+    columns: 'id sequence_number name interpretation mic mic_unit',
   },
   prescription_type: { keys: 'id', columns: 'name' },
   prescription_template: { keys: 'id', columns: 'physician_id prescription_type_id name text' },
@@ -57,6 +73,14 @@ export const gecamedTables = Object.keys(layout) as GecamedTable[];
 
 /** Without these, there is nothing to import. */
 export const requiredTables: readonly GecamedTable[] = ['patient', 'physician', 'incident', 'incident_entry'];
+
+/** If their keys have other names, only these values stay behind. */
+export const labValueTables: readonly GecamedTable[] = [
+  'laboratory_analysis',
+  'laboratory_antibiogram',
+  'laboratory_culture',
+  'laboratory_antibiotic',
+];
 
 /** The blocks of a visit that an entry type stands for; any other type is a text of its own. */
 export const visitTypes: Readonly<Record<string, 'reason' | 'examination' | 'diagnosis' | 'treatment'>> = {

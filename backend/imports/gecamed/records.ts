@@ -17,6 +17,7 @@ import { fileRecord, findDocument } from '../documents.ts';
 import { ofPeriod, type Selection } from '../selection.ts';
 import type { Accident, ImportChoices, ImportRecord, LeftOut, SourcePerson, VisitText } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
+import { writeLabXml } from './labs.ts';
 import { permanentTypes, visitTypes } from './layout.ts';
 import { rowsOf } from './store.ts';
 
@@ -55,7 +56,7 @@ function* allRecords(
   }
   if (own.labResults)
     for (const row of rowsOf(db, 'laboratory_result', 'patient_id', reference))
-      if (takes(row.physician_id || null)) yield labResult(db, row);
+      if (takes(row.physician_id || null)) yield* labResult(db, row);
   if (!isOwn || !own.memos) return;
   for (const row of rowsOf(db, 'patient_memo', 'patient_id', reference)) {
     const text = cleanText(textOrRtf(row.note));
@@ -162,19 +163,27 @@ function* prescription(incident: StagedRow, row: StagedRow): Converted {
     };
 }
 
-function labResult(db: Database, row: StagedRow): ImportRecord | LeftOut {
+/** A result with values and their printed report is one document. */
+function* labResult(db: Database, row: StagedRow): Converted {
   const reference = `laboratory_result:${row.id}`;
   const file = valueText(row.file_name).split(/[\\/]/).at(-1)!;
-  const at = momentOf(row.downloaded, row.examination_date);
-  const name = file || `gecamed_labo_${row.id}.xml`;
-  if (!at) return { kind: 'left-out', because: 'undated', what: name };
+  const at = momentOf(row.downloaded, row.examination_date, row.specimen_date, row.prescription_date);
+  const isXml = /\.xml$/i.test(file);
+  const name = isXml ? file : `gecamed_labo_${row.id}.xml`;
+  const what = file || name;
+  if (!at) {
+    yield { kind: 'left-out', because: 'undated', what };
+    return;
+  }
   const title = ['Résultats de laboratoire', valueText(row.laboratory)].filter(Boolean).join(' — ');
-  if (valueText(row.xml)) return { kind: 'lab-result', reference, at, name, xml: row.xml!, title };
-  const found = findDocument(db, [file]);
-  if (typeof found === 'string') return { kind: 'left-out', because: found, what: name };
-  return /\.xml$/i.test(file)
-    ? { kind: 'lab-result', reference, at, name, xml: found.file, title }
-    : { kind: 'file', reference, at, file: found.file, title };
+  const values = valueText(row.xml) ? row.xml! : writeLabXml(db, row);
+  const found = values && (isXml || !file) ? null : findDocument(db, [file]);
+  const document = found && typeof found === 'object' ? found.file : null;
+  const [xml, pdf] = [values ?? (isXml && document), /\.pdf$/i.test(file) && document];
+  if (xml) yield { kind: 'lab-result', reference, at, name, xml, title, ...(values && pdf && { pdf }) };
+  if (typeof found === 'string') yield { kind: 'left-out', because: found, what };
+  else if (document && !(xml && (isXml || pdf)))
+    yield { kind: 'file', reference: xml ? `${reference}:file` : reference, at, file: document, title };
 }
 
 function* permanentData(db: Database, patient: string): Converted {

@@ -4,7 +4,7 @@ import type { SourceProblem, Staged } from '../source.ts';
 import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
 import { createOwnViews, missingKeys, refuseIncomplete, unknownParts, wordsOf } from '../table-layout.ts';
-import { type GecamedTable, gecamedLayout, gecamedTables, requiredTables } from './layout.ts';
+import { type GecamedTable, gecamedLayout, gecamedTables, labValueTables, requiredTables } from './layout.ts';
 import type { PatientFile } from './tables.ts';
 
 /** Gives every table of the layout a view or table of its own, and counts what each physician wrote for whom. */
@@ -17,8 +17,16 @@ export async function* prepareGecamed(staged: Staged): AsyncGenerator<void> {
 /** A dump names the schema before the table. */
 const tableName = (name: string) => name.toLowerCase().split('.').at(-1)!;
 
-function* createViews(db: Database): Generator<void> {
+/** The export's tables, by the names of the layout, without those of the lab values that lack a key. */
+function tablesOf(db: Database) {
   const staged = new Map(stagedTables(db).map((table) => [tableName(table.name), table]));
+  for (const name of labValueTables)
+    if (missingKeys(staged.get(name), gecamedLayout[name]).length) staged.delete(name);
+  return staged;
+}
+
+function* createViews(db: Database): Generator<void> {
+  const staged = tablesOf(db);
   refuseIncomplete([
     ...requiredTables.filter((name) => !staged.has(name)),
     ...gecamedTables.flatMap((name) => missingKeys(staged.get(name), gecamedLayout[name])),
@@ -97,12 +105,12 @@ export const rowsOf: (db: Database, table: GecamedTable, key: string, value: str
 
 /** What the layout doesn't know, files that can't be read, and the records of people whom the export lacks. */
 export function gecamedProblems({ db, found }: Staged): SourceProblem[] {
+  const known = tablesOf(db);
+  const layoutOf = (name: string) => (known.has(name) ? gecamedLayout[name as GecamedTable] : undefined);
   const unknown =
     found.form === 'xml'
       ? []
-      : stagedTables(db).flatMap((table) =>
-          unknownParts(db, table, gecamedLayout[tableName(table.name) as GecamedTable]),
-        );
+      : stagedTables(db).flatMap((table) => unknownParts(db, table, layoutOf(tableName(table.name))));
   const unreadable =
     found.form === 'xml'
       ? db.all<{ name: string }>`SELECT name FROM own_unreadable_files`.map(({ name }) => ({

@@ -13,11 +13,12 @@ interface SampleCounts {
   prescriptions: number;
   documents: number;
   invoices: number;
+  labResults: number;
 }
 
 /**
  * Writes a Gecamed export: a plain database dump with a ZIP of its documents beside it, or a folder with an XML file and a
- * ZIP file for each patient, which lacks the invoices.
+ * ZIP file for each patient, which lacks the invoices and laboratory results.
  */
 export function writeGecamedSample(
   folder: string,
@@ -35,7 +36,14 @@ export function writeGecamedSample(
 
 function gecamedTables(doctors: readonly SampleDoctor[], people: readonly SamplePerson[]) {
   const dice = new Dice(people.length);
-  const counts = { people: people.length, visits: 0, prescriptions: 0, documents: 0, invoices: 0 };
+  const counts = {
+    people: people.length,
+    visits: 0,
+    prescriptions: 0,
+    documents: 0,
+    invoices: 0,
+    labResults: 0,
+  };
   const tables: SampleTables = {
     physician: doctors.map(({ firstName, lastName, providerCode }, index) => ({
       id: index + 1,
@@ -130,10 +138,44 @@ function gecamedTables(doctors: readonly SampleDoctor[], people: readonly Sample
         amount: '49.30',
         additional_act_info: '36, 37',
       });
+      counts.labResults++;
+      addLabResult(add, patient, physician, day);
     }
     add('permanent_data', { patient_id: patient, type: 3, text: 'Pénicilline' });
   }
   return { tables, files, counts };
+}
+
+type Add = (table: string, row: SampleRow) => number;
+
+function addLabResult(add: Add, patient: number, physician: number, day: string): void {
+  const result = add('laboratory_result', {
+    patient_id: patient,
+    physician_id: physician,
+    downloaded: `${day} 18:00:00`,
+    specimen_date: `${day} 07:30:00`,
+    reference: `L${patient}`,
+    status: 'Complet',
+    laboratory: 'Labo du Nord',
+    laboratory_code: '70000001',
+  });
+  const analyses: SampleRow[] = [
+    { name: 'Leucocytes', value: '12,4', unit: '10³/µL', reference_value: '< 10', alarm: 'H' },
+    { title: 'HÉMATOLOGIE', name: 'Hémoglobine', value: '13,1', unit: 'g/dL', previous_value: '13,4' },
+  ];
+  // The second one was written first.
+  for (const [index, row] of analyses.entries())
+    add('laboratory_analysis', { laboratory_result_id: result, position: 2 - index, ...row });
+  const antibiogram = add('laboratory_antibiogram', {
+    laboratory_result_id: result,
+    position: 1,
+    comment: 'Urines',
+  });
+  const of = { laboratory_antibiogram_id: antibiogram, sequence_number: 1 };
+  add('laboratory_culture', { ...of, name: 'E. coli', concentration: '10^5', unit: 'UFC/mL' });
+  const tested = { name: 'Amoxicilline', interpretation: 'Résistant', mic: '32', mic_unit: 'mg/L' };
+  add('laboratory_antibiotic', { ...of, ...tested });
+  add('laboratory_antibiotic', { laboratory_antibiogram_id: antibiogram, interpretation: 'Sensible' });
 }
 
 function writeDump(tables: SampleTables): string {
