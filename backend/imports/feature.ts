@@ -82,6 +82,7 @@ declare module '../core/refusal.ts' {
       | 'import_not_recognised'
       | 'import_on_server'
       | 'import_other_list'
+      | 'import_rounded_numbers'
       | 'import_running'
       | 'import_source_gone'
       | 'import_unreadable'

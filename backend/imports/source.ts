@@ -162,6 +162,8 @@ export interface SourcePerson {
   /** The program lists the card as deleted. Unless it joins a living one, it goes to the deleted patients. */
   isDeleted: boolean;
   card: PatientCard;
+  /** Fields of the card that the export doesn't say, and only a new card gets. */
+  guessed?: readonly (keyof PatientCard)[];
   /** What stands in the place of his number and is none: the review offers to type the right one. */
   writtenNumber?: string;
   counts: { records: number; documents: number; invoices: number };

@@ -55,6 +55,10 @@ export const refusals = {
   sync_no_connection: text('patientSync.noConnection', 'L’autre logiciel ne répond pas : {{reason}}'),
   sync_no_table: text('patientSync.noTable', 'Il n’y a pas de liste de patients dans « {{folder}} ».'),
   sync_failed: text('patientSync.failed', 'La synchronisation a échoué. Rien n’a été repris.'),
+  import_rounded_numbers: text(
+    'imports.roundedNumbers',
+    'Excel a arrondi les numéros de « {{file}} », par exemple {{number}}. Ouvrez le tableau d’origine, enregistrez-le au format .xlsx, puis choisissez ce fichier.',
+  ),
   import_running: text('imports.running', 'Un import est déjà en cours sur cet ordinateur.'),
   import_source_gone: text(
     'imports.sourceGone',

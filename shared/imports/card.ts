@@ -25,12 +25,15 @@ export function importTitle(written: Cell, sex: string): string {
 /** Without "L-", which some write before it. */
 export const importPostalCode = (value: Cell): string => valueText(value).replace(/^[A-Z]{1,3}-(?=\d)/i, '');
 
-/** The country whose letters stand before the postal code: "D-54290". Without any, it is Luxembourg. */
-export function importCountry(postalCode: Cell): string {
+/** The country whose letters stand before the postal code: "D-54290". Empty without any. */
+export function countryOfPostalCode(postalCode: Cell): string {
   const [, prefix] = /^([A-Z]{1,3})-(?=\d)/i.exec(valueText(postalCode)) ?? [];
-  const country = countries.find(({ postalPrefix }) => postalPrefix === prefix?.toUpperCase());
-  return country?.nameFr ?? 'Luxembourg';
+  return countries.find(({ postalPrefix }) => postalPrefix === prefix?.toUpperCase())?.nameFr ?? '';
 }
+
+/** The same for a new card. Without letters it is Luxembourg, which has no codes of five digits. */
+export const importCountry = (postalCode: Cell): string =>
+  countryOfPostalCode(postalCode) || (/^\d{5}(?!\d)/.test(valueText(postalCode)) ? '' : 'Luxembourg');
 
 /** "LUXEMBOURG" as "Luxembourg". */
 export const capitalised = (text: string): string =>

@@ -1,3 +1,4 @@
+import { countryOfPostalCode } from '#shared/imports/card.ts';
 import { joinLines, textOrRtf, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { addTextTemplates } from '../../prescriptions/prescriptions.ts';
@@ -79,7 +80,14 @@ function* listPeople(db: Database, choices: ImportChoices): Generator<SourcePers
     if (!share) continue;
     const written = writtenNumber(row);
     const card = gestomedCard(row);
-    yield { reference, ...share, isDeleted: false, card, ...(written && { writtenNumber: written }) };
+    yield {
+      reference,
+      ...share,
+      isDeleted: false,
+      card,
+      ...(!countryOfPostalCode(row.CODE_POST) && { guessed: ['country'] }),
+      ...(written && { writtenNumber: written }),
+    };
   }
 }
 

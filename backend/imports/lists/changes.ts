@@ -2,9 +2,9 @@ import { mergeEmailField, splitContactList } from '#shared/imports/doctena/email
 import type { FieldChange, ListPerson, ListRules } from '#shared/imports/lists/person.ts';
 import { shownIdentity, trustOfNumber } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { normalizePhoneList, stripLuxPhonePrefix } from '#shared/phones.ts';
-import { fold } from '#shared/text.ts';
+import { stripLuxPhonePrefix } from '#shared/phones.ts';
 import { cardOf, keysOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
+import { newsAbout } from '../card-news.ts';
 
 /**
  * What a list changes on the card of a patient who is here already. An empty value never replaces anything. `isFree` says
@@ -47,12 +47,7 @@ export function listChanges(
   }
   const keys = keysOf(rules.known === 'replace' ? replaced : rules.groups);
   const chosen = Object.fromEntries(keys.map((key) => [key, incoming[key]]));
-  const changes = changesTo(known, chosen);
-  // The old house number doesn't belong to the new street.
-  const isOtherStreet = changes.some(({ field }) => field === 'address');
-  return isOtherStreet && known.houseNumber && !houseNumber
-    ? [...changes, { field: 'houseNumber', from: known.houseNumber, to: '' }]
-    : changes;
+  return changesTo(known, chosen);
 }
 
 const cardFields = [
@@ -73,7 +68,7 @@ const cardFields = [
 const replaced = ['names', 'address', 'phone', 'additionalPhone', 'email', 'insurance'] as const;
 const fillable = ['birthDate', 'postalCode', 'city', 'country', 'insurance', 'additionalPhone'];
 
-/** Without the number, which needs a look at who else has it. */
+/** What the list says, without the number, which needs a look at who else has it. */
 export const cardOfPerson = ({ phones, emails, ...person }: ListPerson): PatientCard => ({
   ...Object.fromEntries(cardFields.map((field) => [field, person[field]])),
   phone: phones.join(', '),
@@ -81,16 +76,11 @@ export const cardOfPerson = ({ phones, emails, ...person }: ListPerson): Patient
 });
 
 const changesTo = (known: PatientCard, wanted: PatientCard): FieldChange[] =>
-  Object.entries(wanted).flatMap(([field, value]) => {
-    const [from, to] = [String(known[field as keyof PatientCard] ?? ''), String(value ?? '').trim()];
-    return to && comparable(field, from) !== comparable(field, to) ? [{ field, from, to }] : [];
-  });
-
-/** "LUXEMBOURG" and "621 12 34 56" say nothing new beside "Luxembourg" and "621123456". */
-const comparable = (field: string, text: string): string => {
-  if (/phone/i.test(field)) return normalizePhoneList(text) ?? '';
-  return field === 'country' || field === 'email' ? fold(text.trim()) : text.trim();
-};
+  Object.entries(newsAbout(known, wanted)).map(([field, to]) => ({
+    field,
+    from: String(known[field as keyof PatientCard] ?? ''),
+    to,
+  }));
 
 /** The stored numbers, and behind them those that are new. */
 function joinPhones(

@@ -1,5 +1,5 @@
 import { localDay } from '#shared/dates.ts';
-import { capitalised, importPostalCode } from '#shared/imports/card.ts';
+import { capitalised, countryOfPostalCode, importPostalCode } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { gestomedCard } from '../gestomed/card.ts';
 import { type Columns, recordList } from './record-list.ts';
@@ -30,7 +30,8 @@ function euro2002Person(record: Columns): ListPerson {
   return {
     ...emptyPerson,
     matricule: numberOf(isSplit ? `${MATRIC}${CAIS}` : MATRIC),
-    insurance: isSplit ? 'CNS' : CAIS,
+    insurance: isSplit ? '' : CAIS,
+    defaults: { insurance: isSplit ? 'CNS' : '' },
     name: record.PNOMP ?? '',
     maidenName: record.NOMJF ?? '',
     surname: record.NOMP ?? '',
@@ -48,5 +49,10 @@ function euro2002Person(record: Columns): ListPerson {
 export const gestomed = recordList({
   needs: 'MATRICULE',
   codePage: DOS_TEXTS,
-  personOf: (record) => (record.MATRICULE ? personOfCard(gestomedCard(record)) : 'without-number'),
+  personOf: (record) => (record.MATRICULE ? gestomedPerson(record) : 'without-number'),
 });
+
+function gestomedPerson(record: Columns): ListPerson {
+  const { country, ...person } = personOfCard(gestomedCard(record));
+  return { ...person, country: countryOfPostalCode(record.CODE_POST), defaults: { country } };
+}

@@ -11,7 +11,7 @@ import {
 import { listColumns } from '#shared/imports/lists/columns.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { ListFile, PersonList } from './person-list.ts';
-import { type ListTable, readListTable } from './tables.ts';
+import { type ListTable, readListTable, readMappedRows } from './tables.ts';
 
 /** The two exports of Doctena, in either order: the patients' accounts and the appointments. */
 export const doctena: PersonList = {
@@ -22,7 +22,8 @@ export const doctena: PersonList = {
     if (!appointments || !accounts) return refuse('import_other_list', { file: missingName(files) });
     const index = indexDoctenaAppointments(await readAppointments(appointments.table, appointments.file));
     const rows: DoctenaAccount[] = [];
-    for await (const row of accounts.table.rows) rows.push(accountOf(row, columns));
+    for await (const row of readMappedRows(accounts.table, accounts.file, columns))
+      rows.push(accountOf(row, columns));
     const all = groupDoctenaRowsIntoPersons(rows, index);
     const usable = all.filter(({ surname, name }) => surname && name);
     const { persons, shared } = dropSharedMailboxes(usable);

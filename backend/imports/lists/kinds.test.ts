@@ -42,7 +42,7 @@ test('Euro2002: children only, unless the adults are wanted too', async () => {
   expect([persons.length, leftOut]).toEqual([3, { adult: 1, 'without-number': 1 }]);
   expect(persons[0]).toMatchObject({
     ...{ name: 'Zoé', surname: 'Müller', matricule: '2010010112345' },
-    ...{ insurance: 'CNS', country: 'Luxembourg', title: 'Madame' },
+    ...{ insurance: '', country: 'Luxembourg', title: 'Madame', defaults: { insurance: 'CNS' } },
   });
   expect((await read('euro2002', path, { withAdults: true })).persons).toHaveLength(4);
 });
@@ -90,6 +90,24 @@ test('Praxis: a datapacket of one or several rows', async () => {
   });
   writeFileSync(path, '<datapacket><recorddata><row>');
   await expect(read('praxis', path)).rejects.toThrow('import_damaged');
+});
+
+test('a CSV with the separator in its first line, and one whose numbers Excel has rounded', async () => {
+  const path = join(folder, 'list.csv');
+  const columns = { socialSecurityNumber: 0, surName: 1 };
+  const persons = (text: string) => {
+    writeFileSync(path, text);
+    return personLists.spreadsheet.read([{ name: 'list.csv', path }], { columns, flags: {} });
+  };
+  expect(await persons('sep=;\r\nMatricule;Nom;Solde, en €\r\n1980010112345;Weber;1,5E+3\r\n')).toMatchObject(
+    {
+      persons: [{ matricule: '1980010112345', surname: 'Weber' }],
+    },
+  );
+  await expect(persons('Matricule;Nom\n1,98001E+12;Weber')).rejects.toMatchObject({
+    code: 'import_rounded_numbers',
+    detail: { file: 'list.csv', number: '1,98001E+12' },
+  });
 });
 
 test('Perfactive: several telephones, and the matricule in a comment', async () => {

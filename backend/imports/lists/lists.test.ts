@@ -8,6 +8,8 @@ import {
   type ListChoices,
   type ListPerson,
   type ListRules,
+  listFieldGroups,
+  withDefaults,
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
@@ -16,6 +18,7 @@ import { writeFileAtomic } from '../../core/files.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { runningImport } from '../run/run.ts';
 import { contentOf } from '../run/testing.ts';
+import { undoImport } from '../run/undo.ts';
 import { decideList } from './decide-list.ts';
 import { readListCards } from './list-cards.ts';
 import { reviewList } from './review-list.ts';
@@ -67,13 +70,75 @@ test('a spreadsheet with its columns in any order updates telephones, adds who i
   expect(result).toMatchObject({ created: 1, updated: 1, errors: [] });
   // An empty e-mail address replaces nothing.
   expect(db.all`SELECT surname, phone, email FROM patients ORDER BY id`).toEqual([
-    { surname: 'MULLER', phone: '691222222', email: 'a@pt.lu' },
+    { surname: 'Muller', phone: '691222222', email: 'a@pt.lu' },
     { surname: 'Weber', phone: '691333333', email: 'jos@pt.lu' },
   ]);
   expect(await write(list)).toMatchObject({ id: null, created: 0, updated: 0 });
 
   await ask('undo-person-list', { id: result.id! });
   expect(contentOf(db)).toEqual(before);
+});
+
+test('a list of telephones changes nothing but telephones, and nobody by its capitals', async () => {
+  const { db, add, write } = listPractice();
+  const becker = number('19750505');
+  const card = {
+    ...{ surname: 'Becker', name: 'René', address: 'rue de l’Église', houseNumber: '12', city: 'Thionville' },
+    ...{ postalCode: '57100', country: 'France', insurance: 'RCAM', phone: '+352 621 111 111, 26 22 22 22' },
+    ...{ email: 'rene@pt.lu, r.becker@work.example', additionalPhone: '0033 382 000 000' },
+  };
+  add({ ...card, matricule: becker });
+  const before = contentOf(db);
+  const named = { surName: 'Becker', firstName: 'René' };
+  const changesBy = async (written: Record<string, string>, known: ListRules['known'] = 'replace') => {
+    const list = { ...named, ...written };
+    const fields = ['socialSecurityNumber', ...Object.keys(list)];
+    const options = {
+      columns: Object.fromEntries(fields.map((field, column) => [field, column])),
+      flags: { defaultCNSInsurance: true },
+    };
+    const rules = { ...replace, known, groups: [...listFieldGroups] };
+    const { id } = await write([personOfRow([becker, ...Object.values(list)], options)], rules);
+    const row = db.get<
+      Record<string, string>
+    >`SELECT address, house_number, postal_code, city, country, insurance,
+      phone, additional_phone, email, surname, name FROM patients`!;
+    if (id) await undoImport(id, tools);
+    expect(contentOf(db)).toEqual(before);
+    return Object.fromEntries(Object.entries(row).filter(([key, value]) => value !== stored[key]));
+  };
+  const stored = db.get<Record<string, string>>`SELECT * FROM patients`!;
+
+  for (const known of ['replace', 'update'] as const)
+    expect(await changesBy({ phoneNumber: '691333333' }, known)).toEqual({ phone: '691333333' });
+  const capitals = {
+    ...{ surName: 'BECKER', firstName: 'RENE', streetname: "12, RUE DE L'EGLISE", zip: '57100' },
+    ...{ locality: 'THIONVILLE', country: 'FRANCE', insurance: 'rcam' },
+  };
+  expect(await changesBy({ ...capitals, phoneNumber: '621111111', email: 'RENE@PT.LU' })).toEqual({});
+  expect(await changesBy({ ...capitals, streetname: 'RUE DE L EGLISE' })).toEqual({});
+  expect(await changesBy({ streetname: 'rue Haute', zip: '1234', locality: 'Luxembourg' })).toEqual({
+    ...{ address: 'rue Haute', house_number: null, postal_code: '1234', city: 'Luxembourg' },
+    country: 'Luxembourg',
+  });
+});
+
+test('only a card in capitals gets the spelling of a list, and a new one its defaults', async () => {
+  const { db, add, write } = listPractice();
+  const [known, born] = [number('19750505'), number('19900202')];
+  add({ surname: 'BECKER', name: 'RENE', matricule: known, insurance: 'CNS' });
+  const columns = { socialSecurityNumber: 0, surName: 1, firstName: 2, zip: 3 };
+  const options = { columns, flags: { defaultCNSInsurance: true } };
+  await write([
+    personOfRow([known, 'Becker', 'René', ''], options),
+    personOfRow([born, 'Weber', 'Jos', '57100'], options),
+    personOfRow([number('19910303'), 'Ries', 'Pol', '1234'], options),
+  ]);
+  expect(db.all`SELECT surname, name, country, insurance FROM patients ORDER BY id`).toEqual([
+    { surname: 'Becker', name: 'René', country: null, insurance: 'CNS' },
+    { surname: 'Weber', name: 'Jos', country: null, insurance: 'CNS' },
+    { surname: 'Ries', name: 'Pol', country: 'Luxembourg', insurance: 'CNS' },
+  ]);
 });
 
 test('a list that is loaded while another one is written stays', async () => {
@@ -128,10 +193,11 @@ test.each([
   ['L-1234 Wiltz', '1234', 'Wiltz', 'Luxembourg'],
   ['F-57100 Thionville', '57100', 'Thionville', 'France'],
   ['B- 6700 Arlon', '6700', 'Arlon', 'Belgique'],
+  ['57100 Thionville', '57100', 'Thionville', ''],
   ['Wiltz', '', 'Wiltz', 'Luxembourg'],
 ])('one column with country, postal code and town: %s', (zip, postalCode, city, country) => {
   const options = { columns: { zip: 0 }, flags: { zipFormat1: true } };
-  expect(personOfRow([zip], options)).toMatchObject({ postalCode, city, country });
+  expect(withDefaults(personOfRow([zip], options))).toMatchObject({ postalCode, city, country });
 });
 
 test('the country before a postal code counts also where the town has a column of its own', () => {

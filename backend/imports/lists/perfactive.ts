@@ -3,13 +3,13 @@ import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import { plausibleDay } from '#shared/imports/values.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
-import { readListTable } from './tables.ts';
+import { readListTable, readMappedRows } from './tables.ts';
 import { numberOf, titleOf } from './values.ts';
 
 /** The list that Perfactive exports as text with semicolons. */
 export const perfactive: PersonList = {
   async read([file], options) {
-    const { rows } = await readListTable(file!);
+    const rows = readMappedRows(await readListTable(file!), file!, options.columns);
     return personsOf(rows, (row) => {
       const person = perfactivePerson(row, options);
       return person.surname || person.name ? person : 'without-name';

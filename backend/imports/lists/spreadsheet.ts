@@ -1,14 +1,14 @@
-import { countryOf, importCountry, importPostalCode } from '#shared/imports/card.ts';
+import { countryOf, countryOfPostalCode, importCountry, importPostalCode } from '#shared/imports/card.ts';
 import { emptyPerson, type ListPerson } from '#shared/imports/lists/person.ts';
 import type { ListOptions, PersonList } from './person-list.ts';
 import { personsOf } from './record-list.ts';
-import { readListTable } from './tables.ts';
+import { readListTable, readMappedRows } from './tables.ts';
 import { filled, titleOf } from './values.ts';
 
 /** Any spreadsheet, whose columns the user names. */
 export const spreadsheet: PersonList = {
   async read([file], options) {
-    const { rows } = await readListTable(file!);
+    const rows = readMappedRows(await readListTable(file!), file!, options.columns);
     return personsOf(rows, (row) => {
       const person = personOfRow(row, options);
       return person.matricule ? person : 'without-number';
@@ -22,18 +22,20 @@ export function personOfRow(row: readonly string[], { columns, flags }: ListOpti
     return text === '0' ? '' : text;
   };
   const value = (field: string) => cell(columns[field]) || cell(columns[`${field}Alt`]);
+  const { defaultCountry, ...place } = placeOf(value, flags);
   return {
     ...emptyPerson,
     ...namesOf(value, flags),
-    ...placeOf(value, flags),
+    ...place,
     maidenName: value('maidenName'),
     matricule: value('socialSecurityNumber').replace(/\D/g, '').replace(/^0+$/, ''),
     address: value('streetname'),
     houseNumber: value('streetNumber'),
     title: spreadsheetTitle(value('title')),
-    insurance: value('insurance') || (flags.defaultCNSInsurance ? 'CNS' : ''),
+    insurance: value('insurance'),
     phones: filled(value('phoneNumber')),
     emails: filled(value('email')),
+    defaults: { country: defaultCountry, insurance: flags.defaultCNSInsurance ? 'CNS' : '' },
   };
 }
 
@@ -55,13 +57,24 @@ function namesOf(value: Value, flags: Flags): Pick<ListPerson, 'surname' | 'name
 }
 
 /** One column may hold country, postal code and town: "F-57100 Thionville". */
-function placeOf(value: Value, flags: Flags): Pick<ListPerson, 'postalCode' | 'city' | 'country'> {
+function placeOf(value: Value, flags: Flags) {
   const zip = value('zip');
-  const country = countryOf(value('country')) || importCountry(zip);
-  if (!flags.zipFormat1) return { postalCode: importPostalCode(zip), city: value('locality'), country };
-  const [, prefix = 'L', postalCode, city] = /^(?:([DFBL])\s*-\s*)?(\d{4,5})\b\s*(.*)$/i.exec(zip) ?? [];
-  if (!postalCode) return { postalCode: '', city: zip, country };
-  return { postalCode, city: city!, country: countriesOfPrefixes[prefix.toUpperCase()]! };
+  const place = { country: countryOf(value('country')), defaultCountry: importCountry(zip) };
+  if (!flags.zipFormat1)
+    return {
+      ...place,
+      country: place.country || countryOfPostalCode(zip),
+      postalCode: importPostalCode(zip),
+      city: value('locality'),
+    };
+  const [, prefix, postalCode, city] = /^(?:([DFBL])\s*-\s*)?(\d{4,5})\b\s*(.*)$/i.exec(zip) ?? [];
+  if (!postalCode) return { ...place, postalCode: '', city: zip };
+  return {
+    ...place,
+    country: countriesOfPrefixes[prefix?.toUpperCase() ?? ''] ?? place.country,
+    postalCode,
+    city: city!,
+  };
 }
 
 const countriesOfPrefixes: Readonly<Record<string, string>> = {

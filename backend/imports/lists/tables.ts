@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { extname } from 'node:path';
+import type { ColumnMapping } from '#shared/imports/lists/columns.ts';
 import { valueText } from '#shared/imports/values.ts';
+import { refuse } from '../../core/refusal.ts';
 import { readCsv } from '../readers/csv.ts';
 import { readText, unreadable } from '../readers/texts.ts';
 import { readWorkbook } from '../readers/workbook.ts';
@@ -17,6 +19,23 @@ export interface ListTable {
 export async function readListTable(file: ListFile): Promise<ListTable> {
   const { columns, rows } = await openTable(file);
   return { columns, rows: textsOf(rows) };
+}
+
+/**
+ * The rows of a list whose columns the user has named. Excel saves a long number as text the way it shows it: most digits
+ * of "1,98001E+12" are lost.
+ */
+export async function* readMappedRows(
+  { rows }: ListTable,
+  { name }: ListFile,
+  mapping: ColumnMapping,
+): AsyncGenerator<readonly string[]> {
+  const used = new Set(Object.values(mapping));
+  for await (const row of rows) {
+    const number = row.find((cell, column) => used.has(column) && /^\d([.,]\d+)?E\+\d+$/i.test(cell));
+    if (number) refuse('import_rounded_numbers', { file: name, number });
+    yield row;
+  }
 }
 
 function openTable(file: ListFile): Promise<Pick<SourceTable, 'columns' | 'rows'>> {
@@ -59,8 +78,15 @@ async function readSeparated({ name, path }: ListFile): Promise<SourceTable> {
     break;
   }
   const [header = ''] = start.split(/[\r\n]/, 1);
-  const delimiter = [';', ',', '\t'].reduce((best, each) =>
+  // Excel reads this line itself, and shows the next one as the first.
+  const named = /^\ufeff?"?sep=([^"])/i.exec(header)?.[1];
+  const table = await readCsv(path, name, named ?? mostFrequent(header));
+  if (!named) return table;
+  const first = await table.rows[Symbol.asyncIterator]().next();
+  return { ...table, columns: first.done ? [] : first.value.map((cell) => valueText(cell as string)) };
+}
+
+const mostFrequent = (header: string): string =>
+  [';', ',', '\t'].reduce((best, each) =>
     header.split(each).length > header.split(best).length ? each : best,
   );
-  return readCsv(path, name, delimiter);
-}

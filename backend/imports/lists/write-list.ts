@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { type ListPerson, type ListRules, sourceOfList } from '#shared/imports/lists/person.ts';
+import { type ListPerson, type ListRules, sourceOfList, withDefaults } from '#shared/imports/lists/person.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
@@ -152,7 +152,7 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
   const { index, person } = decision;
   const own = realNumberOf(person);
   const holder = own ? cardOfMatricule(here.db, own) : undefined;
-  const card = { ...cardOfPerson(person), matricule: own };
+  const card = { ...cardOfPerson(withDefaults(person)), matricule: own };
   const isHolder = holder && !holder.deleted_at && judgeCards(here.db, personOf(holder), card) === 'same';
   // Somebody has added him since the review, or a workstation has missed the answer and sends its list again.
   const known = isHolder ? holder : findCreatedCard(here.db, books.source, decision);

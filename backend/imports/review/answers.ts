@@ -79,7 +79,7 @@ function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
       if (choice === `card:${candidate.reference}`) return { kind: 'join', reference: candidate.reference };
     } else if (choice === `patient:${candidate.patientId}` && !candidate.isRemoved) {
       const { cards } = readPlanRequest(db)!.request;
-      return attachTo(databaseOf(doctor), candidate.patientId, person.card, cards);
+      return attachTo(databaseOf(doctor), candidate.patientId, person, cards);
     }
   }
   return refuse('invalid_input', { field: 'choice' });

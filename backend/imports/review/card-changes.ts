@@ -7,6 +7,7 @@ import {
   type PatientCard,
   type PatientRow,
 } from '../../patients/patients.ts';
+import { newsAbout } from '../card-news.ts';
 import type { ImportRequest } from './request.ts';
 
 /** What an import changes in the card of a patient who is here already. An empty value never replaces anything. */
@@ -18,14 +19,7 @@ export function cardChanges(
   if (policy === 'keep') return {};
   const known = cardOf(stored);
   const keys = policy === 'complete' ? diffMissingPatientFields(stored, incoming) : updatable;
-  const changes = Object.fromEntries(
-    keys.flatMap((key) => {
-      const value = incoming[key];
-      return typeof value === 'string' && value.trim() && value.trim() !== known[key]
-        ? [[key, value.trim()]]
-        : [];
-    }),
-  );
+  const changes = newsAbout(known, Object.fromEntries(keys.map((key) => [key, incoming[key]])));
   // His real number takes the place of one that was made up here.
   const isBetter =
     trustOfNumber(stored) < 2 &&

@@ -9,6 +9,7 @@ import { refuse } from '../../core/refusal.ts';
 import type { Pieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, type PatientCard, readCard } from '../../patients/patients.ts';
+import { writtenCard } from '../card-news.ts';
 import { seenCard } from '../plan.ts';
 import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
@@ -136,7 +137,7 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
 
   function giveTo({ id, isRemoved }: StoredCard): Decision {
     if (isRemoved) return { kind: 'leave', because: 'removed' };
-    return attachTo(places.db!, id, card, places.policy);
+    return attachTo(places.db!, id, person, places.policy);
   }
 }
 
@@ -153,10 +154,11 @@ const wasImportedAs = (
 export function attachTo(
   db: Database,
   patientId: number,
-  card: PatientCard,
+  person: SourcePerson,
   policy: ImportRequest['cards'],
 ): Decision {
   const stored = readCard(db, patientId) ?? refuse('not_found');
+  const card = writtenCard(person);
   const holder = cardOfMatricule(db, normalizeMatricule(card.matricule));
   const changes = cardChanges(stored, card, { policy, isNumberFree: !holder });
   return { kind: 'attach', patientId, seen: seenCard(stored), changes };

@@ -19,6 +19,7 @@ import {
   type PatientRow,
   readCard,
 } from '../../patients/patients.ts';
+import { writtenCard } from '../card-news.ts';
 import { journalled } from '../journal/journal.ts';
 import { takeBack } from '../journal/take-back.ts';
 import { type ImportPlan, type PlannedPerson, seenCard } from '../plan.ts';
@@ -181,7 +182,7 @@ function findTarget(
           // The leading card may lack what this one has. Cards that were here before stay as the user wants them.
           if (outcome === 'new' || job.plan.completesCards)
             details.isCardChanged =
-              Object.keys(fillMissingPatientFields(db, patientId, person.card)).length > 0;
+              Object.keys(fillMissingPatientFields(db, patientId, writtenCard(person))).length > 0;
           return patientId;
         },
       };

@@ -3,7 +3,7 @@ import { IconMail } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
-import type { ListPerson, ListRow } from '#shared/imports/lists/person.ts';
+import { type ListPerson, type ListRow, withDefaults } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { type Column, DataTable } from '../../ui/data-table.tsx';
 import type { Key } from '../../ui/long-table.tsx';
@@ -40,6 +40,8 @@ const columns: readonly [field: string, value: (person: ListPerson) => string, w
   ['email', ({ emails }) => emails.join(', '), '14rem'],
 ];
 
+const described = ({ status, person }: ListRow) => (status === 'unmatched' ? withDefaults(person) : person);
+
 export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...marks }: Props) {
   const { t } = useTranslation();
   const nameOf = useFieldName();
@@ -47,8 +49,8 @@ export function PersonsTable({ label, rows, hasChanges, emails, onEmails, ...mar
   const all = columns.map(
     ([field, value, width]): Column<ListRow> => ({
       title: nameOf(field),
-      value: ({ person }) => value(person),
-      filterBy: ({ person }) => value(person),
+      value: (row) => value(described(row)),
+      filterBy: (row) => value(described(row)),
       width,
     }),
   );

@@ -19,7 +19,16 @@ export interface ListPerson {
   /** Misspelt addresses that were corrected. */
   emailFixes?: readonly { from: string; to: string }[];
   insurance: string;
+  /** What the list doesn't say of him, and a new card gets all the same. */
+  defaults?: Partial<Pick<ListPerson, 'country' | 'insurance'>>;
 }
+
+/** The person as a new card describes him. */
+export const withDefaults = ({ defaults, ...person }: ListPerson): ListPerson => ({
+  ...person,
+  country: person.country || (defaults?.country ?? ''),
+  insurance: person.insurance || (defaults?.insurance ?? ''),
+});
 
 export const emptyPerson: ListPerson = {
   matricule: '',
@@ -136,6 +145,6 @@ export const isSourceOfList = (source: string): boolean => source.startsWith(sou
 /** Perfactive and the like know little of a card: they only fill in what is missing. */
 export const rulesOf = (kind: ListOrigin): ListRules => ({
   known: kind === 'doctena' ? 'complete' : kind === 'perfactive' ? 'contacts' : 'replace',
-  groups: [],
+  groups: [...listFieldGroups],
   creates: true,
 });

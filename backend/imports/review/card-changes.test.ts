@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import { testPractice } from '../../app/testing.ts';
+import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
+import type { SourcePerson } from '../source.ts';
+import { attachTo } from './plan-people.ts';
+
+test('a whole import that updates cards takes only what is new, and guesses no country for them', () => {
+  const { db } = testPractice();
+  const known = {
+    surname: 'Becker',
+    name: 'René',
+    address: 'rue Haute',
+    houseNumber: '12',
+    country: 'Belgique',
+  };
+  const id = insertImportedPatient(db, { ...known, postalCode: '6700', phone: '621111111, 26222222' })!;
+  const changesBy = (card: PatientCard) =>
+    attachTo(db, id, { card, guessed: ['country'] } as unknown as SourcePerson, 'update');
+  const exported = { surname: 'BECKER', name: 'RENE', address: 'RUE HAUTE', country: 'Luxembourg' };
+  expect(changesBy({ ...exported, postalCode: '6700', phone: '+352 621 111 111' })).toMatchObject({
+    changes: {},
+  });
+  expect(changesBy({ ...exported, address: 'rue Basse', houseNumber: '3', phone: '' })).toMatchObject({
+    changes: { address: 'rue Basse', houseNumber: '3' },
+  });
+});
