@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { reportAlive, serveProcess } from '../../core/process.ts';
@@ -15,6 +16,8 @@ export interface DbswinItem {
   cardNumber: string;
   takenAt: string | null;
   bytes: number;
+  /** The same for a copy of the file. */
+  digest: string;
 }
 
 export interface DbswinFolder {
@@ -32,7 +35,7 @@ function scan(folder: string, { report }: { report(images: number): void }): Dbs
     reportAlive();
     if (index % 50 === 0) report(index / paths.length);
     try {
-      const { vorgNr, value, birthDate, takenAt } = readDbswinImage(path);
+      const { vorgNr, file, value, birthDate, takenAt } = readDbswinImage(path);
       found.items.push({
         ...{ vorgNr, path, birthDate, takenAt },
         surname: value('PatNName'),
@@ -40,6 +43,7 @@ function scan(folder: string, { report }: { report(images: number): void }): Dbs
         patientGuid: value('PatPNR'),
         cardNumber: value('PatKNR'),
         bytes: statSync(path).size,
+        digest: createHash('sha1').update(file).digest('base64url'),
       });
     } catch (error) {
       found.unreadable.push({ file: basename(path), reason: (error as Error).message });

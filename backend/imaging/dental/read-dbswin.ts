@@ -22,13 +22,13 @@ export async function readDbswinGroup(folder: string, known: ReadonlySet<string>
   return content;
 }
 
-/** An image as the document that it becomes. */
-export function readDbswinArrival(path: string): Arrival {
-  const image = readDbswinImage(path);
-  const { vorgNr, value, birthDate, takenAt, isXray } = image;
+/** An image as the document that it becomes. Its key is its number, unless another image has that. */
+export function readDbswinArrival(path: string, key = stemOf(path)): Arrival {
+  const image = { ...readDbswinImage(path), vorgNr: key };
+  const { value, birthDate, takenAt, isXray } = image;
   const kind = isXray ? 'Radiographie' : 'Photo intra-orale';
   return {
-    keys: [vorgNr],
+    keys: [key],
     name: `${[kind, takenAt?.slice(0, 10)].filter(Boolean).join(' — ')}.dcm`,
     person: { surname: value('PatNName'), name: value('PatVName'), birthDateIso: birthDate },
     takenAt,

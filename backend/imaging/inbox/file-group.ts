@@ -46,6 +46,8 @@ async function fileArrival(
 export interface FiledImage {
   /** Null for an image that waits among the incoming documents. */
   patientId: number | null;
+  /** It was stored before, so nothing has come. */
+  isHere?: boolean;
   note: string;
 }
 
@@ -72,7 +74,7 @@ export function imageDocument(
     details: { createdAt: takenAt, contentType: IMAGING_LABEL },
     place([image], insert) {
       if (!isAgain && areKnown(db, source, keys))
-        return { patientId: null, note: 'already imported, skipped' };
+        return { patientId: null, isHere: true, note: 'already imported, skipped' };
       const { patientId, note } = decided
         ? { patientId: decided, note: `linked to patient #${decided} by the user` }
         : matchImagePatient(db, person);
@@ -82,7 +84,7 @@ export function imageDocument(
           : source === 'sidexis' && takenAt && findSameImage(data, takenAt, image!.path);
       if (stored) {
         for (const [index, key] of keys.entries()) rememberKeys(db, source, [key], stored[index]!);
-        return { patientId, note: `already stored, skipped — ${note}` };
+        return { patientId, isHere: true, note: `already stored, skipped — ${note}` };
       }
       const reports = source === 'dicom' ? keys.flatMap((key) => listReportsOf(db, key)) : [];
       const elsewhere = reports.filter((report) => patientId === null || report.patientId !== patientId);

@@ -46,6 +46,25 @@ export const keyOfPath = (source: keyof typeof SEGMENTS, path: string): string =
     .join('/')
     .replace(/\.[^./]*$/, '');
 
+/**
+ * A DBSWIN image's folder and number: two folders may each have an image of one number. The second one gets this as its
+ * key.
+ */
+export const dbswinPlace = (path: string): string => {
+  const [folder = '', name = ''] = path
+    .replace(/\.[^./\\]*$/, '')
+    .split(/[\\/]/)
+    .slice(-2);
+  return `${folder.toLowerCase()}/${name}`;
+};
+
+/** Where the DBSWIN images lay that are stored. */
+export const listDbswinPlaces = (db: Database): Set<string> =>
+  new Set(
+    db.all<{ path: string }>`SELECT source_path AS path FROM files
+      WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => dbswinPlace(path)),
+  );
+
 export const areKnown = (db: Database, source: ImageSource, keys: readonly string[]): boolean =>
   keys.every(
     (key) =>

@@ -76,3 +76,33 @@ test('images go to the person whom they name or the user has chosen, the others 
     code: 'import_unreadable',
   });
 });
+
+test('two images of one number both come, also after a run that was cut off, and a copy doesn’t', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { ask, db, folder } = testPractice();
+  const path = join(folder, 'pr1');
+  const put = (place: string, PatNName: string) => {
+    mkdirSync(join(path, place), { recursive: true });
+    for (const [ending, bytes] of Object.entries(dbswinImage({ PatNName, PatVName: 'Léa' })))
+      writeFileSync(join(path, place, `X1${ending}`), bytes);
+  };
+  const run = (from = path, skipsKnown = true) =>
+    ask('import-dbswin-folder', { folder: from, skipsKnown, decisions: {} });
+  const stored = () => db.value<number>`SELECT count(*) FROM files`;
+  put('XrayImg', 'Weber');
+  put('VidImg', 'Thill');
+  put('copie', 'Weber');
+
+  // Each folder alone, as if the run had ended between them.
+  expect(await run(join(path, 'XrayImg'))).toMatchObject({ unmatched: 1, skipped: 0 });
+  expect(await ask('scan-dbswin-folder', { folder: join(path, 'VidImg') })).toMatchObject({ pending: 1 });
+  expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ total: 2, pending: 1 });
+  expect(await run()).toMatchObject({ unmatched: 1, skipped: 2, here: ['X1.XTF'] });
+  expect(stored()).toBe(2);
+  expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ total: 2, pending: 0 });
+  // Who deletes one doesn't want it back, but may ask for all of them again.
+  await ask('delete-file', { fileId: 1 });
+  expect(await run()).toMatchObject({ unmatched: 0, skipped: 3 });
+  expect(await run(path, false)).toMatchObject({ unmatched: 2, skipped: 1 });
+  expect(stored()).toBe(3);
+});

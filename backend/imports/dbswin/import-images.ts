@@ -11,8 +11,8 @@ import { hasDocuments, prepareDocument, setFilesBaseFolder } from '../../files/f
 import {
   type DbswinItem,
   dbswinReader,
+  type FiledImage,
   imageDocument,
-  listKnownKeys,
   logImaging,
 } from '../../imaging/imaging.ts';
 import { findShortDisks } from '../disk-space.ts';
@@ -29,6 +29,7 @@ import {
 import { alone, announceImport, type RunTools } from '../run/run.ts';
 import { reasonToStop } from '../run/trouble.ts';
 import { ownerKey } from './find-owners.ts';
+import { tellApart } from './tell-apart.ts';
 
 export interface ImageImport {
   folder: string;
@@ -47,6 +48,8 @@ export interface ImageReport {
   matched: number;
   unmatched: number;
   skipped: number;
+  /** Of the skipped ones, the files of which only the run itself found that their image is here. */
+  here: string[];
   failed: { file: string; reason: string }[];
 }
 
@@ -64,19 +67,23 @@ export const importImages = (
     const reader = dbswinReader(signal);
     progress(null, 'counting');
     const { items, unreadable } = await reader.scan(folder, { report() {} });
-    const known = skipsKnown ? listKnownKeys(databaseOf(doctor), 'dbswin') : new Set<string>();
-    const wanted = items.filter(({ vorgNr }) => !known.has(vorgNr));
+    const { images, copies } = tellApart(databaseOf(doctor), items);
+    const wanted = images.filter(({ isKnown }) => !(skipsKnown && isKnown));
     await chooseDisk({ doctor, db: databaseOf(doctor) }, documentsDisk, wanted);
     const report: ImageReport = {
       ...{ id, matched: 0, unmatched: 0 },
       skipped: items.length - wanted.length,
+      here: copies.map(({ path }) => basename(path)),
       failed: [...unreadable],
     };
     const run = openRun(
       databaseOf(doctor),
       { key: id, source: 'dbswin', mode: 'add' },
       {
-        notes: unreadable.map(({ file, reason }) => unreadableNote(file, reason)),
+        notes: [
+          ...unreadable.map(({ file, reason }) => unreadableNote(file, reason)),
+          ...copies.map(({ path }) => hereNote(basename(path))),
+        ],
       },
     );
     saveRun(databaseOf(doctor), { ...run, state: 'done' });
@@ -95,7 +102,7 @@ export const importImages = (
         if (!owners.has(key)) owners.set(key, new Owner(run, key, item));
         const owner = owners.get(key)!;
         try {
-          const arrival = await reader.read(item.path);
+          const arrival = await reader.read(item.path, item.key);
           await heldUntil(doctor);
           const here = { doctor, db: databaseOf(doctor) };
           const document = imageDocument(here, 'dbswin', arrival, arrival.content as Uint8Array, {
@@ -104,9 +111,14 @@ export const importImages = (
           });
           const prepared = await prepareDocument(here, { ...document, isImport: true, batchId: run.id });
           try {
-            const { patientId, note } = owner.write(here.db, () => prepared.insert());
-            report[patientId === null ? 'unmatched' : 'matched']++;
-            logImaging(`dbswin ${item.vorgNr}: ${note}`);
+            const { patientId, isHere, note } = owner.write(here.db, () => prepared.insert());
+            logImaging(`dbswin ${item.key}: ${note}`);
+            if (isHere) {
+              const file = basename(item.path);
+              report.skipped++;
+              report.here.push(file);
+              owner.fail(here.db, hereNote(file));
+            } else report[patientId === null ? 'unmatched' : 'matched']++;
           } finally {
             prepared.settle();
           }
@@ -134,6 +146,8 @@ const unreadableNote = (file: string, reason: string): RunNote => ({
   what: `${file} — ${reason}`,
 });
 
+const hereNote = (file: string): RunNote => ({ because: 'already-here', what: file });
+
 async function chooseDisk(here: DoctorData, documentsDisk: string | null, items: readonly DbswinItem[]) {
   const bytes = items.reduce((sum, item) => sum + item.bytes, 0);
   const [short] = await findShortDisks({ doctors: [here], documentsDisk }, [bytes]);
@@ -157,7 +171,7 @@ class Owner {
   }
 
   /** Runs the transaction that stores one of his images. */
-  write<Filed extends { patientId: number | null }>(db: Database, insert: () => Filed): Filed {
+  write<Filed extends FiledImage>(db: Database, insert: () => Filed): Filed {
     const before = this.#id;
     try {
       return journalled(
@@ -165,6 +179,7 @@ class Owner {
         () => this.#add(db),
         () => {
           const filed = insert();
+          if (filed.isHere) return filed;
           this.#patientId = filed.patientId;
           this.#save(db, { scannedFiles: (this.#details.counts.scannedFiles ?? 0) + 1 });
           return filed;
@@ -192,7 +207,8 @@ class Owner {
   #save(db: Database, counts = this.#details.counts): void {
     const patientId = this.#patientId;
     const isLinked = patientId !== null;
-    const details = { ...this.#details, counts, ...(!isLinked && { because: 'among-incoming' }) };
+    const because = counts.scannedFiles ? 'among-incoming' : this.#details.notes.at(-1)?.because;
+    const details = { ...this.#details, counts, ...(!isLinked && because && { because }) };
     savePerson(db, { id: this.#id!, patientId, outcome: isLinked ? 'added' : 'left', details });
     this.#details.counts = counts;
   }

@@ -5,12 +5,13 @@ import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { work } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { dbswinReader, listKnownKeys } from '../../imaging/imaging.ts';
+import { dbswinReader } from '../../imaging/imaging.ts';
 import { requireImportRights } from '../rights.ts';
 import { requireNoRun } from '../run/report.ts';
 import { runningImport } from '../run/run.ts';
 import { findImageOwners, ownerKey, searchImageOwner } from './find-owners.ts';
 import { importImages } from './import-images.ts';
+import { tellApart } from './tell-apart.ts';
 
 const needs = 'settings.access';
 
@@ -34,11 +35,11 @@ export const dbswinOperations = {
           .scan(folder, { report: (part) => progress(part) })
           .catch((error) => refuseMissing(error, folder));
         const db = databaseOf(doctor);
-        const known = listKnownKeys(db, 'dbswin');
-        const pending = items.filter(({ vorgNr }) => !known.has(vorgNr));
+        const { images } = tellApart(db, items);
+        const pending = images.filter(({ isKnown }) => !isKnown);
         const days = items.flatMap(({ takenAt }) => takenAt?.slice(0, 10) ?? []).sort();
         return {
-          ...{ folders, unreadable, total: items.length, pending: pending.length },
+          ...{ folders, unreadable, total: images.length, pending: pending.length },
           patients: new Set(items.map(ownerKey)).size,
           first: days[0] ?? null,
           last: days.at(-1) ?? null,

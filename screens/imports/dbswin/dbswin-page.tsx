@@ -10,6 +10,7 @@ import { formatSize } from '../../ui/file-size.ts';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Section } from '../../ui/section.tsx';
+import { useUnsaved } from '../../ui/unsaved.ts';
 import { WorkProgress } from '../../ui/work-progress.tsx';
 import { DocumentsDisk } from '../documents-disk.tsx';
 import { runSteps } from '../names.ts';
@@ -36,8 +37,17 @@ function Images({ doctor }: { doctor: string }) {
   const [skipsKnown, setSkipsKnown] = useState(true);
   const [documentsDisk, setDocumentsDisk] = useState<string | null>(null);
   // The progress below says what went wrong.
-  const scan = useAction('scan-dbswin-folder', { onError() {}, onSuccess: () => setDecisions({}) });
+  const scan = useAction('scan-dbswin-folder', {
+    onError() {},
+    onSuccess: ({ owners }) =>
+      setDecisions((before) =>
+        Object.fromEntries(
+          Object.entries(before).filter(([key]) => owners.some((owner) => owner.key === key)),
+        ),
+      ),
+  });
   const run = useAction('import-dbswin-folder', { onError() {} });
+  useUnsaved(Object.keys(decisions).length > 0 && (run.isIdle || run.isError));
   const isBusy = scan.isPending || run.isPending;
   const found = scan.data;
   const start = () => {
@@ -112,10 +122,20 @@ function Images({ doctor }: { doctor: string }) {
           )}
           <MainAction>
             <Button
-              disabled={!found.pending || !!run.data}
+              disabled={!(skipsKnown ? found.pending : found.total) || !!run.data}
               loading={run.isPending}
               onClick={() =>
-                run.mutate({ folder: scan.variables.folder, skipsKnown, decisions, documentsDisk })
+                run.mutate({
+                  folder: scan.variables.folder,
+                  skipsKnown,
+                  decisions: Object.fromEntries(
+                    Object.entries(decisions).map(([key, decision]) => [
+                      key,
+                      decision === 'skip' ? decision : decision.id,
+                    ]),
+                  ),
+                  documentsDisk,
+                })
               }
             >
               {t('dbswinImport.run', 'Importer les images')}

@@ -7,7 +7,7 @@ import { refusalText } from '../../data/refusals.ts';
 /** What has become of the images of a run. */
 export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder'> }) {
   const { t } = useTranslation();
-  const { id, matched, unmatched, skipped, failed } = report;
+  const { id, matched, unmatched, skipped, here, failed } = report;
   return (
     <Alert
       color={failed.length ? 'yellow' : 'green'}
@@ -27,6 +27,13 @@ export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder
       )}
       {skipped > 0 && (
         <Text>{t('dbswinImport.wereSkipped', 'Laissées de côté : {{count}}', { count: skipped })}</Text>
+      )}
+      {here.length > 0 && (
+        <Text>
+          {t('dbswinImport.here', 'Dont ces fichiers, dont l’image est déjà dans Vuzo : {{files}}', {
+            files: here.join(', '),
+          })}
+        </Text>
       )}
       <FileList files={failed} />
       <Anchor component={Link} to={`/misc/import?run=${id}`} underline="always">

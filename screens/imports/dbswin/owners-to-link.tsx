@@ -1,15 +1,15 @@
 import { Button, Table, Text } from '@mantine/core';
-import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { type AnswerOf, type InputOf, useAnswer } from '../../data/operations.ts';
+import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { SearchSelect } from '../../ui/search-select.tsx';
 import { Section } from '../../ui/section.tsx';
 
-export type Decisions = NonNullable<InputOf<'import-dbswin-folder'>['decisions']>;
 type Owner = AnswerOf<'scan-dbswin-folder'>['owners'][0];
 type Candidate = Owner['candidates'][0];
+/** By the owner's key. */
+export type Decisions = Readonly<Record<string, Candidate | 'skip'>>;
 
 interface Props {
   owners: readonly Owner[];
@@ -20,11 +20,11 @@ interface Props {
 /** Asks who the people are whom no card matches for certain. */
 export function OwnersToLink({ owners, decisions, onChange }: Props) {
   const { t } = useTranslation();
-  const decide = (key: string, decision: number | 'skip' | undefined) => {
+  const decide = (key: string, decision: Candidate | 'skip' | null) => {
     const { [key]: _, ...others } = decisions;
-    onChange(decision === undefined ? others : { ...others, [key]: decision });
+    onChange(decision ? { ...others, [key]: decision } : others);
   };
-  const undecided = owners.filter(({ key }) => decisions[key] === undefined);
+  const undecided = owners.filter(({ key }) => !decisions[key]);
   const skipOthers = () =>
     onChange({ ...decisions, ...Object.fromEntries(undecided.map(({ key }) => [key, 'skip' as const])) });
   return (
@@ -60,14 +60,14 @@ export function OwnersToLink({ owners, decisions, onChange }: Props) {
                 <OwnerPatient
                   owner={owner}
                   decision={decisions[owner.key]}
-                  onChoose={(patient) => decide(owner.key, patient?.id)}
+                  onChoose={(patient) => decide(owner.key, patient)}
                 />
               </Table.Td>
               <Table.Td>
                 <Button
                   variant={decisions[owner.key] === 'skip' ? 'light' : 'default'}
                   aria-pressed={decisions[owner.key] === 'skip'}
-                  onClick={() => decide(owner.key, decisions[owner.key] === 'skip' ? undefined : 'skip')}
+                  onClick={() => decide(owner.key, decisions[owner.key] === 'skip' ? null : 'skip')}
                 >
                   {t('dbswinImport.skipPatient', 'Laisser de côté')}
                 </Button>
@@ -88,7 +88,6 @@ interface OwnerPatientProps {
 
 function OwnerPatient({ owner, decision, onChoose }: OwnerPatientProps) {
   const { t } = useTranslation();
-  const [chosen, setChosen] = useState<Candidate | null>(null);
   return (
     <SearchSelect<Candidate>
       proposes
@@ -97,11 +96,8 @@ function OwnerPatient({ owner, decision, onChoose }: OwnerPatientProps) {
       })}
       placeholder={t('dbswinImport.pickPatient', 'Nom ou date de naissance')}
       // Whoever is left out loses the patient who was chosen before.
-      value={chosen?.id === decision ? chosen : null}
-      onChange={(patient) => {
-        setChosen(patient);
-        onChoose(patient);
-      }}
+      value={decision && decision !== 'skip' ? decision : null}
+      onChange={onChoose}
       useFound={(typed) => useCandidates(typed, owner)}
       keyOf={({ id }) => id}
       nameOf={labelOf}

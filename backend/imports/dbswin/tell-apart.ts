@@ -1,0 +1,45 @@
+import type { Database } from '../../core/database.ts';
+import { type DbswinItem, dbswinPlace, listDbswinPlaces, listKnownKeys } from '../../imaging/imaging.ts';
+import { ownerKey } from './find-owners.ts';
+
+export interface KeyedImage extends DbswinItem {
+  /** By which it is remembered: its number or, if another image has that, its folder and number. */
+  key: string;
+  /** It came before. */
+  isKnown: boolean;
+}
+
+/** Finds which files are images of their own, though some have the same number, and which of them came before. */
+export function tellApart(
+  db: Database,
+  items: readonly DbswinItem[],
+): { images: KeyedImage[]; copies: DbswinItem[] } {
+  const known = listKnownKeys(db, 'dbswin');
+  const stored = listDbswinPlaces(db);
+  const hasOwnKey = (place: string) => known.has(place);
+  const isHere = ({ path }: DbswinItem) => hasOwnKey(dbswinPlace(path)) || stored.has(dbswinPlace(path));
+  const keys = new Map<DbswinItem, string>();
+  for (const [number, files] of Map.groupBy(items, ({ vorgNr }) => vorgNr)) {
+    const images = [...Map.groupBy(files, contentOf).values()].map(
+      (copies) => copies.find(isHere) ?? copies[0]!,
+    );
+    const others = images.filter(({ path }) => !hasOwnKey(dbswinPlace(path)));
+    const isSisters = (sister: string) => stored.has(sister) && !hasOwnKey(sister);
+    // A folder that was moved or renamed since has the same images.
+    const holder = others.find(isHere) ?? others.find(({ path }) => !isSisters(sisterPlace(path)));
+    for (const image of images) keys.set(image, image === holder ? number : dbswinPlace(image.path));
+  }
+  return {
+    images: items.flatMap((item) => {
+      const key = keys.get(item);
+      return key === undefined ? [] : { ...item, key, isKnown: known.has(key) };
+    }),
+    copies: items.filter((item) => !keys.has(item)),
+  };
+}
+
+const contentOf = (item: DbswinItem): string => `${ownerKey(item)} ${item.digest}`;
+
+/** Under the same number in the other one of DBSWIN's two folders, which may have come alone. */
+const sisterPlace = (path: string): string =>
+  dbswinPlace(path).replace(/^(xray|vid)img\//, (_, kind) => `${kind === 'vid' ? 'xray' : 'vid'}img/`);
