@@ -11,7 +11,7 @@ import { filesRestores, resumeFilesRestores, stopFilesRestores } from './restore
 import { compareReplacedDatabases } from './restore/later-texts.ts';
 import { restoreOperations } from './restore/operations.ts';
 import { applyStagedRestores } from './restore/stage.ts';
-import { backUpAllDoctors, backupStatuses } from './runs.ts';
+import { backUpAfterCrash, backUpAllDoctors, backupStatuses } from './runs.ts';
 import { setSwitch } from './settings.ts';
 
 export const backup = defineFeature({
@@ -29,6 +29,7 @@ export const backup = defineFeature({
   },
   jobs: [
     { name: 'database_files', when: '*/10 * * * * *', run: checkDatabaseFiles },
+    { name: 'backup_after_crash', when: '*/10 * * * * *', run: () => void backUpAfterCrash() },
     { name: 'database_marks', when: '0 * * * *', run: renewMarks },
     { name: 'backup_json', when: '*/10 * * * *', run: () => backUpAllDoctors('json') },
     // A random minute, so that not all practices reach the remote service at once.

@@ -17,7 +17,7 @@ import {
 } from '../core/installation.ts';
 import { SerialQueue } from '../core/queue.ts';
 import { refuse } from '../core/refusal.ts';
-import { checkDatabaseFiles, databaseOf } from '../db/doctor-databases.ts';
+import { checkDatabaseFiles, databaseOf, takeUnchecked } from '../db/doctor-databases.ts';
 import { backupIdOf } from './destinations/space.ts';
 import { listBackupDrives } from './drives.ts';
 import { deriveBackupKeys } from './keys.ts';
@@ -109,6 +109,14 @@ export async function backUpAllDoctors(kind: RunKind): Promise<void> {
   if (getIsClient()) return;
   for (const doctor of heldDoctors())
     await backUp(doctor, kind).catch((error) => console.error(`${kind} backup of ${doctor} failed:`, error));
+}
+
+/** A backup checks the whole database. What a crash has damaged must not wait for the next hour. */
+export async function backUpAfterCrash(): Promise<void> {
+  for (const doctor of takeUnchecked())
+    await backUp(doctor, 'full').catch((error) =>
+      console.error(`the backup of ${doctor} after a crash failed:`, error),
+    );
 }
 
 export const backUp = (doctor: DoctorCode, kind: RunKind): Promise<void> =>

@@ -1,15 +1,15 @@
-import { copyFileSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { takeSnapshot } from '../backup/writer.ts';
 import { writeJson } from '../core/files.ts';
 import { setDbPath, setDoctorName, setIsMulti, userDataFile } from '../core/installation.ts';
 import { marksFile, marksOfCopy, setMark } from './copies.ts';
-import { closeAllDatabases, databaseOf, renewMarks } from './doctor-databases.ts';
+import { closeAllDatabases, databaseOf, renewMarks, takeUnchecked } from './doctor-databases.ts';
 import { lastNumber, nextNumber } from './numbers.ts';
-import { readSetting } from './settings.ts';
+import { readSetting, storeSetting } from './settings.ts';
 import { UNKNOWN_SINCE } from './take-over.ts';
 
 function markedPractice() {
@@ -67,4 +67,46 @@ test('a database that was restored on a drive can be restored on another compute
   setMark(databaseOf(doctor), 'of the other computer');
   closeAllDatabases();
   expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(last);
+});
+
+test.each([
+  ['with what the log needs elsewhere', 500],
+  ['to which the log fits', 0],
+])('after a crash, an older copy %s isn’t mixed with the log of the lost database', (_, rows) => {
+  const { doctor, folder, file } = markedPractice();
+  const db = databaseOf(doctor);
+  copyFileSync(file, join(folder, 'yesterday.db'));
+  const write = (day: string, many: number) =>
+    db.transaction(() => {
+      for (let n = 0; n < many; n++) storeSetting(db, `${day} ${n}`, 'x'.repeat(500));
+    });
+  write('this morning', rows);
+  vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  renewMarks();
+  write('this afternoon', 500);
+  copyFileSync(`${file}-wal`, join(folder, 'log'));
+  closeAllDatabases();
+  copyFileSync(join(folder, 'yesterday.db'), file);
+  copyFileSync(join(folder, 'log'), `${file}-wal`);
+
+  const copy = databaseOf(doctor);
+  expect(copy.value`PRAGMA integrity_check`).toBe('ok');
+  expect(readSetting(copy, 'this afternoon 1')).toBeNull();
+  expect(readSetting(copy, UNKNOWN_SINCE)).toMatch(/^\d{4}-/);
+  expect(lastNumber(copy, 'invoices')).toBe(200);
+  expect(readdirSync(dirname(file)).filter((name) => /^db\.db\..*-wal$/.test(name))).toHaveLength(1);
+  expect(takeUnchecked()).toEqual([doctor]);
+});
+
+test('after a crash, the practice’s own log stays', () => {
+  const { doctor, folder, file } = markedPractice();
+  const db = databaseOf(doctor);
+  renewMarks();
+  storeSetting(db, 'typed last', 'kept');
+  for (const end of ['', '-wal']) copyFileSync(file + end, join(folder, `crashed${end}`));
+  closeAllDatabases();
+  for (const end of ['', '-wal']) copyFileSync(join(folder, `crashed${end}`), file + end);
+  expect(readSetting(databaseOf(doctor), 'typed last')).toBe('kept');
+  expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(0);
 });

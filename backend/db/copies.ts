@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, renameSync } from 'node:fs';
 import { z } from 'zod';
 import { utcMoment } from '#shared/dates.ts';
-import type { Database } from '../core/database.ts';
+import { Database } from '../core/database.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { readJsonIfWhole, writeJson } from '../core/files.ts';
 import { userDataFile } from '../core/installation.ts';
+import { isSound } from './database-file.ts';
 import { isInDataFolder, markAsCopy, renewInstallId } from './install-id.ts';
 import { readSequences, takeOver } from './take-over.ts';
 
@@ -17,23 +18,28 @@ import { readSequences, takeOver } from './take-over.ts';
 const marksSchema = z.object({
   /** Those that the database may have. */
   marks: z.array(z.string().nullable()),
-  /** The database that a restored copy has replaced. */
-  replaced: z.string().optional(),
+  /** The database that a copy has replaced, or null if it is gone. */
+  replaced: z.string().nullish(),
   /** The last numbers that were given by then: the same copy may come back a second time. */
   lastKnown: z.array(z.object({ name: z.string(), seq: z.number() })).optional(),
+  /** The database's file has this mark or a later one, also without its log. */
+  inFile: z.string().optional(),
 });
 type Marks = z.infer<typeof marksSchema>;
 
 export const marksFile = (doctor: DoctorCode): string => userDataFile('doctors', doctor, 'marks.json');
 /** The content of that file for a copy that replaces this database. */
-export const marksOfCopy = (doctor: DoctorCode, replaced: string): Marks => ({
+export const marksOfCopy = (doctor: DoctorCode, replaced: string | null): Marks => ({
   marks: [],
   replaced,
   lastKnown: readMarks(doctor)?.lastKnown,
 });
 
 /** Whether the doctor's database is a restored copy that could not be opened yet. */
-export const isUnopenedCopy = (doctor: DoctorCode): boolean => readMarks(doctor)?.marks.length === 0;
+export function isUnopenedCopy(doctor: DoctorCode): boolean {
+  const known = readMarks(doctor);
+  return !!known?.replaced && known.marks.length === 0;
+}
 
 const readMarks = (doctor: DoctorCode): Marks | undefined =>
   marksSchema.safeParse(readJsonIfWhole(marksFile(doctor))).data;
@@ -44,6 +50,37 @@ const markOf = (db: Database) => db.value<string | null>`SELECT mark FROM exchan
 /** Gives the database a mark of its own, and returns it. */
 export function setMark(db: Database, mark = newMark()): void {
   db.run`UPDATE exchange_install SET mark = ${mark}`;
+}
+
+/**
+ * Run before a database with a log is opened. After a crash, a copy would be mixed with the log of the database that it
+ * replaces, so that log is put aside.
+ */
+export function keepLogFromCopy(doctor: DoctorCode, file: string): void {
+  const isForeign = isOlderThanLog(doctor, file) || isSound(file, { readonly: true }) === false;
+  // A file that is damaged by itself may need its log.
+  if (!isForeign || !isSound(file, { immutable: true })) return;
+  // First, so that it counts as a copy even if the computer fails in between.
+  writeJson(marksFile(doctor), marksOfCopy(doctor, null));
+  const aside = `${file}.${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}`;
+  for (const end of ['-wal', '-shm']) if (existsSync(file + end)) renameSync(file + end, aside + end);
+  console.warn(`[db] a copy has replaced the database of doctor ${doctor}, whose log is now ${aside}-wal`);
+}
+
+/** Marks begin with their moment. */
+function isOlderThanLog(doctor: DoctorCode, file: string): boolean {
+  const { inFile } = readMarks(doctor) ?? {};
+  if (!inFile) return false;
+  let alone: Database | undefined;
+  try {
+    alone = new Database(file, { immutable: true });
+    const mark = markOf(alone);
+    return mark !== null && mark < inFile;
+  } catch {
+    return false;
+  } finally {
+    alone?.close();
+  }
 }
 
 /** Finds out whether a database that was just opened is a copy, and lets it go on with numbers that nobody has. */
@@ -74,10 +111,19 @@ export function renewMark(doctor: DoctorCode, db: Database): void {
   try {
     // Both until the database has the new one: a crash in between must not make it a copy.
     const lastKnown = readSequences(db);
-    writeJson(marksFile(doctor), { marks: [markOf(db), mark], lastKnown });
+    const before = readMarks(doctor)?.inFile;
+    // The clock may have been set back.
+    const inFile = before && [before, mark].sort()[0];
+    writeJson(marksFile(doctor), { marks: [markOf(db), mark], lastKnown, inFile });
     setMark(db, mark);
-    writeJson(marksFile(doctor), { marks: [mark], lastKnown });
+    writeJson(marksFile(doctor), { marks: [mark], lastKnown, inFile: emptyLog(db) ? mark : inFile });
   } catch (error) {
     console.warn(`[db] the mark of doctor ${doctor} stays for now: ${(error as Error).message}`);
   }
+}
+
+/** Returns false if somebody still reads from it. */
+function emptyLog(db: Database): boolean {
+  const result = db.get<{ busy: number; log: number; checkpointed: number }>`PRAGMA wal_checkpoint(PASSIVE)`;
+  return !!result && !result.busy && result.log === result.checkpointed;
 }

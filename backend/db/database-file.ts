@@ -4,6 +4,7 @@ import { dirname } from 'node:path';
 import { Refusal, type RefusalCode } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
 import { Database, listTableColumns } from '../core/database.ts';
+import type { ConnectionOptions } from '../core/sqlite.ts';
 import { recordedStep } from './migrations.ts';
 import { LAST_STEP } from './steps/steps.ts';
 
@@ -41,7 +42,26 @@ export function openToRead(file: string): Database {
 /** On a full disk there is no room for the log's index. After an orderly end the log is empty, and not needed. */
 const canDoWithoutLog = (error: unknown, file: string): boolean =>
   ((error instanceof Refusal && error.code === 'disk_full') || refusalOf(error) === 'disk_full') &&
-  !statSync(`${file}-wal`, { throwIfNoEntry: false })?.size;
+  !hasLog(file);
+
+/** Whether the write-ahead log holds anything. After an orderly end it doesn't. */
+export const hasLog = (file: string): boolean => !!statSync(`${file}-wal`, { throwIfNoEntry: false })?.size;
+
+/**
+ * Looks at every page, but not whether the indexes fit their tables, which takes several times as long. Returns null if
+ * it can't be read for another reason.
+ */
+export function isSound(file: string, how: ConnectionOptions): boolean | null {
+  let db: Database | undefined;
+  try {
+    db = new Database(file, how);
+    return db.value`PRAGMA quick_check(1)` === 'ok' && listTableColumns(db, 'migrations').length > 0;
+  } catch (error) {
+    return refusalOf(error) === 'database_damaged' ? false : null;
+  } finally {
+    db?.close();
+  }
+}
 
 function openToWrite(file: string): Database {
   let db: Database | undefined;

@@ -10,8 +10,8 @@ import { Refusal, refuse } from '#backend/core/refusal.ts';
 import { reportError } from '#backend/core/reports.ts';
 import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
-import { beginUse, renewMark } from './copies.ts';
-import { asRefusal, openDatabaseFile, registerFunctions } from './database-file.ts';
+import { beginUse, keepLogFromCopy, renewMark } from './copies.ts';
+import { asRefusal, hasLog, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
 import { checkFile, isInPlace, rememberFile } from './replaced-files.ts';
@@ -105,8 +105,19 @@ export function databaseOf(doctor: DoctorCode): Database {
   }
 }
 
+/** Doctors whose databases were opened after a crash, and not checked as a whole since. */
+const unchecked = new Set<DoctorCode>();
+
+/** Returns each of them once. */
+export function takeUnchecked(): DoctorCode[] {
+  const doctors = [...unchecked];
+  unchecked.clear();
+  return doctors;
+}
+
 /** Opens or creates the doctor's database, and makes it ready to be written to. */
 export function setUpDatabase(doctor: DoctorCode): Database {
+  if (!keptClosed.has(doctor)) lookAfterCrash(doctor);
   const db = ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
   try {
     beginUse(doctor, db);
@@ -115,6 +126,17 @@ export function setUpDatabase(doctor: DoctorCode): Database {
     // It might give numbers again.
     closeDatabase(doctor);
     throw whyNotPrepared(error, db.file);
+  }
+}
+
+function lookAfterCrash(doctor: DoctorCode): void {
+  const file = join(getDbPath(doctor), 'db.db');
+  if (!hasLog(file)) return;
+  unchecked.add(doctor);
+  try {
+    keepLogFromCopy(doctor, file);
+  } catch (error) {
+    throw whyNotPrepared(error, file);
   }
 }
 
