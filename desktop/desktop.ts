@@ -240,7 +240,10 @@ export interface PrintOptions {
 
 export interface Printers {
   list(): Promise<Printer[]>;
-  /** Hands a PDF to the system's spooler; throws with the spooler's own reason when it refuses. */
+  /**
+   * Hands a PDF to the system's spooler. Throws with the spooler's own reason when it refuses, and `SilentPrinterError`
+   * after a minute without progress.
+   */
   print(pdf: Uint8Array, options?: PrintOptions): Promise<void>;
 }
 
@@ -270,6 +273,14 @@ export class MissingPackageError extends Error {
   ) {
     super(`${program} is missing: install the package ${packageName}`);
     this.name = 'MissingPackageError';
+  }
+}
+
+/** The sheet may come out or not. */
+export class SilentPrinterError extends Error {
+  constructor() {
+    super('the printer does not answer');
+    this.name = 'SilentPrinterError';
   }
 }
 

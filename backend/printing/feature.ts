@@ -8,6 +8,6 @@ export const printing = defineFeature({
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    printing: 'print_refused' | 'printer_missing' | 'printing_not_running';
+    printing: 'print_refused' | 'printer_missing' | 'printer_silent' | 'printing_not_running';
   }
 }

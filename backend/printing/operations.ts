@@ -145,6 +145,7 @@ const spool = (pdf: Uint8Array, printer: string, options: PrintOptions) =>
 
 /** The spooler complains in English, whatever the language of the practice. */
 const complaints = [
+  ['printer_silent', /^the printer does not answer$/],
   ['printer_missing', /does not exist|no default destination|unknown (printer|destination)/i],
   ['printing_not_running', /scheduler|unable to connect|connection refused|lp is missing/i],
 ] as const;

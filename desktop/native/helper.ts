@@ -81,6 +81,7 @@ type Answer<Name extends keyof Requests> = ReturnType<Requests[Name]>;
 interface Call {
   resolve(answer: never): void;
   reject(error: Error): void;
+  progress?(value: unknown): void;
 }
 
 const commands: Partial<Record<NodeJS.Platform, () => [program: string, ...options: string[]]>> = {
@@ -103,12 +104,17 @@ export class Helper {
   #watches = new Map<keyof Events, { input: never; listener: (value: never) => void }>();
   #closed = false;
 
-  request<Name extends keyof Requests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
+  /** `progress` gets what the system's side reports before its answer. */
+  request<Name extends keyof Requests>(
+    name: Name,
+    input: Input<Name>,
+    progress?: (value: unknown) => void,
+  ): Promise<Answer<Name>> {
     return new Promise((resolve, reject) => {
       if (this.#closed) throw new Error('the desktop is closed');
       this.#process ??= this.#start();
       const id = ++this.#lastId;
-      this.#calls.set(id, { resolve, reject });
+      this.#calls.set(id, { resolve, reject, progress });
       this.#process.stdin.write(`${asciiJson({ id, name, input })}\n`);
     });
   }
@@ -121,6 +127,14 @@ export class Helper {
   ): Promise<void> {
     this.#watches.set(name, { input: input as never, listener });
     await this.request(name, input);
+  }
+
+  /** Ends a process that hangs, and rejects all requests to it. The next request starts another one. */
+  abandon(reason: Error): void {
+    const running = this.#process;
+    this.#process = undefined;
+    this.#rejectAll(reason);
+    running?.kill('SIGKILL');
   }
 
   async close(): Promise<void> {
@@ -148,10 +162,9 @@ export class Helper {
       complaint = error.message;
     });
     started.on('close', () => {
+      if (this.#process !== started) return;
       this.#process = undefined;
-      const error = new Error(`the desktop helper ended ${complaint.trim()}`.trim());
-      for (const call of this.#calls.values()) call.reject(error);
-      this.#calls.clear();
+      this.#rejectAll(new Error(`the desktop helper ended ${complaint.trim()}`.trim()));
       // Don't restart a helper that never answered: it would only fail again.
       if (answered) setTimeout(() => this.#watchAgain(), 1000).unref();
     });
@@ -165,15 +178,21 @@ export class Helper {
     return started;
   }
 
+  #rejectAll(error: Error) {
+    for (const call of this.#calls.values()) call.reject(error);
+    this.#calls.clear();
+  }
+
   #watchAgain() {
     for (const [name, { input }] of this.#watches) this.request(name, input).catch(() => {});
   }
 
   #receive(line: string) {
     if (!line.startsWith('{')) return; // PowerShell may print more than it was told to
-    const { id, answer, error, event, value } = JSON.parse(line);
+    const { id, answer, error, event, value, progress } = JSON.parse(line);
     if (event) return this.#watches.get(event)?.listener(value as never);
     const call = this.#calls.get(id);
+    if (progress !== undefined) return call?.progress?.(progress);
     this.#calls.delete(id);
     if (error === undefined) call?.resolve(answer as never);
     else call?.reject(errorOf(error));

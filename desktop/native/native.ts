@@ -24,6 +24,7 @@ export async function openNative(options: {
   const { dataFolder, startFolder = dataFolder, applicationName } = options;
   const closing = new AbortController();
   const helper = new Helper();
+  const printers = systemPrinters();
   return {
     dialogs: {
       open: (options) => helper.request('openFiles', options),
@@ -32,7 +33,7 @@ export async function openNative(options: {
         helper.request('saveFile', { ...options, name: name && asFileName(name) }),
     },
     shell: systemShell(helper),
-    printers: systemPrinters(helper),
+    printers,
     secure: await openSecureStorage({
       keyFile: join(dataFolder, 'secure-storage.json'),
       keyring: systemKeyring(applicationName, closing.signal),
@@ -45,9 +46,9 @@ export async function openNative(options: {
         .request('identifyWindows', { process: browser, identity: applicationIdentity })
         .catch((error) => console.warn('[desktop] the taskbar shows the browser’s name:', error.message));
     },
-    close() {
+    async close() {
       closing.abort();
-      return helper.close();
+      await Promise.all([helper.close(), printers.close()]);
     },
   };
 }

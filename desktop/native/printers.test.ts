@@ -1,12 +1,13 @@
-import { afterAll, describe, expect, it } from 'vitest';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, describe, expect, it, vi } from 'vitest';
 import { fakePrograms } from './fake-programs.ts';
-import { Helper } from './helper.ts';
 import { systemPrinters } from './printers.ts';
 
 describe.skipIf(process.platform === 'win32')('printing through the spooler', () => {
   const programs = fakePrograms();
   afterAll(programs.remove);
-  const printers = systemPrinters(new Helper());
+  const printers = systemPrinters();
   const pdf = new TextEncoder().encode('%PDF-1.7 …');
 
   it('finds no printers without a spooler, and says what printing needs', async () => {
@@ -51,5 +52,20 @@ describe.skipIf(process.platform === 'win32')('printing through the spooler', ()
     await expect(printers.print(new Uint8Array(5_000_000))).rejects.toThrow(
       /^The printer or class does not exist\.$/,
     );
+  });
+
+  it('gives up on a printer that doesn’t answer within a minute, and ends what waits for it', async () => {
+    programs.put(
+      'lp',
+      `fs.writeFileSync(__dirname + '/pid', String(process.pid)); setInterval(() => {}, 1000)`,
+    );
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const printed = expect(printers.print(pdf)).rejects.toThrow('the printer does not answer');
+    while (!existsSync(join(programs.folder, 'pid'))) await new Promise(setImmediate);
+    vi.advanceTimersByTime(60_000);
+    vi.useRealTimers();
+    await printed;
+    const pid = Number(programs.read('pid'));
+    await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'));
   });
 });

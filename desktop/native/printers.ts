@@ -1,55 +1,88 @@
-import { execFile } from 'node:child_process';
+import { type ExecFileException, execFile } from 'node:child_process';
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { MissingPackageError, type Printer, type Printers, type PrintOptions } from '../desktop.ts';
-import type { Helper } from './helper.ts';
+import {
+  MissingPackageError,
+  type Printer,
+  type Printers,
+  type PrintOptions,
+  SilentPrinterError,
+} from '../desktop.ts';
+import { Helper } from './helper.ts';
 
 /** Millimetres. */
 const sheets = { A4: { width: 210, height: 297 }, A5: { width: 148, height: 210 } };
 
-/** Windows prints through its helper, everything else through the CUPS spooler's own commands. */
-export function systemPrinters(helper: Helper): Printers {
-  if (process.platform !== 'win32') return { list: listSpooler, print: sendToSpooler };
+/** The longest that printing may stand still, in milliseconds. A printer that sleeps takes half a minute to start. */
+const SILENCE = 60_000;
+
+/** Windows prints through a helper, everything else through the CUPS spooler's own commands. */
+export function systemPrinters(): Printers & { close(): Promise<void> } {
+  return process.platform === 'win32'
+    ? windowsPrinters()
+    : { list: listSpooler, print: sendToSpooler, close: async () => {} };
+}
+
+/** A printer that doesn't answer stops the helper that waits for it, so this one does nothing else. */
+function windowsPrinters() {
+  const helper = new Helper();
+  let running = 0;
+  /** One that makes files asks for a name, however long that takes. */
+  let asksUser = false;
+  let timer: NodeJS.Timeout | undefined;
+  const waitOn = () => {
+    clearTimeout(timer);
+    if (running && !asksUser) timer = setTimeout(() => helper.abandon(new SilentPrinterError()), SILENCE);
+  };
+  /** It works on one request after the other, so all of them wait for the same printer. */
+  const ask: Helper['request'] = async (name, input) => {
+    running++;
+    waitOn();
+    try {
+      return await helper.request(name, input, (progress) => {
+        asksUser = progress === 'asking';
+        waitOn();
+      });
+    } finally {
+      running--;
+      asksUser = false;
+      waitOn();
+    }
+  };
   return {
-    list: () => helper.request('listPrinters', {}),
-    async print(pdf, options = {}) {
+    list: () => ask('listPrinters', {}),
+    async print(pdf: Uint8Array, options: PrintOptions = {}) {
       const folder = await mkdtemp(join(tmpdir(), 'print-'));
       try {
         const path = join(folder, 'document.pdf');
         await writeFile(path, pdf);
         const page = typeof options.page === 'string' ? sheets[options.page] : options.page;
-        await helper.request('print', { ...options, path, page });
+        await ask('print', { ...options, path, page });
       } finally {
         await rm(folder, { recursive: true, force: true });
       }
     },
+    close: () => helper.close(),
   };
 }
 
 /** A computer without a spooler has no printers, which is no failure. */
-function listSpooler(): Promise<Printer[]> {
-  const questions = ['-e', '-d', '-l', '-p'];
-  return new Promise((resolve) => {
-    execFile('lpstat', questions, { env: { ...process.env, LC_ALL: 'C' } }, (_error, output) => {
-      const byDefault = /^system default destination: (\S+)$/m.exec(output)?.[1];
-      const names = output.split('\n').filter((line) => /^\S+$/.test(line));
-      const details = output.split(/^printer /m);
-      resolve(
-        names.map((name) => {
-          const own = details.find((detail) => detail.startsWith(`${name} `));
-          const displayName = /^\s+Description: (.+)$/m.exec(own ?? '')?.[1] ?? name;
-          return { name, displayName, isDefault: name === byDefault };
-        }),
-      );
-    });
+async function listSpooler(): Promise<Printer[]> {
+  const { output } = await runSpooler('lpstat', ['-e', '-d', '-l', '-p']);
+  const byDefault = /^system default destination: (\S+)$/m.exec(output)?.[1];
+  const names = output.split('\n').filter((line) => /^\S+$/.test(line));
+  const details = output.split(/^printer /m);
+  return names.map((name) => {
+    const own = details.find((detail) => detail.startsWith(`${name} `));
+    const displayName = /^\s+Description: (.+)$/m.exec(own ?? '')?.[1] ?? name;
+    return { name, displayName, isDefault: name === byDefault };
   });
 }
 
 const sides = { simplex: 'one-sided', longEdge: 'two-sided-long-edge', shortEdge: 'two-sided-short-edge' };
 
-/** The document goes through a pipe: nothing of a patient is left on the disk. */
-function sendToSpooler(pdf: Uint8Array, options: PrintOptions = {}): Promise<void> {
+async function sendToSpooler(pdf: Uint8Array, options: PrintOptions = {}): Promise<void> {
   const { printer, copies, duplex, page, resolution } = options;
   const dots = [resolution?.horizontal, resolution?.vertical].filter(Boolean).join('x');
   const choices = [
@@ -61,14 +94,30 @@ function sendToSpooler(pdf: Uint8Array, options: PrintOptions = {}): Promise<voi
       : []),
     ...(dots ? ['-o', `printer-resolution=${dots}dpi`] : []),
   ];
-  return new Promise((resolve, reject) => {
-    const env = { ...process.env, LC_ALL: 'C' };
-    const spooler = execFile('lp', choices, { env }, (error, _output, complaint) => {
-      if (!error) resolve();
-      else if (error.code === 'ENOENT') reject(new MissingPackageError('lp', 'cups-client'));
-      else reject(new Error(complaint.trim().replace(/^lp: (Error - )?/, '') || error.message));
-    });
-    spooler.stdin?.on('error', () => {}); // refused before it was read whole: the exit above tells why
-    spooler.stdin?.end(pdf);
-  });
+  const { error, complaint } = await runSpooler('lp', choices, pdf);
+  if (error?.code === 'ENOENT') throw new MissingPackageError('lp', 'cups-client');
+  if (error) throw new Error(complaint.trim().replace(/^lp: (Error - )?/, '') || error.message);
+}
+
+const CHUNK = 65_536;
+
+/** The document goes through a pipe: nothing of a patient is left on the disk. */
+function runSpooler(program: 'lp' | 'lpstat', choices: string[], document?: Uint8Array) {
+  return new Promise<{ error: ExecFileException | null; output: string; complaint: string }>(
+    (resolve, reject) => {
+      const env = { ...process.env, LC_ALL: 'C' };
+      const spooler = execFile(program, choices, { env }, (error, output, complaint) => {
+        clearTimeout(timer);
+        resolve({ error, output, complaint });
+      });
+      const timer = setTimeout(() => {
+        reject(new SilentPrinterError());
+        spooler.kill('SIGKILL');
+      }, SILENCE);
+      spooler.stdin?.on('error', () => {}); // refused before it was read whole: the exit above tells why
+      for (let at = 0; document && at < document.length; at += CHUNK)
+        spooler.stdin?.write(document.subarray(at, at + CHUNK), (error) => error || timer.refresh());
+      spooler.stdin?.end();
+    },
+  );
 }

@@ -14,7 +14,7 @@ $front = [Windows.Forms.Form]@{ TopMost = $true; ShowInTaskbar = $false }
 $null = $front.Handle
 
 # What the event handlers share; they run in scopes of their own.
-$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; taskbar = $null; hand = $null; ending = $false }
+$state = @{ line = $reader.ReadLineAsync(); dark = $null; icons = $null; tray = $null; taskbar = $null; hand = $null; ending = $false; printing = $null }
 
 function Send($message) { $writer.WriteLine((ConvertTo-Json $message -Compress -Depth 4)) }
 
@@ -152,7 +152,11 @@ $requests = @{
       @{ name = $name; displayName = $name; isDefault = $name -eq $default }
     }
   }
-  print = { param($wanted) Send-ToPrinter $wanted }
+  print = {
+    param($wanted)
+    $state.printing = $message.id
+    Send-ToPrinter $wanted
+  }
 
   primaryScreen = {
     $screens = @([Windows.Forms.Screen]::AllScreens | Sort-Object DeviceName)
@@ -181,6 +185,10 @@ function Send-ToPrinter($wanted) {
   $settings = $job.PrinterSettings
   if ($wanted.printer) { $settings.PrinterName = $wanted.printer }
   if (-not $settings.IsValid) { throw ('There is no printer ' + $settings.PrinterName) }
+  # One that makes files asks for a name, however long that takes.
+  $printers = 'HKEY_LOCAL_MACHINE\SYSTEM\CurrentControlSet\Control\Print\Printers\'
+  $port = [Microsoft.Win32.Registry]::GetValue($printers + $settings.PrinterName, 'Port', $null)
+  if ($port -eq 'PORTPROMPT:') { Send @{ id = $state.printing; progress = 'asking' } }
   if ($wanted.copies) { $settings.Copies = $wanted.copies }
   if ($wanted.duplex) {
     $settings.Duplex = @{ simplex = 'Simplex'; longEdge = 'Vertical'; shortEdge = 'Horizontal' }[$wanted.duplex]
@@ -212,6 +220,7 @@ function Send-ToPrinter($wanted) {
   })
   $job.add_PrintPage({
     param($job, $sheet)
+    Send @{ id = $state.printing; progress = 'page' }
     $page = $state.pdf.GetPage($state.page)
     $picture = [IO.MemoryStream]::new()
     $target = [IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($picture)

@@ -28,6 +28,10 @@ export const refusals = {
     'Des factures utilisent ce moyen de paiement ; il ne peut pas être supprimé.',
   ),
   printer_missing: text('printers.missing', 'Cette imprimante n’existe plus. Choisissez-en une autre.'),
+  printer_silent: text(
+    'printers.silent',
+    'L’imprimante ne répond pas. Regardez si la feuille est sortie avant de réessayer.',
+  ),
   printing_not_running: text(
     'printers.notRunning',
     'Le service d’impression de cet ordinateur ne répond pas.',

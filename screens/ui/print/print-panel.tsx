@@ -2,6 +2,7 @@ import { Alert, Button, Stack } from '@mantine/core';
 import { IconDownload, IconPrinter } from '@tabler/icons-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
 import { type PrintJob, useFastPrint } from './fast-print.ts';
 import { downloadPdfFromHtml } from './pdf-download.ts';
@@ -114,9 +115,12 @@ export function PrintPanel<Prepared>(props: Props<Prepared>) {
           color="red"
           role="alert"
           title={
-            isPartlyPrinted
-              ? t('printPanel.partlyPrinted', 'Une partie seulement a été imprimée')
-              : t('printPanel.notPrinted', 'Rien n’a été imprimé')
+            // The sheet may have come out.
+            printError instanceof Refusal && printError.code === 'printer_silent'
+              ? null
+              : isPartlyPrinted
+                ? t('printPanel.partlyPrinted', 'Une partie seulement a été imprimée')
+                : t('printPanel.notPrinted', 'Rien n’a été imprimé')
           }
         >
           {errorText(printError)}
