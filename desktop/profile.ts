@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Switches off the browsing features that have no place in an application window. */
@@ -51,6 +51,21 @@ export function preparePreferences(profile: string, storage = OWN_STORAGE): void
   mkdirSync(folder, { recursive: true });
   const wanted = storage === OWN_STORAGE ? preferences : { ...preferences, ...siteSession };
   writeFileSync(file, JSON.stringify(merge(readPreferences(file), wanted)));
+}
+
+/**
+ * Removes the pages' forms and session storage, which the browser writes to the disk while a window is open. Call it
+ * while no browser runs. Websites keep theirs, which hold their sign-ins.
+ */
+export function removeTextsOfPages(profile: string): void {
+  const folder = join(profile, OWN_STORAGE);
+  try {
+    for (const name of existsSync(folder) ? readdirSync(folder) : [])
+      if (name.startsWith('Session'))
+        rmSync(join(folder, name), { recursive: true, force: true, maxRetries: 3, retryDelay: 50 });
+  } catch (error) {
+    console.error('[vuzo] what was typed in the windows stays in their profile for now:', error);
+  }
 }
 
 function readPreferences(file: string): Tree {

@@ -6,12 +6,17 @@ import { prepareDocument } from './in-page.ts';
 /** A "beforeunload" prompt within this time of a navigation belongs to that navigation. */
 const NAVIGATION = 1000;
 
+/** How often a page that has crashed is loaded again within a minute. */
+const MOST_RELOADS = 2;
+
 /** A window that shows pages of the application. */
 export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
   readonly #resized: ((bounds: Bounds) => void)[] = [];
   #save: (() => Promise<boolean>) | null = null;
   #endWait: ((mayClose: boolean) => void) | null = null;
   #navigationAsked = Number.NEGATIVE_INFINITY;
+  /** When its page has crashed within the last minute. */
+  #crashes: number[] = [];
   /** The address that the page had loaded before it became a window. */
   readonly #loaded: string;
 
@@ -69,7 +74,7 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
 
   #listen(): void {
     const { page } = this;
-    page.on('error', () => this.#endWait?.(true));
+    page.on('error', () => (this.#endWait ? this.#endWait(true) : this.#reloadCrashed()));
     // A dialog that can't be answered has closed with its page.
     page.on('dialog', (dialog) => this.#answerDialog(dialog).catch(() => {}));
     page.on('domcontentloaded', () => {
@@ -78,6 +83,15 @@ export class ApplicationWindow extends BrowserWindow implements DesktopWindow {
       // A browser asks before it closes only when the user has touched the page; our gesture counts as one.
       this.session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
     });
+  }
+
+  /** The browser would leave its own error in the window. A page that crashes each time keeps it. */
+  #reloadCrashed(): void {
+    const now = performance.now();
+    this.#crashes = this.#crashes.filter((at) => now - at < 60_000);
+    if (this.#crashes.length >= MOST_RELOADS) return;
+    this.#crashes.push(now);
+    this.session.send('Page.reload').catch((error) => console.error('could not reload a page:', error));
   }
 
   async #watchNavigation(): Promise<void> {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
@@ -45,11 +45,17 @@ describe.skipIf(missingTools.length)('windows', () => {
   const pages = async () => ((await connection.mock.results.at(-1)!.value) as Browser).pages();
   const firstPage = async () => (await pages())[0] as Page;
 
-  it('keeps the storage of its pages when the application starts again', async () => {
+  it('keeps the storage of its pages when the application starts again, but not what was typed', async () => {
     const window = await windows.open({ path: '/', width: 700, height: 500, left: 40, top: 60 });
     expect(await window.bounds()).toEqual({ width: 700, height: 500, left: 40, top: 60 });
-    await (await firstPage()).evaluate(() => localStorage.setItem('theme', 'dark'));
+    await (await firstPage()).evaluate(() => {
+      localStorage.setItem('theme', 'dark');
+      sessionStorage.setItem('draft', 'a finding');
+    });
     await windows.close();
+    const stored = await readdir(join(folder, 'windows', 'Default'));
+    expect(stored).toContain('Local Storage');
+    expect(stored.filter((name) => /^Session/.test(name))).toEqual([]);
     server.close();
 
     server = new ScreenServer({ screens: folder, answer: async () => {} });
@@ -148,6 +154,28 @@ describe.skipIf(missingTools.length)('windows', () => {
     const session = await (await firstPage()).createCDPSession();
     session.send('Page.crash').catch(() => {});
     await waitFor(() => expect(windows.list()).toEqual([]));
+  });
+
+  it('loads a page that has crashed again, but not one that always crashes', async () => {
+    const window = await windows.open({ path: '/' });
+    const page = await firstPage();
+    const session = await page.createCDPSession();
+    const crash = () => {
+      const crashed = new Promise((settle) => page.once('error', settle));
+      session.send('Page.crash').catch(() => {});
+      return crashed;
+    };
+    for (let time = 1; time <= 2; time++) {
+      const loaded = new Promise((settle) => page.once('domcontentloaded', settle));
+      await crash();
+      await loaded;
+    }
+    expect(await page.evaluate(() => sessionStorage.getItem('vuzo-window'))).toBe(window.key);
+    const load = vi.fn();
+    page.on('domcontentloaded', load);
+    await crash();
+    await new Promise((settle) => setTimeout(settle, 500));
+    expect(load).not.toHaveBeenCalled();
   });
 
   it('raises a minimised window, and opens a further one beside it', async () => {

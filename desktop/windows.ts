@@ -14,7 +14,7 @@ import type {
   WindowOptions,
   Windows,
 } from './desktop.ts';
-import { OWN_STORAGE, preparePreferences, quietArguments } from './profile.ts';
+import { OWN_STORAGE, preparePreferences, quietArguments, removeTextsOfPages } from './profile.ts';
 import { applicationIdentity } from './program.ts';
 import { BLANK, ORIGIN, type ScreenServer } from './server.ts';
 import { SharedBrowser } from './shared-browser.ts';
@@ -158,6 +158,8 @@ export class ApplicationWindows implements Windows {
   }
 
   async #start(address: string, { width, height, left, top }: Partial<Bounds>): Promise<Browser> {
+    // A start that was killed has left them.
+    removeTextsOfPages(this.#profile);
     // On a full disk the browser starts with those that it has.
     try {
       preparePreferences(this.#profile);
@@ -229,8 +231,11 @@ export class ApplicationWindows implements Windows {
   }
 
   async #closeBrowser(): Promise<void> {
+    const ended = this.#process;
     await this.#browser.close();
-    await this.#process?.end();
+    await ended?.end();
+    // A new window may have started the next one meanwhile.
+    if (ended && ended === this.#process) removeTextsOfPages(this.#profile);
   }
 
   /** `isLost` says that the browser went away while it still had a window. */

@@ -1,10 +1,12 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import type { Desktop } from '#desktop/desktop.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { areOnePerson, personOf } from '#shared/patients/same-person.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
+import { setDesktop } from '../../core/desktop.ts';
 import { setDoctorName, userDataFile } from '../../core/installation.ts';
 import { type PatientCard, readCard, writeCard } from '../cards/card.ts';
 import type { ShownCard } from '../cards/registration.ts';
@@ -321,6 +323,7 @@ test('pinned and recent patients keep their order, each once', async () => {
     ask('add-recent-patient', { patientId, patientName });
   await open(1, 'Unknown doctor');
   setDoctorName('Dr Weber', here.doctor);
+  setDesktop({ secure: { encrypt: btoa, decrypt: atob } } as unknown as Desktop);
   writeFileSync(userDataFile('recentPatients.json'), '[{"patientId": 1');
   for (const [id, name] of [
     [1, 'Luc'],
@@ -332,4 +335,8 @@ test('pinned and recent patients keep their order, each once', async () => {
     { patientName: 'Luc', doctorName: 'Dr Weber' },
     { patientName: 'Eva' },
   ]);
+  expect(readFileSync(userDataFile('recentPatients.json'), 'utf8')).not.toContain('Luc');
+  writeFileSync(userDataFile('recentPatients.json'), JSON.stringify('sealed elsewhere'));
+  await open(2, 'Eva');
+  expect(await ask('get-recent-patients', {})).toMatchObject([{ patientName: 'Eva' }]);
 });

@@ -1,10 +1,12 @@
 import { z } from 'zod';
+import { parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { readJsonIfWhole, writeJson } from '../../core/files.ts';
 import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
+import { seal, unseal } from '../../core/sealed.ts';
 import { readJsonSetting, storeSetting } from '../../db/settings.ts';
 import { sessionOf } from '../../sessions/sessions.ts';
 
@@ -43,9 +45,31 @@ const recentPatient = z.object({
 const MOST_RECENT = 50;
 const recentFile = () => userDataFile('recentPatients.json');
 
-/** Whose records were opened last on this computer, with any of its doctors. A damaged list starts again. */
-export function listRecentPatients(): z.output<typeof recentPatient>[] {
-  return z.array(recentPatient).catch([]).parse(readJsonIfWhole(recentFile()));
+const recentList = z.array(recentPatient).catch([]);
+type RecentPatients = z.output<typeof recentList>;
+
+/**
+ * Whose records were opened last on this computer, with any of its doctors. A list that is damaged or was sealed on
+ * another computer starts again.
+ */
+export function listRecentPatients(): RecentPatients {
+  const stored = readJsonIfWhole(recentFile());
+  // Earlier versions stored it in clear.
+  if (typeof stored !== 'string') return recentList.parse(stored);
+  try {
+    return recentList.parse(parseJson(unseal(stored)));
+  } catch {
+    return [];
+  }
+}
+
+/** Without a key or room for it, the record opens all the same. */
+function storeRecentPatients(patients: RecentPatients): void {
+  try {
+    writeJson(recentFile(), seal(JSON.stringify(patients)));
+  } catch (error) {
+    console.warn(`[patients] the recent patients could not be stored: ${(error as Error).message}`);
+  }
 }
 
 /** Nothing happens for a doctor who isn't set up here. */
@@ -56,7 +80,7 @@ export function addRecentPatient(doctorCode: DoctorCode, patientId: number, pati
   );
   const doctorName = getDoctorName(doctorCode) ?? doctorCode;
   const opened = { patientId, patientName, doctorCode, doctorName, openedAt: new Date().toISOString() };
-  writeJson(recentFile(), [opened, ...others].slice(0, MOST_RECENT));
+  storeRecentPatients([opened, ...others].slice(0, MOST_RECENT));
   announce('recentPatients', null);
 }
 
@@ -64,7 +88,7 @@ export function addRecentPatient(doctorCode: DoctorCode, patientId: number, pati
 export function forgetRecentPatients(doctors: readonly DoctorCode[]): void {
   const recent = listRecentPatients();
   const others = recent.filter(({ doctorCode }) => !doctors.some((doctor) => doctor === doctorCode));
-  if (others.length < recent.length) writeJson(recentFile(), others);
+  if (others.length < recent.length) storeRecentPatients(others);
 }
 
 type Searcher = Pick<Call, 'db' | 'doctor' | 'user'>;
