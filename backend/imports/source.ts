@@ -43,8 +43,17 @@ export interface ImportSource {
 }
 
 export interface SourceProblem {
-  /** A missing table may have been forgotten when the export was copied. */
-  kind: 'unknown-table' | 'unknown-column' | 'missing-table' | 'unreadable-file' | 'record-of-nobody';
+  /**
+   * A missing table may have been forgotten when the export was copied. "missing-heading": one of the invoices' tables
+   * doesn't name its columns, so that no invoice can be read.
+   */
+  kind:
+    | 'unknown-table'
+    | 'unknown-column'
+    | 'missing-table'
+    | 'missing-heading'
+    | 'unreadable-file'
+    | 'record-of-nobody';
   table: string;
   column?: string;
   rows: number;

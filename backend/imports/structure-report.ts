@@ -22,7 +22,7 @@ const formats: Record<string, string> = {
 /** What an export has that its layout doesn't know, for support. Empty if there is nothing. */
 export function structureReport({ db, found, source, problems }: StagedExport): string {
   const tables = stagedTables(db);
-  const unknownTables = problems.filter(({ kind }) => kind === 'unknown-table');
+  const unknownTables = problems.filter(({ kind }) => kind === 'unknown-table' || kind === 'missing-heading');
   const byTable = Map.groupBy(
     problems.filter(({ kind }) => kind === 'unknown-column'),
     ({ table }) => table,

@@ -41,7 +41,8 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const { pathname } = useLocation();
   const tools = toolPages[source];
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
-  const others = problems.filter(({ kind }) => kind !== 'missing-table');
+  const unnamed = problems.filter(({ kind }) => kind === 'missing-heading');
+  const others = problems.filter(({ kind }) => kind !== 'missing-table' && kind !== 'missing-heading');
   const textOf = ({ kind, table, column, rows }: (typeof problems)[number]) => {
     if (kind === 'unreadable-file' && column)
       return t('imports.lostCells', '{{table}} : {{count}} textes ou images illisibles', {
@@ -60,6 +61,11 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
       count: rows,
     });
   };
+  const copyReport = (
+    <Button variant="default" mt="sm" loading={report.isPending} onClick={() => report.mutate({})}>
+      {t('imports.copyReport', 'Copier le détail pour l’assistance')}
+    </Button>
+  );
   const rows = tables.reduce((sum, table) => sum + table.rows, 0);
   return (
     <Section title={t('imports.export', 'Export')}>
@@ -83,6 +89,22 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
           })}
         </Alert>
       )}
+      {unnamed.length > 0 && (
+        <Alert
+          color="yellow"
+          icon={<IconAlertTriangle />}
+          title={t('imports.noInvoices', 'Aucune facture ne sera importée')}
+        >
+          <div>
+            {t(
+              'imports.noInvoicesHint',
+              'Cet export ne dit pas comment s’appellent les colonnes de ces tables : {{tables}}. Le reste peut être importé, et les factures plus tard, quand l’assistance connaîtra les colonnes.',
+              { tables: unnamed.map(({ table }) => table).join(', ') },
+            )}
+          </div>
+          {copyReport}
+        </Alert>
+      )}
       {others.length > 0 && (
         <Alert
           color="yellow"
@@ -96,11 +118,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
               </List.Item>
             ))}
           </List>
-          {others.some(({ kind }) => kind.startsWith('unknown')) && (
-            <Button variant="default" mt="sm" loading={report.isPending} onClick={() => report.mutate({})}>
-              {t('imports.copyReport', 'Copier le détail pour l’assistance')}
-            </Button>
-          )}
+          {!unnamed.length && others.some(({ kind }) => kind.startsWith('unknown')) && copyReport}
         </Alert>
       )}
       <Group>

@@ -223,6 +223,16 @@ export function knowsColumn(table: MediproTable, column: string): boolean {
   );
 }
 
+const invoiceTables: readonly MediproTable[] = ['facture', 'fact_lignes', 'paiement'];
+export const isInvoiceTable = (name: string): boolean => invoiceTables.some((table) => table === name);
+
+/** Whether it is one of the invoices' tables, and none of its columns is known: some archives don't name them. */
+export const lacksHeading = ({ name, columns }: { name: string; columns: readonly string[] }): boolean =>
+  columns.length > 0 &&
+  invoiceTables.some(
+    (table) => table === name.toLowerCase() && !columns.some((column) => knowsColumn(table, column)),
+  );
+
 /** The tables that `TABLE_ID_` of an attached document names. All codes are guesses. */
 export const attachedTables: Readonly<Record<string, MediproTable>> = {
   1: 'patient',

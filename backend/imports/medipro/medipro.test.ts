@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -9,7 +9,8 @@ import { surveyExport } from '../review/survey.ts';
 import { digestOfRecord } from '../run/known-records.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
 import type { ImportChoices, ImportRecord } from '../source.ts';
-import { everything, stage, temporaryFolder } from '../testing.ts';
+import { structureReport } from '../structure-report.ts';
+import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
 import { medipro } from './source.ts';
 
 const doctors = [
@@ -85,6 +86,27 @@ test.each(['xlsx', 'csv', 'xml'] as const)('an export as %s gives each record on
     bankAccount: { bic: 'BCEELULL' },
     invoice: { totalAmount: 4930, paymentMethod: 'bank' },
   });
+});
+
+test('an archive whose invoices don’t name their columns brings the rest, and shows their rows', async () => {
+  const folder = temporaryFolder();
+  const people = difficultPractice({ cards: 20 }).map(({ card, doctor }) => ({ card, doctor }));
+  const sample = writeMediproSample(folder, 'csv', { doctors, people });
+  const file = join(folder, 'fact_lignes.csv');
+  const [, ...lines] = readFileSync(file, 'utf8').trim().split('\r\n');
+  writeFileSync(file, lines.join('\r\n'));
+  const staged = await stage(medipro, folder);
+  const problems = medipro.problems(staged);
+  expect(problems.filter(({ kind }) => kind !== 'missing-table')).toEqual([
+    { kind: 'missing-heading', table: 'fact_lignes', rows: lines.length },
+  ]);
+  const persons = readExport(medipro, staged, choicesOfAll);
+  const visits = persons.flatMap(({ records }) => records).filter(({ kind }) => kind === 'visit');
+  expect([persons.length, visits.length]).toEqual([sample.people, sample.visits]);
+  expect(persons.flatMap(({ invoices }) => invoices)).toEqual([]);
+  const report = structureReport({ ...staged, source: medipro, owners: [], problems });
+  expect(report).toContain(`-- fact_lignes — ${lines.length} rows`);
+  expect(report).toContain(lines[0]!.replaceAll(';', ' | '));
 });
 
 test('a period brings only the people and records that are dated in it', async () => {

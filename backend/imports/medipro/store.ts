@@ -16,7 +16,9 @@ import {
   attachedTables,
   expectedTables,
   fileOf,
+  isInvoiceTable,
   knowsColumn,
+  lacksHeading,
   type MediproForm,
   type MediproTable,
   mediproLayout,
@@ -46,7 +48,14 @@ export type RecordTable = keyof typeof recordTables;
 /** Gives every table of the layout a view, finds whose document each one is, and counts what each user wrote for whom. */
 export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<void> {
   const form = found.form as MediproForm;
-  const staged = new Map(stagedTables(db).map((table) => [table.name.toLowerCase(), table]));
+  const tables = stagedTables(db);
+  // One of the invoices' tables without the others would make wrong invoices.
+  const withInvoices = !tables.some(lacksHeading);
+  const staged = new Map(
+    tables
+      .map((table) => [table.name.toLowerCase(), table] as const)
+      .filter(([name]) => withInvoices || !isInvoiceTable(name)),
+  );
   refuseIncomplete(
     mediproTables.flatMap((table) =>
       missingKeys(staged.get(fileOf(table, form) ?? ''), mediproLayout[table]),
@@ -208,6 +217,7 @@ export function mediproProblems({ db, found }: Staged): SourceProblem[] {
     const { name, rows } = staged;
     const known = mediproTables.filter((table) => fileOf(table, form) === name.toLowerCase());
     if (!rows) return [];
+    if (lacksHeading(staged)) return [{ kind: 'missing-heading', table: name, rows }];
     if (!known.length) return [{ kind: 'unknown-table', table: name, rows }];
     return unknownColumns(db, staged, (column) => known.some((table) => knowsColumn(table, column)));
   });

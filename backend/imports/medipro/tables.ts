@@ -6,7 +6,14 @@ import { readWorkbook } from '../readers/workbook.ts';
 import { readXmlTable } from '../readers/xml-table.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
 import { wordsOf } from '../table-layout.ts';
-import { fileOf, type MediproForm, mediproLayout, mediproTables, requiredTables } from './layout.ts';
+import {
+  fileOf,
+  lacksHeading,
+  type MediproForm,
+  mediproLayout,
+  mediproTables,
+  requiredTables,
+} from './layout.ts';
 
 /** Finds a MediPro export in a folder or below it. */
 export async function recogniseMedipro(folder: string): Promise<FoundExport | null> {
@@ -59,14 +66,25 @@ async function listTables(folder: string, form: MediproForm): Promise<Map<string
   return new Map(files.toReversed());
 }
 
-function openTable(file: string, name: string, form: MediproForm): Promise<SourceTable> {
-  if (form === 'csv') return readCsv(file, name);
-  if (form === 'xlsx') return readWorkbook(file, name);
+async function openTable(file: string, name: string, form: MediproForm): Promise<SourceTable> {
+  if (form !== 'xml') {
+    const read = await (form === 'csv' ? readCsv : readWorkbook)(file, name);
+    return lacksHeading(read) ? withNumberedColumns(read) : read;
+  }
   const table = mediproTables.find((known) => fileOf(known, form) === name);
   const zeros = wordsOf((table && mediproLayout[table].zeros) ?? (table ? '' : '*'));
   return readXmlTable(file, name, (text, column) =>
     decodeXmlValue(text, zeros.includes('*') || zeros.includes(column)),
   );
+}
+
+/** The first line, which was taken for the heading, is a row like the others. */
+function withNumberedColumns(table: SourceTable): SourceTable {
+  async function* rows() {
+    yield table.columns;
+    yield* table.rows;
+  }
+  return { ...table, columns: table.columns.map((_, index) => String(index + 1)), rows: rows() };
 }
 
 /** MediPro writes every cell into its XML, also when nothing was entered: then as a zero, or as an impossible date. */
