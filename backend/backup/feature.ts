@@ -81,7 +81,6 @@ declare module '../core/refusal.ts' {
       | 'backup_password_missing'
       | 'backup_transfer_cut'
       | 'backups_list_invalid'
-      | 'disk_silent'
       | 'dpa_not_accepted'
       | 'files_restore_in_progress'
       | 'recovery_phrase_invalid'

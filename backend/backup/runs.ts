@@ -1,9 +1,9 @@
-import { mkdirSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { isDpaAccepted } from '../agreements/agreements.ts';
 import type { DoctorData } from '../core/database.ts';
+import { requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { readJson, writeJson } from '../core/files.ts';
@@ -43,8 +43,9 @@ const destinationKinds = {
     documents: 'isLocalFilesBackupsEnabled',
     retention: [12, 14, 12],
     secret: ensureRecoveryPhrase,
-    roots({ doctor }) {
-      mkdirSync(getBackupsPath(doctor), { recursive: true });
+    async roots({ doctor }) {
+      await requireAnswer(getBackupsPath(doctor));
+      await mkdir(getBackupsPath(doctor), { recursive: true });
       return [getBackupsPath(doctor)];
     },
   },

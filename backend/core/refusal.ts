@@ -20,6 +20,7 @@ export interface Refusals {
     | 'database_read_only'
     | 'database_replaced'
     | 'disk_full'
+    | 'disk_silent'
     | 'documents_disk_mismatch'
     | 'invalid_input'
     | 'invalid_token'

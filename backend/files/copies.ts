@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { rename, rm, writeFile } from 'node:fs/promises';
-import { parse } from 'node:path';
+import { dirname, parse } from 'node:path';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
@@ -17,6 +17,7 @@ import { sourceRules } from '#shared/files/sources.ts';
 import { labTitles } from '#shared/labs/titles.ts';
 import type { Language } from '#shared/languages.ts';
 import { desktop } from '../core/desktop.ts';
+import { requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { rowId, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
@@ -206,6 +207,7 @@ export async function saveAs(copy: Copy, language: Language) {
 
 /** A transfer that breaks off leaves no half file, and doesn't damage one that it would have replaced. */
 export async function writeCopy(copy: Omit<Copy, 'name'>, path: string): Promise<void> {
+  await requireAnswer(dirname(path));
   const partial = `${path}.${process.pid}.part`;
   const bytes = await copy.open();
   try {

@@ -1,9 +1,10 @@
-import { constants, readFileSync } from 'node:fs';
-import { access, readdir, stat, statfs } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
+import { readdir, stat, statfs } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { z } from 'zod';
 import type { DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
+import { askDisk, isThere, requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { documentsDiskId } from '../core/documents-disk.ts';
 import { readJsonIfWhole, writeJson } from '../core/files.ts';
@@ -12,6 +13,9 @@ import { refuse } from '../core/refusal.ts';
 
 const registration = z.object({ folder: z.string(), diskId: z.string() });
 type Registration = z.output<typeof registration>;
+
+/** What a disk that is awake needs at most. */
+const AWAKE_MS = 3000;
 
 const fileOf = (doctor: DoctorCode) => userDataFile('doctors', doctor, 'documentsDisk.json');
 const held = new Map<string, Registration | null>();
@@ -37,16 +41,17 @@ export const filesBaseFolder = (doctor: DoctorCode): string =>
 export const filesRootOfDoctor = (doctor: DoctorCode): string =>
   join(filesBaseFolder(doctor), 'files', doctor);
 
-/** Refuses while another disk, or none, is where the doctor's documents are kept. */
-export function requireDocumentsDisk(doctor: DoctorCode): void {
+/** Refuses while another disk, or none that answers, is where the doctor's documents are kept. */
+export async function requireDocumentsDisk(doctor: DoctorCode): Promise<void> {
+  await requireAnswer(filesRootOfDoctor(doctor));
   const disk = registeredDisk(doctor);
   if (disk) documentsDiskId(join(disk.folder, 'files'), disk.diskId);
 }
 
 /** The same for a deletion, which would otherwise leave the bytes on a disk that comes back. */
-export function requireDiskForDeletion(doctor: DoctorCode): void {
+export async function requireDiskForDeletion(doctor: DoctorCode): Promise<void> {
   try {
-    requireDocumentsDisk(doctor);
+    await requireDocumentsDisk(doctor);
   } catch {
     refuse('FILES_DISK_UNAVAILABLE', { folder: filesRootOfDoctor(doctor) });
   }
@@ -56,7 +61,8 @@ export const hasDocuments = ({ db }: Pick<DoctorData, 'db'>): boolean =>
   !!db.value`SELECT 1 FROM files LIMIT 1`;
 
 /** Chooses the disk for the documents of a doctor who has none yet; null for the one of the databases. */
-export function setFilesBaseFolder({ db, doctor }: DoctorData, folder: string | null): void {
+export async function setFilesBaseFolder({ db, doctor }: DoctorData, folder: string | null): Promise<void> {
+  if (folder) await requireAnswer(folder);
   if (hasDocuments({ db })) refuse('documents_disk_fixed');
   const chosen = folder && { folder, diskId: documentsDiskId(join(folder, 'files'), null) };
   writeJson(fileOf(doctor), chosen || null);
@@ -82,10 +88,8 @@ export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<Doc
     (await mountedDisks()).map(async (folder) => {
       const isUsable =
         !removable.some((drive) => parse(drive).root === folder || drive === folder) &&
-        (await access(folder, constants.W_OK).then(
-          async () => (await stat(folder)).dev !== device,
-          () => false,
-        ));
+        (await askDisk(folder, AWAKE_MS)) === 'writable' &&
+        (await stat(folder)).dev !== device;
       return isUsable ? [folder] : [];
     }),
   );
@@ -98,11 +102,14 @@ export async function listDocumentsDisks(doctor: DoctorCode | null): Promise<Doc
   );
 }
 
-export const freeBytesIn = (folder: string): Promise<number | null> =>
-  statfs(folder).then(
+/** Returns null where that can't be told. */
+export async function freeBytesIn(folder: string): Promise<number | null> {
+  if (!(await isThere(folder, AWAKE_MS))) return null;
+  return statfs(folder).then(
     ({ bavail, bsize }) => bavail * bsize,
     () => null,
   );
+}
 
 async function mountedDisks(): Promise<string[]> {
   if (process.platform === 'win32')

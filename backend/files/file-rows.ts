@@ -6,6 +6,7 @@ import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { assignFileToPatient } from '../patients/patients.ts';
+import { requireDiskForDeletion } from './documents-folder.ts';
 import { createFileNotification } from './notices.ts';
 import {
   deleteStoredFiles,
@@ -125,8 +126,9 @@ export function moveFile(data: DoctorData, id: number, patientId: number | null)
 }
 
 /** Deletes a document with its twins, notices and bytes. A document that is already gone is no error. */
-export function deleteFile(data: DoctorData, id: number): void {
+export async function deleteFile(data: DoctorData, id: number): Promise<void> {
   const { db, doctor } = data;
+  await requireDiskForDeletion(doctor);
   db.transaction(() => {
     const row = getFileData(db, id);
     if (!row) return;
@@ -134,7 +136,7 @@ export function deleteFile(data: DoctorData, id: number): void {
     const twins = removeRows(data, row);
     // Last, because it can't be rolled back. If it fails, the document stays whole.
     removeStoredFile(doctor, row);
-    afterCommit(() => deleteStoredFiles(doctor, twins));
+    afterCommit(() => void deleteStoredFiles(doctor, twins));
   });
 }
 
@@ -144,7 +146,7 @@ export function removeFiles(data: DoctorData, ids: readonly number[], reason?: '
     const row = getFileData(data.db, id);
     if (!row) continue;
     const twins = removeRows(data, row, reason);
-    afterCommit(() => deleteStoredFiles(data.doctor, [row, ...twins]));
+    afterCommit(() => void deleteStoredFiles(data.doctor, [row, ...twins]));
   }
 }
 

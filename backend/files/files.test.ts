@@ -56,7 +56,8 @@ test('a document and its twin are listed, moved and deleted as one', async () =>
 
   await ask('delete-file', { fileId });
   expect(db.value`SELECT (SELECT count(*) FROM files) + (SELECT count(*) FROM notifications)`).toBe(0);
-  expect(filesOnDisk(practice)).toEqual([]);
+  // The twin's bytes go after the answer.
+  await expect.poll(() => filesOnDisk(practice)).toEqual([]);
 });
 
 test('while the documents’ disk is away, no document is deleted', async () => {
@@ -64,7 +65,7 @@ test('while the documents’ disk is away, no document is deleted', async () => 
   const { ask, db } = practice;
   const disk = mkdtempSync(join(tmpdir(), 'vuzo-disk-'));
   onTestFinished(() => rmSync(disk, { recursive: true, force: true }));
-  setFilesBaseFolder(practice, disk);
+  await setFilesBaseFolder(practice, disk);
   const fileId = await storeDocument(practice, { source: 'scan', parts: [part('scan.pdf')] });
   renameSync(disk, `${disk}-away`);
   await expect(ask('delete-file', { fileId })).rejects.toMatchObject({

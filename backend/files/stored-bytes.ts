@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createWriteStream, existsSync, rmSync } from 'node:fs';
-import { copyFile, link, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { access, copyFile, link, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -12,12 +12,13 @@ import {
   SIGNATURE_BYTES,
 } from '#shared/files/file-types.ts';
 import type { DoctorData } from '../core/database.ts';
+import { requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
-import { filesRootOfDoctor, requireDiskForDeletion, requireDocumentsDisk } from './documents-folder.ts';
+import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';
 
 /** What names a document's bytes on disk. */
 export interface StoredFileRef {
@@ -65,20 +66,29 @@ function earlierPath(doctor: DoctorCode, { id, patient_id, type }: FiledRef): st
   return path && existsSync(path) ? path : null;
 }
 
-/** Returns where the bytes are, or null if they are missing. */
+/**
+ * Returns where the bytes are, or null if they are missing. It blocks while their disk hangs: for other processes, or
+ * after `requireDocumentsDisk`.
+ */
 export function findStoredFile(doctor: DoctorCode, file: FiledRef): string | null {
   const path = storedFilePath(doctor, file);
   return path && existsSync(path) ? path : earlierPath(doctor, file);
 }
 
-/** Returns a readable path, or null if the bytes are missing and can't be fetched. */
+/** Returns a readable path, or null if the bytes are missing and can't be fetched. Refuses if their disk doesn't answer. */
 export async function resolveStoredFile(
   doctor: DoctorCode,
   file: FiledRef,
   purpose: Purpose = {},
 ): Promise<string | null> {
   const path = storedFilePath(doctor, file);
-  if (!path || existsSync(path)) return path;
+  if (!path) return null;
+  await requireAnswer(filesRootOfDoctor(doctor));
+  const isStored = await access(path).then(
+    () => true,
+    () => false,
+  );
+  if (isStored) return path;
   const earlier = earlierPath(doctor, file);
   if (earlier) {
     await mkdir(dirname(path), { recursive: true });
@@ -117,7 +127,7 @@ export async function writeBytes(
   doctor: DoctorCode,
   { type: given, bytes, withDigest }: { type: string; bytes: Uint8Array | Readable; withDigest?: boolean },
 ): Promise<WrittenBytes> {
-  requireDocumentsDisk(doctor);
+  await requireDocumentsDisk(doctor);
   const hex = randomUUID().replaceAll('-', '');
   const partial = join(incomingFolder(doctor), `${hex}.part`);
   await mkdir(dirname(partial), { recursive: true });
@@ -183,14 +193,23 @@ async function flushFolder(folder: string): Promise<void> {
   await handle?.close();
 }
 
+/** Call `requireDiskForDeletion` before: this blocks while the disk hangs. */
 export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void {
-  requireDiskForDeletion(doctor);
   const path = storedFilePath(doctor, file);
   if (path) rmSync(path, { force: true });
 }
 
 /** For bytes that no row names any more. A failure only wastes space, so it is logged. */
-export function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFileRef[]): void {
+export async function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFileRef[]): Promise<void> {
+  try {
+    await requireDocumentsDisk(doctor);
+    removeEach(doctor, files);
+  } catch (error) {
+    console.error('[files] stored files not deleted:', error);
+  }
+}
+
+function removeEach(doctor: DoctorCode, files: readonly StoredFileRef[]): void {
   for (const file of files) {
     try {
       removeStoredFile(doctor, file);
@@ -200,11 +219,11 @@ export function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFile
   }
 }
 
-/** Removes the bytes that got no row. */
+/** Removes the bytes that got no row. They were written just now, so their disk answers. */
 export function settleUploads({ db, doctor }: DoctorData, files: readonly StoredFileRef[]): void {
   const isUnnamed = ({ uuid }: StoredFileRef) =>
     !db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(uuid)!, 'hex')}`;
-  deleteStoredFiles(doctor, files.filter(isUnnamed));
+  removeEach(doctor, files.filter(isUnnamed));
   for (const file of files) rmSync(uploadNote(doctor, file), { force: true });
 }
 
@@ -213,6 +232,7 @@ export function settleUploads({ db, doctor }: DoctorData, files: readonly Stored
  * again.
  */
 export async function removeKilledUploads(doctor: DoctorCode): Promise<void> {
+  await requireAnswer(filesRootOfDoctor(doctor));
   const folder = incomingFolder(doctor);
   const names = existsSync(folder) ? await readdir(folder) : [];
   const noted = names.flatMap((name) => {

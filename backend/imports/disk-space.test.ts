@@ -12,7 +12,7 @@ test('each disk that is too small is named, with what its doctors’ documents a
   const colleague = addDoctor();
   const otherDisk = mkdtempSync(join(tmpdir(), 'vuzo-disk-'));
   onTestFinished(() => rmSync(otherDisk, { recursive: true }));
-  setFilesBaseFolder(colleague, otherDisk);
+  await setFilesBaseFolder(colleague, otherDisk);
   const request = { doctors: [{ doctor }, colleague], documentsDisk: null };
   const petabyte = 1024 ** 5;
   const short = (disk: string) => ({

@@ -62,7 +62,7 @@ export async function runReviewedImport(call: Call, seen?: string): Promise<stri
   if (short) refuse(short.code, short.detail);
   for (const doctor of doctors.filter((each) => heldDoctors().includes(each))) {
     const here = { doctor, db: databaseOf(doctor) };
-    if (request.documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, request.documentsDisk);
+    if (request.documentsDisk && !hasDocuments(here)) await setFilesBaseFolder(here, request.documentsDisk);
   }
   return runPlan(call, runImport);
 }

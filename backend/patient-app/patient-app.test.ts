@@ -105,7 +105,7 @@ test('a misfiled scan leaves the wrong person’s app, even if the service was a
   expect(holders()).toEqual([[501, String(png)]]);
   retryOutbox(here);
   await until(() => expect(holders()).toEqual([[502, String(png)]]));
-  deleteFile(here, id);
+  await deleteFile(here, id);
   await until(() => expect(holders()).toEqual([]));
 });
 
@@ -140,7 +140,7 @@ test('an old document isn’t sent because its title changes, and none is forgot
   const [doctor] = backend.doctors;
   const { signed } = doctor!;
   doctor!.signed = [];
-  deleteFile(here, id);
+  await deleteFile(here, id);
   await until(() => expect(here.db.value`SELECT count(*) FROM outbox WHERE attempts > 0`).toBe(1));
   doctor!.signed = signed;
   retryOutbox(here);

@@ -46,9 +46,11 @@ export const attachmentOperations = {
             requireClaim(call, task, claimedAt);
             const id = changes.comment(task, text);
             for (const part of parts) changes.attach(task, insertFile(changes, part), id);
-            return listComments(readerOf(call), task.id, listAttachments(call, task.id)).find(
-              (each) => each.id === id,
-            )!;
+            return listComments(
+              readerOf(call),
+              task.id,
+              listAttachments(call, task.id, parts.length > 0),
+            ).find((each) => each.id === id)!;
           }),
         );
       if (!files.length) return write([]);
@@ -75,7 +77,7 @@ export const attachmentOperations = {
           call.once(() =>
             change(call, uuid, (changes, task) => {
               const id = changes.attach(task, insertFile(changes, part!));
-              return listAttachments(call, task.id).find((each) => each.id === id)!;
+              return listAttachments(call, task.id, true).find((each) => each.id === id)!;
             }),
           ),
       });

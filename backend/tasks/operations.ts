@@ -134,9 +134,9 @@ export const taskOperations = {
     executors: true,
     reads,
     input: byTask,
-    run({ uuid }, call) {
+    async run({ uuid }, call) {
       requireTask(call, uuid);
-      return readTaskDetail(readerOf(call), uuid) ?? refuse('task_gone');
+      return (await readTaskDetail(readerOf(call), uuid)) ?? refuse('task_gone');
     },
   }),
 

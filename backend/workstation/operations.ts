@@ -1,7 +1,9 @@
+import { dirname } from 'node:path';
 import { startAgain } from '#desktop/program.ts';
 import { trainingVideo } from '#desktop/training-video.ts';
 import { languages } from '#shared/languages.ts';
 import { callingWindow, desktop } from '../core/desktop.ts';
+import { requireAnswer } from '../core/disk-answers.ts';
 import { flag, oneOf, shortText, text } from '../core/fields.ts';
 import { writeFileAtomic } from '../core/files.ts';
 import { setIsClient, setIsFull, setIsMulti, setLang } from '../core/installation.ts';
@@ -88,8 +90,10 @@ export const workstationOperations = {
           { name: 'All Files', extensions: ['*'] },
         ],
       });
+      if (!path) return null;
+      await requireAnswer(dirname(path));
       // Other people of the practice may open it too.
-      if (path) writeFileAtomic(path, csvContent, 0o644);
+      writeFileAtomic(path, csvContent, 0o644);
       return path;
     },
   }),

@@ -32,10 +32,6 @@ export const refusals = {
     'backup.refusal.badList',
     'Le service de sauvegarde a donné une réponse illisible.',
   ),
-  disk_silent: text(
-    'backup.refusal.silentDisk',
-    'Le disque ne répond pas. Vérifiez son câble ou sa connexion au réseau.',
-  ),
   dpa_not_accepted: text('backup.refusal.noDpa', 'Acceptez d’abord le DPA de la sauvegarde à distance.'),
   files_restore_in_progress: text(
     'filesRestore.inProgressMessage',

@@ -76,6 +76,10 @@ export const commonRefusals = {
     'refusals.fileUnreadable',
     '« {{name}} » a changé depuis que vous l’avez choisi. Choisissez-le à nouveau.',
   ),
+  disk_silent: text(
+    'refusals.diskSilent',
+    'Le disque ne répond pas. Vérifiez son câble ou sa connexion au réseau.',
+  ),
   disk_full: text('refusals.diskFull', 'Le disque est plein. Libérez de la place, puis réessayez.'),
   'Database is not initialized': text(
     'refusals.databaseIsNotInitialized',

@@ -1,6 +1,7 @@
 import { createReadStream, existsSync, mkdirSync } from 'node:fs';
 import { access, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { askDisk } from '../../core/disk-answers.ts';
 import { flushFolder } from '../../core/files.ts';
 import { refuse } from '../../core/refusal.ts';
 import { sha256Hex } from '../../core/sha256.ts';
@@ -22,6 +23,8 @@ const spaceName = (secretPublicKey: string) => sha256Hex(secretPublicKey).slice(
 
 /** Returns the root that holds a key's backups, if it is this folder, or the one above a chosen "vuzo-backups". */
 export async function findBackupRoot(folder: string, secretPublicKey: string): Promise<string | null> {
+  // The question waits once for all: each access to a drive that hangs would keep a thread.
+  if ((await askDisk(folder)) === 'silent') return null;
   const root = basename(folder) === TOP ? dirname(folder) : folder;
   return (await isThere(join(root, TOP, spaceName(secretPublicKey)))) ? root : null;
 }

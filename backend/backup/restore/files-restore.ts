@@ -3,6 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { writeActivityLog } from '../../core/activity-log.ts';
+import { requireAnswer } from '../../core/disk-answers.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
@@ -33,7 +34,8 @@ const MOST_WAITING_THUMBNAILS = 50;
 const retryDelayMs = (passFailures: number) => Math.min(30_000 * 2 ** passFailures, 30 * 60_000);
 
 /** "ok", "missing" (it will never come), or what becomes the job's `lastError`. */
-type Download = 'ok' | 'missing' | 'server_unreachable' | 'server_error' | `local_error:${string}`;
+type Download =
+  'ok' | 'missing' | 'disk_silent' | 'server_unreachable' | 'server_error' | `local_error:${string}`;
 
 /** Fetches a doctor's missing documents in passes, until each is there or given up. */
 export class FilesRestore {
@@ -221,6 +223,7 @@ export class FilesRestore {
     await this.#findDrive();
     const listed = await this.#space.listDocuments();
     this.#blockedUntil = 0;
+    await requireAnswer(filesRootOfDoctor(this.doctor));
     const documents = listStoredDocuments(databaseOf(this.doctor), this.doctor);
     const absent: StoredDocument[] = [];
     await inPieces(function* () {
@@ -267,9 +270,10 @@ export class FilesRestore {
   }
 
   async #transfer({ uuid, path }: StoredDocument, isUrgent: boolean): Promise<Download> {
-    if (existsSync(path)) return 'ok';
     const temporary = join(this.#temporaryFolder, uuid);
     try {
+      await requireAnswer(filesRootOfDoctor(this.doctor));
+      if (existsSync(path)) return 'ok';
       for (const each of [temporary, path]) await mkdir(dirname(each), { recursive: true });
       const payload = await this.#space.getDocument(uuid, { isUrgent, signal: this.#stopped.signal });
       if (!payload) throw new Refusal('backup_missing');
@@ -310,5 +314,6 @@ function causeOf(error: unknown): Download {
   const { code, syscall } = Object(error);
   if (code === 'service_not_sent' || code === 'service_not_set_up' || code === 'backup_drive_missing')
     return 'server_unreachable';
+  if (code === 'disk_silent') return code;
   return syscall && !/^(ECONN|EPIPE|ETIMEDOUT)/.test(code) ? `local_error:${code}` : 'server_error';
 }

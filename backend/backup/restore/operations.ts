@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import { desktop } from '../../core/desktop.ts';
+import { requireAnswer } from '../../core/disk-answers.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { count, doctorCode, flag, shortText } from '../../core/fields.ts';
 import { foldersIn } from '../../core/files.ts';
@@ -9,6 +10,7 @@ import { getBackupsPath, heldDoctors, userDataFile } from '../../core/installati
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
+import { filesRootOfDoctor } from '../../files/files.ts';
 import { isServiceSetUp } from '../../network/services.ts';
 import { canRestart, restartApplication } from '../../workstation/workstation.ts';
 import { openSpace } from '../destinations/destinations.ts';
@@ -55,6 +57,7 @@ async function findRoots(secretPublicKey: string, folder?: string): Promise<(str
 /** Returns the place that has most of the documents that are missing here. It may hold no database at all. */
 async function findDocumentsRoot(doctor: DoctorCode, secretPublicKey: string, folder?: string) {
   if (!heldDoctors().includes(doctor)) refuse('doctor_not_found');
+  await requireAnswer(filesRootOfDoctor(doctor));
   const absent = listStoredDocuments(databaseOf(doctor), doctor).filter(({ path }) => !existsSync(path));
   const places = await Promise.all(
     (await findRoots(secretPublicKey, folder)).map(async (root) => {

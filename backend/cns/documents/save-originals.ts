@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { fileNameFor } from '#shared/files/file-types.ts';
 import type { Language } from '#shared/languages.ts';
 import { desktop } from '../../core/desktop.ts';
+import { isThere, requireAnswer } from '../../core/disk-answers.ts';
 import { writeCopy } from '../../files/files.ts';
 
 export interface SavedPdf {
@@ -21,18 +21,19 @@ const folderTitles: Record<Language, string> = {
 /** Saves the copies of one document in a folder that the user chooses. What lies there already is kept. */
 export async function saveCnsOriginalPdfs(documents: readonly SavedPdf[], language: Language) {
   const folder = await desktop().dialogs.folder({ title: folderTitles[language] });
+  if (folder) await requireAnswer(folder);
   const filePaths: string[] = [];
   for (const { fileName, data } of folder ? documents : []) {
-    const path = freePath(folder!, fileNameFor(fileName, 'pdf'));
+    const path = await freePath(folder!, fileNameFor(fileName, 'pdf'));
     await writeCopy({ isUntrusted: false, open: () => Readable.from([data]) }, path);
     filePaths.push(path);
   }
   return { success: folder !== null, filePaths };
 }
 
-function freePath(folder: string, name: string): string {
+async function freePath(folder: string, name: string): Promise<string> {
   let path = join(folder, name);
-  for (let number = 2; existsSync(path); number++)
+  for (let number = 2; await isThere(path); number++)
     path = join(folder, name.replace(/\.pdf$/i, ` (${number})$&`));
   return path;
 }

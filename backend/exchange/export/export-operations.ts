@@ -49,7 +49,7 @@ const writingOperations = {
   'name-package': operation('computer', {
     needs,
     input: { options: optionsInput },
-    run: ({ options }, call) => fileNameOf(orderOf(call, options)),
+    run: async ({ options }, call) => fileNameOf(await orderOf(call, options)),
   }),
 
   'write-package': operation('computer', {
@@ -57,11 +57,11 @@ const writingOperations = {
     seconds: LONGEST_SECONDS,
     input: { options: optionsInput, password: password.min(EXCHANGE_PASSWORD_LENGTH), path: packagePath },
     paths: [['path']],
-    run({ options, password, path }, call): Promise<ExportedPackage> {
-      const order = orderOf(call, options);
+    async run({ options, password, path }, call): Promise<ExportedPackage> {
+      const order = await orderOf(call, options);
       return runExchange(call.doctor, async ({ progress, signal }) => {
         progress(null, 'select');
-        removeUnfinished(call.doctor);
+        await removeUnfinished(call.doctor);
         noteUnfinished(call.doctor, path);
         try {
           const result = await exportProcess(signal).exportPackage(
@@ -73,7 +73,7 @@ const writingOperations = {
         } catch (error) {
           return signal.aborted ? refuse('cancelled') : refuseFailure(error, 'export');
         } finally {
-          removeUnfinished(call.doctor);
+          await removeUnfinished(call.doctor);
         }
       });
     },
@@ -105,8 +105,8 @@ export const exportOperations = {
     needs,
     seconds: 600,
     input: { options: optionsInput },
-    run({ options }, call) {
-      const order = orderOf(call, options);
+    async run({ options }, call) {
+      const order = await orderOf(call, options);
       // Whoever changes the options waits only for the last answer.
       const asker = call.window ?? call.doctor;
       previews.get(asker)?.abort();
@@ -156,13 +156,13 @@ const refusalOf = {
   'no-doctor': 'no_doctor',
 } as const;
 
-function orderOf(call: Call, options: ExchangeOptions): ExportOrder {
+async function orderOf(call: Call, options: ExchangeOptions): Promise<ExportOrder> {
   const reason = whyUnavailable(call);
   if (reason) refuse(refusalOf[reason]);
   const { db, doctor } = call;
   if (!readExchangeDoctor(db)) refuse('no_doctor');
   // Otherwise all documents would pass for missing.
-  if (options.includeFiles) requireDocumentsDisk(doctor);
+  if (options.includeFiles) await requireDocumentsDisk(doctor);
   return {
     doctor,
     file: db.file,

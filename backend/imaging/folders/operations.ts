@@ -1,4 +1,5 @@
-import { readdirSync } from 'node:fs';
+import { readdir } from 'node:fs/promises';
+import { requireAnswer } from '../../core/disk-answers.ts';
 import { listOf } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
@@ -25,8 +26,8 @@ export const folderOperations = {
     needs,
     input: { rows: listOf(imagingFolder, 200) },
     paths: [['rows', '*', 'path']],
-    run({ rows }) {
-      if (isService()) checkFolders(rows);
+    async run({ rows }) {
+      if (isService()) await checkFolders(rows);
       setImagingFolders({ rows });
       watcherRounds.startSoon();
     },
@@ -48,12 +49,13 @@ export const folderOperations = {
 };
 
 /** What the person sees in a folder may be closed to the service's account. */
-function checkFolders(rows: readonly ImagingFolder[]): void {
+async function checkFolders(rows: readonly ImagingFolder[]): Promise<void> {
   for (const { active, path } of rows) {
     if (!active) continue;
     if (!path.trim()) refuse('imaging_folder_required');
     try {
-      readdirSync(path);
+      await requireAnswer(path);
+      await readdir(path);
     } catch {
       refuse('imaging_folder_unreadable', { path });
     }

@@ -1,6 +1,7 @@
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { iniValue, parseIni, setIniValue } from '#shared/ini.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { serverFolder } from '../../core/service-mode.ts';
 import { getImagingLinkConfig } from './config.ts';
@@ -25,13 +26,13 @@ export type ButtonResult =
     };
 
 /** Whether DS-Win can show a button that opens its patient here. */
-export function readButtonStatus() {
+export async function readButtonStatus() {
   const path = iniPath();
   const copy = statSync(lastTransferFile(), { throwIfNoEntry: false });
   const status = {
     available: process.platform === 'win32',
     iniPath: path,
-    iniExists: existsSync(path),
+    iniExists: await isThere(path),
     moduleExe: launcher(),
     lastRequest: copy ? { receivedAt: copy.mtime.toISOString(), copyPath: lastTransferFile() } : null,
     registeredExe: null as string | null,
@@ -45,19 +46,19 @@ export function readButtonStatus() {
   }
 }
 
-export function registerButton(): ButtonResult {
+export function registerButton(): Promise<ButtonResult> {
   return changeRegistry((text) => {
     writeLauncher();
     return register(text, launcher());
   });
 }
 
-export const removeButton = (): ButtonResult => changeRegistry(unregister);
+export const removeButton = (): Promise<ButtonResult> => changeRegistry(unregister);
 
-function changeRegistry(change: (text: string) => string): ButtonResult {
+async function changeRegistry(change: (text: string) => string): Promise<ButtonResult> {
   if (process.platform !== 'win32') return { ok: false, errorCode: 'unsupported-platform' };
   const path = iniPath();
-  if (!existsSync(path)) return { ok: false, errorCode: 'vdds-ini-not-found', detail: path };
+  if (!(await isThere(path))) return { ok: false, errorCode: 'vdds-ini-not-found', detail: path };
   let text: string;
   try {
     text = readIniFile(path).text;

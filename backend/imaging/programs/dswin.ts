@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { dswinSearchText, type ImagingLinkResult } from '#shared/imaging/programs.ts';
 import { desktop } from '../../core/desktop.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { changeProgram, getImagingLinkConfig } from './config.ts';
 import type { ImagingPatient } from './patient.ts';
 import { failed } from './vdds.ts';
@@ -30,7 +30,7 @@ export async function probeDswin(given: string) {
     running: found?.running ?? false,
     runningExePath: found?.exePath ?? null,
     exePath,
-    exeExists: existsSync(exePath),
+    exeExists: await isThere(exePath),
   };
 }
 
@@ -45,7 +45,7 @@ export async function openDswin({ surname, name }: ImagingPatient): Promise<Imag
     return { ok: true, state: !found.found ? 'hidden' : found.focused ? 'focused' : 'not-focused' };
   }
   const path = exePath || STANDARD_PATH;
-  if (!existsSync(path)) return failed('dswin-not-found', path);
+  if (!(await isThere(path))) return failed('dswin-not-found', path);
   try {
     const started = spawn(path, { cwd: win32.dirname(path), detached: true, stdio: 'ignore' });
     await once(started, 'spawn');

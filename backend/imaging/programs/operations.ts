@@ -67,8 +67,8 @@ export const programOperations = {
     async run() {
       const { vddsIniPath, programs } = getImagingLinkConfig();
       return {
-        vdds: detectVddsPrograms(vddsIniPath),
-        sidexis: probeSidexis(programs.sidexis),
+        vdds: await detectVddsPrograms(vddsIniPath),
+        sidexis: await probeSidexis(programs.sidexis),
         dswin: await probeDswin(programs.dswin.exePath),
       };
     },

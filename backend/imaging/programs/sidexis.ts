@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -8,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { printedDay } from '#shared/dates.ts';
 import type { ImagingLinkResult } from '#shared/imaging/programs.ts';
 import { iniValue, setIniValue } from '#shared/ini.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { encodeCodePage850 } from './encodings.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';
@@ -23,20 +23,25 @@ const standardPrograms = [
 const APPEND_MS = 5000;
 
 /** Finds the program and the mailbox through which it takes requests. */
-export function probeSidexis(given: { exePath: string; mailboxPath: string }) {
-  const exePath = given.exePath.trim() || standardPrograms.find((path) => existsSync(path)) || '';
+export async function probeSidexis(given: { exePath: string; mailboxPath: string }) {
+  const exePath = given.exePath.trim() || (await firstThere(standardPrograms)) || '';
   const sifiledbPath = exePath && join(dirname(exePath), 'sifiledb.ini');
+  const [sifiledbExists, exeExists] = await Promise.all([sifiledbPath, exePath].map((path) => isThere(path)));
   let [mailboxPath, mailboxSource] = [given.mailboxPath.trim(), 'config' as 'config' | 'sifiledb' | 'none'];
   if (!mailboxPath) {
-    const named = readMailbox(sifiledbPath);
+    const named = sifiledbExists && readMailbox(sifiledbPath);
     [mailboxPath, mailboxSource] = named ? [named, 'sifiledb'] : ['', 'none'];
   }
   return {
     ...{ exePath, sifiledbPath, mailboxPath, mailboxSource },
-    exeExists: existsSync(exePath),
-    sifiledbExists: existsSync(sifiledbPath),
-    mailboxExists: existsSync(mailboxPath),
+    ...{ sifiledbExists, exeExists },
+    mailboxExists: await isThere(mailboxPath),
   };
+}
+
+async function firstThere(paths: readonly string[]): Promise<string | undefined> {
+  for (const path of paths) if (await isThere(path)) return path;
+  return undefined;
 }
 
 function readMailbox(sifiledbPath: string): string | undefined {
@@ -49,7 +54,7 @@ function readMailbox(sifiledbPath: string): string | undefined {
 
 /** Asks Sidexis to search a patient, and starts it. It opens him if it finds him, and creates nothing. */
 export async function openInSidexis(patient: ImagingPatient): Promise<ImagingLinkResult> {
-  const found = probeSidexis(getImagingLinkConfig().programs.sidexis);
+  const found = await probeSidexis(getImagingLinkConfig().programs.sidexis);
   const { exePath, mailboxPath, sifiledbPath } = found;
   if (!exePath && !mailboxPath) return failed('not-configured');
   if (!mailboxPath) return failed('sifiledb-not-found', sifiledbPath || exePath);

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Ini, iniLines, iniValue, parseIni, setIniValue } from '#shared/ini.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { readIniFile } from './ini-file.ts';
 
 /** Where the dental programs of a computer register for the VDDS-media interface. */
@@ -10,7 +10,6 @@ export interface VddsImageProgram {
   section: string;
   /** The module that takes a patient. */
   patdatimport: string;
-  importExeExists: boolean;
   matchedPrograms: ('dbswin' | 'vistasoft')[];
 }
 
@@ -24,16 +23,19 @@ export const listImagePrograms = (ini: Ini): VddsImageProgram[] =>
     return {
       section,
       patdatimport,
-      importExeExists: existsSync(patdatimport),
       matchedPrograms: (['dbswin', 'vistasoft'] as const).filter((program) => about.includes(program)),
     };
   });
 
-export function detectVddsPrograms(given: string) {
+export async function detectVddsPrograms(given: string) {
   const iniPath = given.trim() || standardVddsIni();
-  if (!existsSync(iniPath)) return { iniPath, iniExists: false, bvs: [] };
+  if (!(await isThere(iniPath))) return { iniPath, iniExists: false, bvs: [] };
   try {
-    return { iniPath, iniExists: true, bvs: listImagePrograms(readIniFile(iniPath).ini) };
+    const bvs = listImagePrograms(readIniFile(iniPath).ini).map(async (program) => ({
+      ...program,
+      importExeExists: await isThere(program.patdatimport),
+    }));
+    return { iniPath, iniExists: true, bvs: await Promise.all(bvs) };
   } catch (error) {
     return { iniPath, iniExists: true, bvs: [], error: (error as Error).message };
   }

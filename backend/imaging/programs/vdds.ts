@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,6 +11,7 @@ import {
   imagingPrograms,
 } from '#shared/imaging/programs.ts';
 import { iniValue, parseIni } from '#shared/ini.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { encodeWindows1252 } from './encodings.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';
@@ -36,7 +37,7 @@ export async function openThroughVdds(
   ];
   const { label } = imagingPrograms[program];
   const iniPath = vddsIniPath || standardVddsIni();
-  const file = tryTo(() => readIniFile(iniPath));
+  const file = (await isThere(iniPath)) ? tryTo(() => readIniFile(iniPath)) : null;
   const registration = listImagePrograms(file?.ini ?? new Map()).find((entry) =>
     section ? entry.section.toLowerCase() === section.toLowerCase() : entry.matchedPrograms.includes(program),
   );
@@ -48,7 +49,7 @@ export async function openThroughVdds(
     if (registered !== file.text) tryTo(() => writeIniFile(iniPath, registered));
   }
   const module = givenModule || registration!.patdatimport;
-  if (!existsSync(module)) return failed('import-exe-not-found', module);
+  if (!(await isThere(module))) return failed('import-exe-not-found', module);
 
   const transfer = join(tmpdir(), `${TRANSFER_PREFIX}${process.pid}_${Date.now()}.ini`);
   try {

@@ -123,7 +123,7 @@ export const importImages = (
             prepared.settle();
           }
         } catch (error) {
-          const reason = signal.aborted ? error : reasonToStop(error, [folder]);
+          const reason = signal.aborted ? error : await reasonToStop(error, [folder]);
           if (reason) throw reason;
           const [file, { message }] = [basename(item.path), error as Error];
           report.failed.push({ file, reason: message });
@@ -152,7 +152,7 @@ async function chooseDisk(here: DoctorData, documentsDisk: string | null, items:
   const bytes = items.reduce((sum, item) => sum + item.bytes, 0);
   const [short] = await findShortDisks({ doctors: [here], documentsDisk }, [bytes]);
   if (short) refuse(short.code, short.detail);
-  if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
+  if (documentsDisk && !hasDocuments(here)) await setFilesBaseFolder(here, documentsDisk);
 }
 
 /** A person of the images, as the run's books have him. */

@@ -133,7 +133,7 @@ function keepReferences(changes: readonly RowChange[], staying: Staying): void {
 function deleteBytes({ doctor, db }: DoctorData, { table, key, before }: RowChange): void {
   if (table.name !== 'files' || before !== null) return;
   const file = db.get<StoredFileRef>`SELECT uuid, type FROM files WHERE id = ${key}`;
-  if (file) afterCommit(() => deleteStoredFiles(doctor, [file]), `${doctor} ${key}`);
+  if (file) afterCommit(() => void deleteStoredFiles(doctor, [file]), `${doctor} ${key}`);
 }
 
 /** Writes a row back as it was. Belongs inside a transaction. */

@@ -87,7 +87,10 @@ export class PersonRecords {
       this.#prepared.push({ item, digest, stored: await storeBytes(this.#here, item, this.#job.run.id) });
     } catch (error) {
       const { plan, doctor } = this.#job;
-      const reason = reasonToStop(error, [plan.staged.found.path, plan.choices(doctor).documentsFolder]);
+      const reason = await reasonToStop(error, [
+        plan.staged.found.path,
+        plan.choices(doctor).documentsFolder,
+      ]);
       if (reason) throw reason;
       this.#details.notes.push({
         because: 'unreadable',

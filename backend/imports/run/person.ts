@@ -67,7 +67,7 @@ export async function writePerson(job: Job, { person, decision }: PlannedPerson)
     const isLeft = error instanceof LeftBehind;
     const folders = isLeft ? [] : [plan.staged.found.path, plan.choices(doctor).documentsFolder];
     // While the application closes, anything may fail.
-    const reason = signal.aborted ? new Refusal('cancelled') : reasonToStop(error, folders);
+    const reason = signal.aborted ? new Refusal('cancelled') : await reasonToStop(error, folders);
     const part = findPerson(here().db, run, person.reference);
     // On a full disk even that may fail. Whoever continues the run begins with it.
     if (part) await takePartBack(here(), part.id).catch((failure) => reason ?? Promise.reject(failure));

@@ -54,7 +54,7 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
         if (!heldDoctors().includes(doctor))
           await createDoctorMeanwhile(doctor, card, { archived: isArchived });
         const here = { doctor, db: databaseOf(doctor) };
-        if (documentsDisk && !hasDocuments(here)) setFilesBaseFolder(here, documentsDisk);
+        if (documentsDisk && !hasDocuments(here)) await setFilesBaseFolder(here, documentsDisk);
         await nextTurn();
       }
       if (plan.mode === 'replace' && !known.length) {

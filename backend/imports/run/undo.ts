@@ -133,6 +133,7 @@ async function deleteBytesOfCopy(doctor: DoctorCode, id: string): Promise<void> 
   const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === id);
   if (!copy) return;
   const earlier = openToRead(copy.file);
+  const deletions: Promise<void>[] = [];
   try {
     await inPieces(function* () {
       for (let last = 0; ; ) {
@@ -141,16 +142,15 @@ async function deleteBytesOfCopy(doctor: DoctorCode, id: string): Promise<void> 
         if (!files.length) return;
         last = files.at(-1)!.id;
         const db = databaseOf(doctor);
-        deleteStoredFiles(
-          doctor,
-          files.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`),
-        );
+        const unnamed = files.filter(({ uuid }) => !db.value`SELECT 1 FROM files WHERE uuid = ${uuid}`);
+        deletions.push(deleteStoredFiles(doctor, unnamed));
         yield;
       }
     });
   } finally {
     earlier.close();
   }
+  await Promise.all(deletions);
 }
 
 function* forgetJournal({ db }: DoctorData, run: Run): Generator<undefined, void> {

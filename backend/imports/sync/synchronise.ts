@@ -7,6 +7,7 @@ import {
   type SynchronisedSystem,
 } from '#shared/external-systems.ts';
 import type { ListRules } from '#shared/imports/lists/person.ts';
+import { requireAnswer } from '../../core/disk-answers.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { writeFileAtomic } from '../../core/files.ts';
@@ -79,6 +80,7 @@ const fromFolder =
   (kind: 'gestomed' | 'praxis') =>
   async ({ folder: source = '' }: ExternalSystemSettings, folder: string, list: string) => {
     if (!source) refuse('sync_not_set_up');
+    await requireAnswer(source);
     const names = await readdir(source).catch((error) =>
       refuse('sync_no_connection', { reason: error.message }),
     );

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { providerCodesIn } from '#shared/labs/folders.ts';
 import { desktop } from '../../core/desktop.ts';
+import { isThere } from '../../core/disk-answers.ts';
 import { day, flag, listOf, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { collectSoon, doctorsOfThisComputer, getLastRound } from './collector.ts';
@@ -82,9 +81,7 @@ function change(changes: Partial<RegiboxConfig>) {
 async function collectionView() {
   const { enabled, path, startFrom, rows, excluded } = getRegiboxConfig();
   // A network folder that doesn't answer counts as not found.
-  const names = path
-    ? await Promise.race([subFoldersOf(path).catch(() => null), sleep(3000, null, { ref: false })])
-    : null;
+  const names = (await isThere(path, 3000)) ? await subFoldersOf(path).catch(() => null) : null;
   const doctors = doctorsOfThisComputer().map((code) => ({
     code,
     folders: names?.filter((name) => providerCodesIn(name).includes(code)) ?? [],
@@ -105,7 +102,7 @@ async function collectionView() {
   };
 }
 
-function launchView() {
+async function launchView() {
   const config = getRegiboxLaunchConfig();
-  return { ...config, exeExists: existsSync(config.exePath), isAvailable: process.platform === 'win32' };
+  return { ...config, exeExists: await isThere(config.exePath), isAvailable: process.platform === 'win32' };
 }

@@ -1,8 +1,8 @@
 import { execFile, spawn } from 'node:child_process';
-import { existsSync } from 'node:fs';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import { z } from 'zod';
+import { isThere } from '../../core/disk-answers.ts';
 import { defineSetting } from '../../core/installation.ts';
 
 const DEFAULT_REGIBOX_EXE_PATH = 'C:\\Program Files\\Regibox\\Regibox.exe';
@@ -18,7 +18,7 @@ export async function launchRegiboxProgram(): Promise<void> {
   const { enabled, exePath } = getRegiboxLaunchConfig();
   if (!enabled || process.platform !== 'win32') return;
   const log = (result: string) => console.log('[regibox] start with Vendaliss:', result, exePath);
-  if (!existsSync(exePath)) return log('missing');
+  if (!(await isThere(exePath))) return log('missing');
   if (isProgramRunningInSession(await listTasks(), win32.basename(exePath))) return log('running');
   spawn(exePath, [], { cwd: win32.dirname(exePath), detached: true, stdio: 'ignore' })
     .on('spawn', () => log('started'))

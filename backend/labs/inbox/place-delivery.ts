@@ -146,7 +146,7 @@ function writePart(
       content = NULL, regibox_backup_id = ${backupId}
     WHERE id = ${row.id}`;
   // Who takes an import back wants the former bytes again.
-  if (batchId === undefined) afterCommit(() => deleteStoredFiles(doctor, [row]));
+  if (batchId === undefined) afterCommit(() => void deleteStoredFiles(doctor, [row]));
   return row.id;
 }
 

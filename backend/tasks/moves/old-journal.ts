@@ -59,13 +59,13 @@ function settle(
   else removeUnnamed(receiver, [{ targetUuid: fileUuid, type: 'pdf' }]);
 }
 
-const removeUnnamed = (receiver: DoctorData, files: readonly z.output<typeof copied>[]) =>
-  deleteStoredFiles(
+function removeUnnamed(receiver: DoctorData, files: readonly z.output<typeof copied>[]): void {
+  const unnamed = files.filter(({ targetUuid }) => !isStored(receiver, targetUuid));
+  void deleteStoredFiles(
     receiver.doctor,
-    files
-      .filter(({ targetUuid }) => !isStored(receiver, targetUuid))
-      .map(({ targetUuid, type }) => ({ uuid: targetUuid, type })),
+    unnamed.map(({ targetUuid, type }) => ({ uuid: targetUuid, type })),
   );
+}
 
 const isStored = ({ db }: DoctorData, uuid: string) =>
   db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(uuid, 'hex')}` === 1;

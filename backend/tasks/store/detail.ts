@@ -8,18 +8,23 @@ import type {
   TaskDocumentDetail,
 } from '#shared/tasks/task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { storedFilePath } from '../../files/files.ts';
+import { askDisk } from '../../core/disk-answers.ts';
+import { filesRootOfDoctor, storedFilePath } from '../../files/files.ts';
 import { listShownDocuments } from './documents.ts';
 import { isMoving } from './moving.ts';
 import { liveTaskRow, readTaskDocuments, readTasks, type TaskReader } from './rows.ts';
 
+/** Attachments have no size in the panel while their disk sleeps or hangs. */
+const SIZES_MS = 1000;
+
 /** A task with everything that its panel shows, or null if it is gone. */
-export function readTaskDetail(reader: TaskReader, uuid: string): TaskDetail | null {
+export async function readTaskDetail(reader: TaskReader, uuid: string): Promise<TaskDetail | null> {
   const { db, mayReadRecords } = reader;
+  const withSizes = (await askDisk(filesRootOfDoctor(reader.doctor), SIZES_MS)) !== 'silent';
   const row = liveTaskRow(db, uuid);
   const [task] = row ? readTasks(reader, sql`WHERE tasks.id = ${row.id}`) : [];
   if (!row || !task) return null;
-  const attachments = listAttachments(reader, row.id);
+  const attachments = listAttachments(reader, row.id, withSizes);
   const comments = listComments(reader, row.id, attachments);
   const linked = (condition: typeof sql.none): LinkedTask[] =>
     readTasks(reader, sql`WHERE tasks.deleted_at IS NULL AND ${condition} ORDER BY tasks.id`).map(
@@ -68,7 +73,12 @@ function withDetails({ db }: TaskReader, document: TaskDocument): TaskDocumentDe
   };
 }
 
-export function listAttachments({ db, doctor }: DoctorData, taskId: number): TaskAttachment[] {
+/** `withSizes` looks at the documents' disk, which must have answered just before. */
+export function listAttachments(
+  { db, doctor }: DoctorData,
+  taskId: number,
+  withSizes: boolean,
+): TaskAttachment[] {
   const rows = db.all<Omit<TaskAttachment, 'size'> & { fileUuid: Uint8Array | null }>`
     SELECT attachment.id, comment_id AS commentId, coalesce(name, '') AS name, type, added_by_uuid AS addedByUuid,
       added_by_name AS addedByName, attachment.created_at AS createdAt, files.uuid AS fileUuid
@@ -76,7 +86,9 @@ export function listAttachments({ db, doctor }: DoctorData, taskId: number): Tas
     WHERE task_id = ${taskId} ORDER BY attachment.id`;
   return rows.map(({ fileUuid, ...attachment }) => ({
     ...attachment,
-    size: sizeOf(fileUuid && storedFilePath(doctor, { uuid: fileUuid, type: attachment.type })),
+    size: withSizes
+      ? sizeOf(fileUuid && storedFilePath(doctor, { uuid: fileUuid, type: attachment.type }))
+      : 0,
   }));
 }
 
