@@ -3,11 +3,22 @@ import { opendir, readFile, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
-import type { Database } from '../core/database.ts';
+import { type Database, sql } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { askWorker } from '../core/worker.ts';
+import {
+  beginsWith,
+  bestAgreement,
+  comparableName,
+  createNamedFiles,
+  fileNameIn,
+  isNamedByOthers,
+  pathKey,
+  startsOf,
+  type Wanted,
+} from './named-files.ts';
 import type { tasks } from './pictures.worker.ts';
-import type { ImportFile, ImportRecord, LeftOut } from './source.ts';
+import type { ImportFile, ImportRecord, LeftOut, NamedFile } from './source.ts';
 
 const openZip = async (path: string) => (await import('./readers/zip.ts')).openZip(path);
 const pictures = askWorker<typeof tasks>('imports-pictures');
@@ -23,17 +34,26 @@ interface Document {
 }
 
 /**
- * Lists the files of these folders and everything below them, also those in ZIP files, in the staging file. An export's
- * records find their documents there by name alone. Links aren't followed.
+ * Lists the files of these folders and everything below them, also those in ZIP files, in the staging file, where an
+ * export's records find their documents. Links aren't followed.
  */
 export async function indexDocuments(db: Database, ...folders: readonly string[]): Promise<void> {
+  createNamedFiles(db);
   db.script(`DROP TABLE IF EXISTS own_documents;
-    CREATE TABLE own_documents (lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER, crc32 INTEGER)`);
+    CREATE TABLE own_documents (key TEXT, lower_name TEXT, name TEXT, path TEXT, entry TEXT, size INTEGER, crc32 INTEGER,
+      agreement INTEGER, holder TEXT, is_private INTEGER)`);
   let batch: Document[] = [];
   const write = () => {
     db.transaction(() => {
-      for (const { name, path, entry, size, crc32: crc } of batch)
-        db.run`INSERT INTO own_documents VALUES (${name.toLowerCase()}, ${name}, ${path}, ${entry}, ${size}, ${crc})`;
+      for (const { name, path, entry, size, crc32: crc } of batch) {
+        const archive = entry === null ? undefined : archiveOf(db, path);
+        const key = pathKey(entry === null ? path : join(path.replace(/\.\w+$/, ''), entry));
+        const { agreement, holder } = archive
+          ? { agreement: 0, holder: archive.patient }
+          : bestAgreement(db, key);
+        db.run`INSERT INTO own_documents VALUES (${key}, ${comparableName(name)}, ${name}, ${path}, ${entry}, ${size},
+          ${crc}, ${agreement}, ${holder}, ${!!archive})`;
+      }
     });
     batch = [];
   };
@@ -43,8 +63,13 @@ export async function indexDocuments(db: Database, ...folders: readonly string[]
     if (!isBelow(root))
       for await (const document of listDocuments(root)) if (batch.push(document) === 1000) write();
   write();
-  db.script('CREATE INDEX own_documents_name ON own_documents (lower_name)');
+  db.script('CREATE INDEX own_documents_key ON own_documents (key)');
 }
+
+/** A ZIP file that holds the documents of one patient. */
+const archiveOf = (db: Database, path: string) =>
+  db.get<{ patient: string | null }>`SELECT patient FROM own_archives
+    WHERE name = ${comparableName(basename(path).replace(/\.\w+$/, ''))}`;
 
 const isInside = (root: string, folder: string): boolean => {
   const way = relative(root, folder);
@@ -90,41 +115,65 @@ const sizeOf = (path: string) =>
     () => 0,
   );
 
-export type FoundDocument = { file: ImportFile } | 'file-missing' | 'file-ambiguous';
+export type FoundDocument = { file: ImportFile } | 'file-missing' | 'file-ambiguous' | 'file-of-others';
 
 /**
- * The document that has one of these names, the first name first. Copies with the same content count as one. One in the
- * ZIP file of the given name, without its ending, comes before the others.
+ * The document that a record of this patient names, by the first of its names for which there is one. A file goes to the
+ * record whose written path agrees with the file's over the most parts, counted from the end. Copies with the same content
+ * count as one.
  */
-export function findDocument(db: Database, names: readonly string[], archive?: string): FoundDocument {
-  for (const name of names) {
-    const found = hasIndex(db)
-      ? db.all<Document>`SELECT * FROM own_documents WHERE lower_name = ${name.toLowerCase()}`
-      : [];
-    const isInArchive = ({ path, entry }: Document) =>
-      entry !== null && basename(path).replace(/\.\w+$/, '') === archive;
-    const [first, ...copies] = found.some(isInArchive) ? found.filter(isInArchive) : found;
-    if (!first) continue;
-    if (!copies.every((copy) => isSame(db, first, copy))) return 'file-ambiguous';
-    const { path, entry, size } = first;
-    return { file: { name: first.name, path, size, ...(entry !== null && { entry }) } };
+export function findDocument(db: Database, names: NamedFile['names'], patient: string | null): FoundDocument {
+  if (!hasIndex(db)) return 'file-missing';
+  let because: Exclude<FoundDocument, object> = 'file-missing';
+  for (const [place, name] of names.entries()) {
+    const found = name && fileNameIn(name) ? findByName(db, { name, place, patient }) : 'file-missing';
+    if (typeof found !== 'string') return found;
+    if (because === 'file-missing') because = found;
   }
+  return because;
+}
+
+interface IndexedDocument extends Document {
+  lower_name: string;
+  /** How many parts of its path the best record writes, and whose that is. */
+  agreement: number;
+  is_private: number;
+}
+
+function findByName(db: Database, wanted: Wanted): FoundDocument {
+  const starts = startsOf(pathKey(wanted.name));
+  const exact = comparableName(fileNameIn(wanted.name));
+  // "scan.jpeg" is taken for "scan.jpg" only where that isn't there.
+  for (const isName of [sql`lower_name = ${exact}`, sql`lower_name <> ${exact}`])
+    for (let agreed = starts.length; agreed > 0; agreed--) {
+      const start = starts[agreed - 1]!;
+      const isWhole = agreed === starts.length;
+      const found = db.all<IndexedDocument>`SELECT * FROM own_documents WHERE ${beginsWith(start)} AND ${isName}
+        AND iif(is_private, holder = ${wanted.patient}, agreement <= ${agreed} OR (${isWhole} AND holder = ${wanted.patient}))`;
+      const own = found.filter(({ is_private, agreement }) => is_private || agreement > agreed);
+      const [first, ...copies] = own.length ? own : found;
+      if (!first) continue;
+      if (!own.length && isNamedByOthers(db, start, wanted, first.lower_name)) return 'file-of-others';
+      if (!copies.every((copy) => isSame(db, first, copy))) return 'file-ambiguous';
+      const { name, path, entry, size } = first;
+      return { file: { name, path, size, ...(entry !== null && { entry }) } };
+    }
   return 'file-missing';
 }
 
 type FileRecord = Extract<ImportRecord, { kind: 'file' }>;
 
 /**
- * The record of a document that has one of these names. It stays behind without a date, or if nobody can tell which file
- * is meant. `what` is its name in the report.
+ * The record of a document of this patient. It stays behind without a date, or if nobody can tell which file is meant.
+ * `what` is its name in the report.
  */
 export function fileRecord(
   db: Database,
-  { names, archive, what = names[0] ?? '' }: { names: readonly string[]; archive?: string; what?: string },
+  { names, patient, what }: Pick<NamedFile, 'names' | 'patient'> & { what: string },
   { at, ...record }: Omit<FileRecord, 'kind' | 'at' | 'file'> & { at: string | null },
 ): FileRecord | LeftOut {
   if (!at) return { kind: 'left-out', because: 'undated', what };
-  const found = findDocument(db, names, archive);
+  const found = findDocument(db, names, patient);
   if (typeof found === 'string') return { kind: 'left-out', because: found, what };
   return { kind: 'file', at, file: found.file, ...record };
 }
@@ -140,10 +189,10 @@ function isSame(db: Database, one: Document, other: Document): boolean {
 }
 
 /** Kept by the review, so that the run, beside which others work, needn't read the files for it again. */
-function checksumOf(db: Database, { name, path, crc32: known }: Document): number {
+function checksumOf(db: Database, { path, crc32: known }: Document): number {
   if (known !== null) return known;
   const found = crc32(readFileSync(path));
-  db.run`UPDATE own_documents SET crc32 = ${found} WHERE lower_name = ${name.toLowerCase()} AND path = ${path}`;
+  db.run`UPDATE own_documents SET crc32 = ${found} WHERE key = ${pathKey(path)} AND path = ${path}`;
   return found;
 }
 

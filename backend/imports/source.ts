@@ -28,6 +28,13 @@ export interface ImportSource {
   ownChoices: Readonly<Record<string, boolean | readonly string[]>>;
   /** The doctors whose records the export holds. */
   owners(staged: Staged): SourceOwner[];
+  /**
+   * The files that any record names, whosever it is and whether he is chosen or not. By them, each file goes to its own
+   * patient.
+   */
+  namedFiles(staged: Staged): Iterable<NamedFile>;
+  /** Runs once the documents are listed, for records that only a look into them gives to somebody. */
+  readDocuments?(staged: Staged): Promise<void>;
   /** What the layout doesn't know, and records of nobody. The report lists them. */
   problems(staged: Staged): SourceProblem[];
   /** Each person of whom the chosen owners have something, once. */
@@ -59,6 +66,18 @@ export interface SourceProblem {
   rows: number;
 }
 
+/** The files that a record of the export names. */
+export interface NamedFile {
+  /** Null if nothing says whose it is. */
+  patient: string | null;
+  /** As they are written, with the folders of the other program's computer. The name in its storage comes first. */
+  names: readonly (string | null | undefined)[];
+  /** It counts only where its path agrees better: who files a misfiled scan again deletes the first record. */
+  isDeleted?: boolean;
+  /** The name, without its ending, of a ZIP file that holds this patient's documents and nobody else's. */
+  archive?: string;
+}
+
 /** A record that stays behind. The report names it with its person. */
 export interface LeftOut {
   kind: 'left-out';
@@ -80,6 +99,8 @@ export type LeftOutReason =
   | 'file-missing'
   /** Several files of the folder have the name, with different contents. */
   | 'file-ambiguous'
+  /** Records of several patients name it, and nothing tells whose it is. */
+  | 'file-of-others'
   | 'unreadable'
   | 'other-person'
   | 'credit-note'

@@ -41,6 +41,7 @@ export async function stage(source: ImportSource, folder: string): Promise<Stage
   const db = new Database(file);
   onTestFinished(() => db.close());
   await indexDocuments(db, found.documentsFolder ?? folder);
+  await source.readDocuments?.({ db, found });
   return { db, found };
 }
 

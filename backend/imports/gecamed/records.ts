@@ -14,6 +14,7 @@ import { type MeasureKey, measures } from '#shared/records/measures.ts';
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord, findDocument } from '../documents.ts';
+import { fileNameIn } from '../named-files.ts';
 import { ofPeriod, type Selection } from '../selection.ts';
 import type { Accident, ImportChoices, ImportRecord, LeftOut, SourcePerson, VisitText } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -41,14 +42,12 @@ function* allRecords(
   own: ImportChoices['own'],
   takes: (author: string | null) => boolean,
 ): Converted {
-  const [patient] = rowsOf(db, 'patient', 'id', reference);
   for (const incident of rowsOf(db, 'incident', 'patient_id', reference)) {
     const author = incident.physician_id || null;
     const entries = rowsOf(db, 'incident_entry', 'incident_id', incident.id ?? null);
     if (takes(author)) {
       if (own.visits) yield* visit(db, incident, entries);
-      if (own.scannedDocuments)
-        for (const entry of entries) yield* document(db, incident, entry, patient?.xml_file);
+      if (own.scannedDocuments) for (const entry of entries) yield* document(db, incident, entry, reference);
     }
     if (own.prescriptions)
       for (const row of rowsOf(db, 'prescription', 'incident_id', incident.id ?? null))
@@ -56,7 +55,7 @@ function* allRecords(
   }
   if (own.labResults)
     for (const row of rowsOf(db, 'laboratory_result', 'patient_id', reference))
-      if (takes(row.physician_id || null)) yield* labResult(db, row);
+      if (takes(row.physician_id || null)) yield* labResult(db, row, reference);
   if (!isOwn || !own.memos) return;
   for (const row of rowsOf(db, 'patient_memo', 'patient_id', reference)) {
     const text = cleanText(textOrRtf(row.note));
@@ -128,14 +127,13 @@ function measuresOf(rows: readonly StagedRow[]): Partial<Record<MeasureKey, stri
   return values;
 }
 
-/** The documents of a patient's XML file lie in the ZIP file beside it. */
-function* document(db: Database, incident: StagedRow, entry: StagedRow, xmlFile?: string | null): Converted {
-  const stored = valueText(entry.file_name).split(/[\\/]/).at(-1)!;
+function* document(db: Database, incident: StagedRow, entry: StagedRow, patient: string): Converted {
+  const stored = fileNameIn(valueText(entry.file_name));
   if (!stored) return;
   const name = valueText(entry.original_name) || stored;
   const record = fileRecord(
     db,
-    { names: [stored, name], archive: xmlFile?.replace(/\.xml$/i, ''), what: name },
+    { names: [valueText(entry.file_name), valueText(entry.original_name)], patient, what: name },
     {
       reference: `incident_entry:${entry.id}`,
       at: momentOf(entry.created, incident.incident_date),
@@ -164,9 +162,9 @@ function* prescription(incident: StagedRow, row: StagedRow): Converted {
 }
 
 /** A result with values and their printed report is one document. */
-function* labResult(db: Database, row: StagedRow): Converted {
+function* labResult(db: Database, row: StagedRow, patient: string): Converted {
   const reference = `laboratory_result:${row.id}`;
-  const file = valueText(row.file_name).split(/[\\/]/).at(-1)!;
+  const file = fileNameIn(valueText(row.file_name));
   const at = momentOf(row.downloaded, row.examination_date, row.specimen_date, row.prescription_date);
   const isXml = /\.xml$/i.test(file);
   const name = isXml ? file : `gecamed_labo_${row.id}.xml`;
@@ -177,7 +175,7 @@ function* labResult(db: Database, row: StagedRow): Converted {
   }
   const title = ['Résultats de laboratoire', valueText(row.laboratory)].filter(Boolean).join(' — ');
   const values = valueText(row.xml) ? row.xml! : writeLabXml(db, row);
-  const found = values && (isXml || !file) ? null : findDocument(db, [file]);
+  const found = values && (isXml || !file) ? null : findDocument(db, [row.file_name], patient);
   const document = found && typeof found === 'object' ? found.file : null;
   const [xml, pdf] = [values ?? (isXml && document), /\.pdf$/i.test(file) && document];
   if (xml) yield { kind: 'lab-result', reference, at, name, xml, title, ...(values && pdf && { pdf }) };

@@ -18,7 +18,7 @@ import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../
 import type { StagedRow } from '../staged-rows.ts';
 import { gecamedInvoice } from './invoices.ts';
 import { gecamedRecords } from './records.ts';
-import { gecamedProblems, prepareGecamed, rowsOf } from './store.ts';
+import { gecamedFiles, gecamedProblems, prepareGecamed, rowsOf } from './store.ts';
 import { writeGecamedTemplates } from './templates.ts';
 
 /** Whose patient somebody is: his card's physician, or that of his first or latest visit. */
@@ -45,6 +45,7 @@ export const gecamed: ImportSource = {
     templates: true,
   },
   owners: ({ db }) => listOwners(db),
+  namedFiles: gecamedFiles,
   problems: gecamedProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => gecamedRecords(db, person, choices, selectionOf(db, choices)),

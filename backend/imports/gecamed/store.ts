@@ -1,6 +1,6 @@
-import { importDay } from '#shared/imports/values.ts';
+import { importDay, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
-import type { SourceProblem, Staged } from '../source.ts';
+import type { NamedFile, SourceProblem, Staged } from '../source.ts';
 import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
 import { createOwnViews, missingKeys, refuseIncomplete, unknownParts, wordsOf } from '../table-layout.ts';
@@ -98,6 +98,23 @@ function countActivity(db: Database): void {
     INSERT INTO own_activity SELECT patient_id, physician_id, 'invoice', 'invoice', count(*), min(import_day(created)),
       max(import_day(created)) FROM own_invoice GROUP BY 1, 2;
     CREATE INDEX own_activity_patient ON own_activity (patient)`);
+}
+
+/** The documents of a patient's XML file lie in the ZIP file beside it. */
+export function* gecamedFiles({ db, found }: Staged): Generator<NamedFile> {
+  if (found.form === 'xml') {
+    const patients = new Map(
+      db.all<StagedRow>`SELECT xml_file, id FROM own_patient`.map(({ xml_file, id }) => [xml_file, id]),
+    );
+    for (const { name } of db.all<{ name: string }>`SELECT name FROM xml_files`)
+      yield { patient: patients.get(name) ?? null, names: [], archive: name.replace(/\.xml$/i, '') };
+  }
+  const named = db.all<Record<'patient' | 'stored' | 'original', string | null>>`
+    SELECT patient_id AS patient, file_name AS stored, original_name AS original
+    FROM own_incident_entry JOIN own_incident AS incident ON incident.id = incident_id WHERE file_name <> ''
+    UNION ALL SELECT patient_id, file_name, NULL FROM own_laboratory_result WHERE file_name <> ''`;
+  for (const { patient, stored, original } of named)
+    yield { patient, names: [valueText(stored), valueText(original)] };
 }
 
 export const rowsOf: (db: Database, table: GecamedTable, key: string, value: string | null) => StagedRow[] =

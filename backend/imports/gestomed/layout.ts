@@ -33,6 +33,14 @@ export const requiredTables: readonly GestomedTable[] = ['clients', 'rtfnotes', 
 /** The registers in which a doctor writes freely about a patient, by date. */
 export const noteTables = ['rtfnotes', 'rtfn2', 'rtfn3'] as const satisfies readonly GestomedTable[];
 
+/** The tables of documents, with the column that names the file. */
+export const documentTables = {
+  cltimage: 'IMAGE',
+  document: 'DOC_NO',
+  patdoc: 'DOC',
+} as const satisfies Partial<Record<GestomedTable, string>>;
+export type DocumentTable = keyof typeof documentTables;
+
 /** What "CONCERNE" says of a document that nobody has described. */
 export const UNDESCRIBED = 'ImportFile';
 

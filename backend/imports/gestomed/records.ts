@@ -4,11 +4,12 @@ import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
 import { distinctReferences } from '../distinct-references.ts';
 import { fileRecord } from '../documents.ts';
+import { fileNameIn, pathKey } from '../named-files.ts';
 import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { gestomedMemo } from './card.ts';
-import { type GestomedTable, noteTables, UNDESCRIBED } from './layout.ts';
+import { type DocumentTable, documentTables, noteTables, UNDESCRIBED } from './layout.ts';
 import { splitNotes } from './notes.ts';
 import { lastKnownDay, registerName, rowsOf } from './store.ts';
 
@@ -90,36 +91,38 @@ function* prescriptions(db: Database, patient: string, dates: Dates): Converted 
   }
 }
 
-/** Where each table of documents has a file's name, its date, and what it is. */
-const documentTables: readonly {
-  table: GestomedTable;
-  name: string;
-  day: string;
-  about(row: StagedRow): (string | null | undefined)[];
-}[] = [
-  { table: 'cltimage', name: 'IMAGE', day: 'IMG_DT', about: ({ REMARQUES }) => [REMARQUES] },
-  {
-    table: 'document',
-    name: 'DOC_NO',
+/** What each table of documents says of a file. */
+const aboutDocuments: Readonly<
+  Record<DocumentTable, { day: string; about(row: StagedRow): (string | null | undefined)[] }>
+> = {
+  cltimage: { day: 'IMG_DT', about: ({ REMARQUES }) => [REMARQUES] },
+  document: {
     day: 'DOC_DT',
     about: ({ CONCERNE, REMARQUES }) => [valueText(CONCERNE) === UNDESCRIBED ? '' : CONCERNE, REMARQUES],
   },
-  { table: 'patdoc', name: 'DOC', day: 'DDATE', about: ({ EXP, SUITES, REM }) => [EXP, SUITES, REM] },
-];
+  patdoc: { day: 'DDATE', about: ({ EXP, SUITES, REM }) => [EXP, SUITES, REM] },
+};
 
 function* documents(db: Database, patient: string, dates: Dates): Converted {
-  const known = new Set<string>();
-  for (const { table, name: column, day, about } of documentTables)
+  const known: string[] = [];
+  for (const [table, column] of Object.entries(documentTables) as [DocumentTable, string][])
     for (const row of rowsOf(db, table, patient)) {
-      const name = valueText(row[column]).split(/[\\/]/).at(-1)!;
-      const key = name.toLowerCase();
-      if (!key || known.has(key)) continue;
-      known.add(key);
+      const path = valueText(row[column]);
+      const [name, key] = [fileNameIn(path), pathKey(path)];
+      // Several tables may have the same file, with its folder or without it.
+      if (!name || known.some((other) => other.startsWith(key) || key.startsWith(other))) continue;
+      const isNameKnown = known.some((other) => other.split('/')[0] === key.split('/')[0]);
+      known.push(key);
+      const { day, about } = aboutDocuments[table];
       const title = about(row).map(textOrRtf).filter(Boolean).join(', ');
       yield fileRecord(
         db,
-        { names: [name], what: [name, title].filter(Boolean).join(' — ') },
-        { reference: `document:${patient}:${key}`, ...dates.of(importDay(row[day])), title: title || null },
+        { names: [path], patient, what: [name, title].filter(Boolean).join(' — ') },
+        {
+          reference: `document:${patient}:${(isNameKnown ? path : name).toLowerCase()}`,
+          ...dates.of(importDay(row[day])),
+          title: title || null,
+        },
       );
     }
 }

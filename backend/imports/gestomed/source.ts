@@ -7,7 +7,7 @@ import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../
 import type { StagedRow } from '../staged-rows.ts';
 import { gestomedCard, writtenNumber } from './card.ts';
 import { gestomedRecords } from './records.ts';
-import { gestomedProblems, isPatient, prepareGestomed } from './store.ts';
+import { gestomedFiles, gestomedProblems, isPatient, prepareGestomed } from './store.ts';
 
 const WITHOUT_SECTION = 'Sans section';
 
@@ -22,6 +22,7 @@ export const gestomed: ImportSource = {
   prepare: prepareGestomed,
   ownChoices: { textTemplates: true },
   owners: ({ db }) => listSections(db),
+  namedFiles: gestomedFiles,
   problems: gestomedProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => gestomedRecords(db, person, choices),

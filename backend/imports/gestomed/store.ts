@@ -1,15 +1,38 @@
-import { importDay, recordId } from '#shared/imports/values.ts';
-import type { Database } from '../../core/database.ts';
-import type { SourceProblem, Staged } from '../source.ts';
-import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
-import { createOwnViews, missingKeys, refuseIncomplete, unknownParts } from '../table-layout.ts';
-import { type GestomedTable, gestomedLayout, gestomedTables, SETTINGS_FILE } from './layout.ts';
+import { importDay, recordId, valueText } from '#shared/imports/values.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { DELETED_COLUMN } from '../readers/record-table.ts';
+import type { NamedFile, SourceProblem, Staged } from '../source.ts';
+import { createOwnView, ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
+import { createOwnViews, missingKeys, refuseIncomplete, unknownParts, wordsOf } from '../table-layout.ts';
+import {
+  type DocumentTable,
+  documentTables,
+  type GestomedTable,
+  gestomedLayout,
+  gestomedTables,
+  SETTINGS_FILE,
+} from './layout.ts';
 
 /** Gives every table of the layout a view of its own, and counts what there is of whom. */
 export async function* prepareGestomed({ db }: Staged): AsyncGenerator<void> {
   const staged = new Map(stagedTables(db).map((table) => [table.name, table]));
   refuseIncomplete(gestomedTables.flatMap((name) => missingKeys(staged.get(name), gestomedLayout[name])));
   yield* createOwnViews(db, gestomedLayout, (name) => staged.get(name));
+  for (const [name, column] of Object.entries(documentTables)) {
+    const table = staged.get(name);
+    const isDeleted = sql.named(DELETED_COLUMN);
+    if (!table?.columns.includes(DELETED_COLUMN)) continue;
+    const { keys, columns } = gestomedLayout[name as DocumentTable];
+    const shown = { keys: wordsOf(keys), columns: wordsOf(columns) };
+    createOwnView(db, name, table, shown, sql`WHERE ${isDeleted} <> '1'`);
+    createOwnView(
+      db,
+      `deleted_${name}`,
+      table,
+      { keys: shown.keys, columns: [column] },
+      sql`WHERE ${isDeleted} = '1'`,
+    );
+  }
   db.connection.function('import_day', (value) => importDay(value as string), { deterministic: true });
   countActivity(db);
 }
@@ -27,6 +50,17 @@ function countActivity(db: Database): void {
     ${count('document', 'document', 'DOC_DT')};
     ${count('patdoc', 'document', 'DDATE')};
     CREATE INDEX own_activity_patient ON own_activity (patient)`);
+}
+
+export function* gestomedFiles({ db }: Staged): Generator<NamedFile> {
+  for (const [table, column] of Object.entries(documentTables))
+    for (const isDeleted of [false, true]) {
+      const view = isDeleted ? `own_deleted_${table}` : `own_${table}`;
+      if (!db.value`SELECT 1 FROM sqlite_master WHERE name = ${view}`) continue;
+      const rows = db.all<{ patient: string | null; name: string | null }>`
+        SELECT CLT_NO AS patient, ${sql.named(column)} AS name FROM ${sql.named(view)}`;
+      for (const { patient, name } of rows) yield { patient, names: [valueText(name)], isDeleted };
+    }
 }
 
 /** The latest day on which anything is known to have been noted about a patient. */
@@ -49,5 +83,8 @@ export function gestomedProblems({ db }: Staged): SourceProblem[] {
   const unknown = stagedTables(db)
     .filter(({ name }) => name !== SETTINGS_FILE)
     .flatMap((table) => unknownParts(db, table, gestomedLayout[table.name as GestomedTable]));
-  return [...unknown, ...recordsOfNobody(db, 'clients', 'CLT_NO')];
+  return [
+    ...unknown.filter(({ column }) => column !== DELETED_COLUMN),
+    ...recordsOfNobody(db, 'clients', 'CLT_NO'),
+  ];
 }

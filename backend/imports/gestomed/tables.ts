@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { fileNamesOf, findFolder } from '../readers/find-folder.ts';
 import { readTableFolder } from '../readers/table-folder.ts';
 import type { FoundExport, SourceTable } from '../source.ts';
-import { REGISTERS_SECTION, requiredTables, SETTINGS_FILE } from './layout.ts';
+import { documentTables, REGISTERS_SECTION, requiredTables, SETTINGS_FILE } from './layout.ts';
 
 /** Finds the program's folder, the one with the table "clients". */
 export const recogniseGestomed = (folder: string): Promise<FoundExport | null> =>
@@ -12,7 +12,8 @@ export const recogniseGestomed = (folder: string): Promise<FoundExport | null> =
   );
 
 export async function* readGestomedTables({ path, codePage }: FoundExport): AsyncGenerator<SourceTable> {
-  yield* readTableFolder(path, '.dbf', requiredTables, codePage ? { codePage } : {});
+  const withDeleted = Object.keys(documentTables);
+  yield* readTableFolder(path, '.dbf', requiredTables, { withDeleted, ...(codePage && { codePage }) });
   const registers = await readRegisterNames(path);
   yield {
     name: SETTINGS_FILE,

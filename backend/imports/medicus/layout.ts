@@ -31,7 +31,7 @@ const common = {
   cerh: { keys: 'PAT_CLE MVTORD_CLE', columns: 'MVTORD_TYP ACC_DAT' },
   cerl: { keys: 'MVTORD_CLE', columns: 'MVTORD_LIG MVTORD_LIB MVTORD_TXT' }, // the columns: guess
   patmem: { keys: 'PAT_CLE', columns: 'MEM_LIG MEM_TXT' }, // the columns: guess
-  docext: { keys: 'PAT_CLE', columns: 'DOC_FIC DOC_EXT DOC_DCRE DOC_HCRE DOC_TXT' },
+  docext: { keys: 'PAT_CLE', columns: 'DOC_FIC DOC_EXT DOC_DCRE DOC_HCRE DOC_TXT', withDeleted: true },
 } as const satisfies Record<string, MedicusTable>;
 
 /** In the folder of each doctor: "doc01", "doc02". */

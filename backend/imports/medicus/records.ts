@@ -12,6 +12,7 @@ import {
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
+import { fileNameIn, pathKey } from '../named-files.ts';
 import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -134,20 +135,26 @@ function* certificates(db: Database, patient: string): Converted {
 function* documents(db: Database, patient: string): Converted {
   const known = new Set<string>();
   for (const row of rowsOf(db, 'docext', 'PAT_CLE', patient)) {
-    const [stem, extension] = [
-      valueText(row.DOC_FIC),
-      valueText(row.DOC_EXT).replace(/^\./, '').toLowerCase(),
-    ];
-    if (!stem || !extension) continue;
-    const name = `${stem.split(/[\\/]/).at(-1)}.${extension}`;
+    const path = documentPath(row);
+    if (!path || Number(row.is_deleted)) continue;
+    const name = fileNameIn(path);
     const at = medicusMoment([row.DOC_DCRE], row.DOC_HCRE);
-    const reference = `document:${name.toLowerCase()}:${at}`;
-    if (known.has(reference)) continue;
-    known.add(reference);
+    const plain = `document:${name.toLowerCase()}:${at}`;
+    const key = `${pathKey(path)} ${at}`;
+    if (known.has(key)) continue;
+    // One of the same name in another folder.
+    const reference = known.has(plain) ? `document:${path.toLowerCase()}:${at}` : plain;
+    known.add(key).add(plain);
     const title = valueText(row.DOC_TXT);
     const what = [name, title].filter(Boolean).join(' — ');
-    yield fileRecord(db, { names: [name], what }, { reference, at, title: title || null });
+    yield fileRecord(db, { names: [path], patient, what }, { reference, at, title: title || null });
   }
+}
+
+/** Where the program had a document, or null for a row without one. */
+export function documentPath(row: StagedRow): string | null {
+  const [stem, extension] = [valueText(row.DOC_FIC), valueText(row.DOC_EXT).replace(/^\./, '').toLowerCase()];
+  return stem && extension ? `${stem}.${extension}` : null;
 }
 
 /** The texts of rows in the order of their line numbers; one without a number comes first. */

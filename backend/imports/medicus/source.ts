@@ -15,7 +15,7 @@ import { type StagedRow, stagedTables } from '../staged-rows.ts';
 import { medicusCard, splitFullName } from './card.ts';
 import { medicusInvoice } from './invoices.ts';
 import { doctorFolder } from './layout.ts';
-import { medicusRecords } from './records.ts';
+import { documentPath, medicusRecords } from './records.ts';
 import { medicusProblems, prepareMedicus, rowsOf } from './store.ts';
 
 /** The doctors of a practice share everything but their invoices, which stand in a folder of each. */
@@ -29,6 +29,10 @@ export const medicus: ImportSource = {
   prepare: prepareMedicus,
   ownChoices: {},
   owners: ({ db }) => listOwners(db),
+  *namedFiles({ db }) {
+    for (const row of db.all<StagedRow>`SELECT * FROM own_docext`)
+      yield { patient: row.PAT_CLE!, names: [documentPath(row)], isDeleted: Number(row.is_deleted) === 1 };
+  },
   problems: medicusProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => medicusRecords(db, person, choices),

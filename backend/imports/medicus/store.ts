@@ -116,7 +116,7 @@ function findVisits(db: Database): void {
 function countActivity(db: Database): void {
   const record = (table: string, kind: string, day: string) => `INSERT INTO own_activity
     SELECT PAT_CLE, nullif(folder, ''), '${table}', '${kind}', count(*), max(import_day(${day}))
-    FROM own_${table} GROUP BY PAT_CLE, folder`;
+    FROM own_${table} WHERE NOT is_deleted GROUP BY PAT_CLE, folder`;
   db.script(`DROP TABLE IF EXISTS own_activity;
     CREATE TABLE own_activity (patient TEXT, owner TEXT, source TEXT, kind TEXT, count INTEGER, last TEXT);
     INSERT INTO own_activity SELECT patient, NULL, 'dosl', 'record', count(*), max(day) FROM own_visits

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { readLabReport } from '#shared/labs/report.ts';
 import { type SampleTables, writeTables } from '../sample/write-tables.ts';
 import type { ImportChoices, ImportRecord, LeftOut } from '../source.ts';
-import { everything, stage, temporaryFolder } from '../testing.ts';
+import { everything, readExport, stage, temporaryFolder } from '../testing.ts';
 import { medipro } from './source.ts';
 
 const patient = {
@@ -323,6 +323,60 @@ test('documents are found by name alone, and lab values become a report', async 
     ],
   });
 });
+
+test('the document of a laboratory’s report comes as what it is, beside the values or alone', async () => {
+  const names = ['beside.pdf', 'alone.pdf', 'beside.jpg', 'alone.xml', 'gone.pdf'];
+  const { of } = await convert(
+    {
+      ext_docs: names.map((name, id) => ({ id_ext_document: id, nom_originale: name })),
+      analyses: names.map((_, id) => ({
+        ...{ ID_analyse: id, Doc_attach_ID: id, PATIENT_ID_: 7, ExaminationDate: '05/11/2019' },
+      })),
+      resultats: [0, 2, 4].map((id) => ({ ANALYSE_ID_: id, ID_resultat: id, ResultValue: '1' })),
+    },
+    { files: Object.fromEntries(names.slice(0, 4).map((name) => [name, name])) },
+  );
+  expect(of('lab-result').map(({ reference, pdf, xml }) => [reference, pdf?.name, typeof xml])).toEqual([
+    ['analyses:0', 'medipro_labo_0.pdf', 'string'],
+    ['analyses:2', undefined, 'string'],
+    ['analyses:3', undefined, 'object'],
+    ['analyses:4', undefined, 'string'],
+  ]);
+  expect(of('file').map(({ reference, file }) => [reference, file.name])).toEqual([
+    ['analyses:1', 'alone.pdf'],
+    ['analyses:2:file', 'beside.jpg'],
+  ]);
+  expect(of('left-out')).toEqual([{ kind: 'left-out', because: 'file-missing', what: 'gone.pdf' }]);
+});
+
+test.each([
+  ['Max', [[], ['lab-result']]],
+  ['LEA MARIE', [['lab-result'], []]],
+  // Nobody's name, and that of a third one.
+  ['', [['file-of-others'], ['file-of-others']]],
+  ['Tom', [['file-of-others'], ['file-of-others']]],
+])(
+  'a laboratory’s file for "%s" under a number that mother and newborn have',
+  async (firstName, expected) => {
+    const folder = temporaryFolder();
+    writeTables(folder, 'csv', {
+      patient: [patient, { ...patient, id_patients: 8, Prenom: 'Max', date_naissance: '01/11/2019' }],
+      utilisateurs: users,
+      ext_docs: [{ id_ext_document: 4, nom_originale: '1985071412345_05_11_2019_1.xml' }],
+    });
+    writeFileSync(
+      join(folder, '1985071412345_05_11_2019_1.xml'),
+      `<File><Record><Header><SSNPatient>1985071412345</SSNPatient></Header><Body><Patient><Person>
+      <LastName>FABER</LastName><FirstName>${firstName}</FirstName></Person></Patient></Body></Record></File>`,
+    );
+    const people = readExport(medipro, await stage(medipro, folder));
+    expect(
+      people.map(({ records }) =>
+        records.map((record) => (record.kind === 'left-out' ? record.because : record.kind)),
+      ),
+    ).toEqual(expected);
+  },
+);
 
 test('of a colleague’s patient come the laboratory reports that the chosen doctor has ordered, and no others', async () => {
   const report = { PATIENT_ID_: 7, ExaminationDate: '05/11/2019' };

@@ -15,8 +15,10 @@ import {
 import { fold } from '#shared/text.ts';
 import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
-import type { ImportRecord, LeftOut } from '../source.ts';
+import { fileNameIn } from '../named-files.ts';
+import type { ImportRecord, LeftOut, NamedFile } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
+import { namesOf } from './files.ts';
 import { scanName, textRecord } from './papers.ts';
 import { idColumn, type RecordTable, recordTables, rowsOf } from './store.ts';
 
@@ -33,7 +35,7 @@ const SCAN_TITLE = 'Document scanné';
 
 interface Scan {
   reference: string;
-  names: string[];
+  names: NamedFile['names'];
   title: string;
   description: string;
 }
@@ -82,7 +84,7 @@ export function* documentRecord(
   } as const;
   // What only names its files needs no text beside them.
   const says = isTyped || text ? joinBlocks([title, text]) : '';
-  const hasFile = withFiles && (yield* writeScans(db, scans, day, says));
+  const hasFile = withFiles && (yield* writeScans(db, scans, row.PATIENT_ID_, day, says));
   const attached =
     withFiles && (yield* attachments(db, table, row, day, { title, isTyped, text: joinLines(lines) }));
   if (!hasFile && !attached) yield* textRecord(ref, title, day, says, asText);
@@ -193,7 +195,7 @@ export function* attachments(
     JOIN own_ext_docs AS document ON id_ext_document = place.document
     WHERE place.source = ${table} AND record = ${id} AND is_on_record ORDER BY row_number`;
   for (const document of documents)
-    yield* attachedDocument(db, document, day ?? importDay(document.Date_Doc), head);
+    yield* attachedDocument(db, document, row.PATIENT_ID_, day ?? importDay(document.Date_Doc), head);
   return documents.length > 0;
 }
 
@@ -214,11 +216,17 @@ export function* patientAttachments(
     const [record] = table ? rowsOf(db, table, idColumn(table), document.record ?? null) : [];
     const days = table ? recordTables[table].days.map((column) => importDay(record?.[column])) : [];
     const day = importDay(document.Date_Doc) ?? days.find(Boolean) ?? null;
-    if (takes(recordId(record?.DA_OWNER))) yield* attachedDocument(db, document, day, noHead);
+    if (takes(recordId(record?.DA_OWNER))) yield* attachedDocument(db, document, patient, day, noHead);
   }
 }
 
-function* attachedDocument(db: Database, document: StagedRow, day: string | null, head: Head): Converted {
+function* attachedDocument(
+  db: Database,
+  document: StagedRow,
+  patient: string | null | undefined,
+  day: string | null,
+  head: Head,
+): Converted {
   const own = titleText(document.titre);
   const isGeneric = /^(document|scan|image|fichier|sans titre)?\s*\d*$/i.test(own);
   const original = valueText(document.nom_originale);
@@ -227,9 +235,7 @@ function* attachedDocument(db: Database, document: StagedRow, day: string | null
   const page = valueText(document.page).replace(/^0$/, '');
   const scan = {
     reference: `ext_docs:${document.id_ext_document}`,
-    names: [document.nom_fichier, original]
-      .map((name) => valueText(name).split(/[\\/]/).at(-1)!)
-      .filter(Boolean),
+    names: namesOf(document),
     title,
     description: cleanText(
       joinLines([
@@ -240,7 +246,7 @@ function* attachedDocument(db: Database, document: StagedRow, day: string | null
       ]),
     ),
   };
-  yield* writeScans(db, [scan], day ?? importDay(document.date_read), '');
+  yield* writeScans(db, [scan], patient, day ?? importDay(document.date_read), '');
 }
 
 /** "Radio thorax" and "radio_thorax.pdf". */
@@ -253,6 +259,7 @@ function isVariant(one: string, other: string): boolean {
 function* writeScans(
   db: Database,
   scans: readonly Scan[],
+  patient: string | null | undefined,
   day: string | null,
   fallback: string,
 ): Generator<ImportRecord | LeftOut, boolean> {
@@ -260,7 +267,7 @@ function* writeScans(
   for (const { reference, names, title, description } of scans) {
     const record = fileRecord(
       db,
-      { names, what: names[0] ?? title },
+      { names, patient: patient ?? null, what: fileNameIn(names.find(Boolean) ?? '') || title },
       {
         reference,
         at: day && `${day} 00:00:00`,

@@ -1,9 +1,11 @@
 import { numberValue, plausibleDay, valueText } from '#shared/imports/values.ts';
 import { type Content, element, verbatim, type Xml } from '#shared/xml/write.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { findDocument } from '../documents.ts';
+import { type FoundDocument, findDocument } from '../documents.ts';
+import { fileNameIn } from '../named-files.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
+import { namesOf } from './files.ts';
 import { isPrescriber, rowsOf } from './store.ts';
 
 const TITLE = 'Résultats de laboratoire';
@@ -17,13 +19,13 @@ export function* labReports(
   for (const report of rowsOf(db, 'analyses', 'PATIENT_ID_', patient.id_patients ?? null)) {
     const author = db.value<string>`SELECT id_users FROM own_utilisateurs
       WHERE ${isPrescriber(sql`${report.CodePhysicianUCM}`)} ORDER BY row_number`;
-    if (takes(author ?? null)) yield labReport(db, patient, report);
+    if (takes(author ?? null)) yield* labReport(db, patient, report);
   }
   // Nothing says who ordered these: they go with their patient.
   if (takes(null)) yield* labFiles(db, patient);
 }
 
-function labReport(db: Database, patient: StagedRow, report: StagedRow): ImportRecord | LeftOut {
+function* labReport(db: Database, patient: StagedRow, report: StagedRow): Generator<ImportRecord | LeftOut> {
   const id = valueText(report.ID_analyse);
   const reference = valueText(report.ReferenceValue);
   const day = [report.ExaminationDate, report.SpecimenDate, report.RetrieveDate, report.PrescriptionDate]
@@ -33,7 +35,10 @@ function labReport(db: Database, patient: StagedRow, report: StagedRow): ImportR
     .filter(Boolean)
     .join('_')
     .replace(/[^\w.-]/g, '_')}.xml`;
-  if (!day) return { kind: 'left-out', because: 'undated', what: name };
+  if (!day) {
+    yield { kind: 'left-out', because: 'undated', what: name };
+    return;
+  }
   const [laboratory] = rowsOf(db, 'laboratoires', 'CodeLabUCM', report.CodeLabUCM ?? null);
   const title = [TITLE, laboratory?.OrganisationName, report.ExaminationStatus];
   const lab = {
@@ -44,39 +49,54 @@ function labReport(db: Database, patient: StagedRow, report: StagedRow): ImportR
     title: title.map(valueText).filter(Boolean).join(' — '),
     comments: valueText(report.RecordComments),
   };
-  const file = sentFile(db, report);
+  const sent = sentFile(db, report);
   const results = rowsOf(db, 'resultats', 'ANALYSE_ID_', report.ID_analyse ?? null).sort(
     (one, other) => (numberValue(one.ID_resultat) ?? 0) - (numberValue(other.ID_resultat) ?? 0),
   );
+  const file = sent && typeof sent.found !== 'string' ? sent.found.file : null;
+  const isXml = /\.xml$/i.test(sent?.name ?? '');
   if (results.length) {
     const xml = writeLabXml(report, results, patient, laboratory ?? {});
-    return { ...lab, xml };
+    const isPdf = file && /\.pdf$/i.test(file.name);
+    yield { ...lab, xml, ...(isPdf && { pdf: { ...file, name: name.replace(/xml$/, 'pdf') } }) };
+    // An XML holds the same values.
+    if (!sent || isXml || isPdf) return;
+  } else if (file && isXml) {
+    yield { ...lab, xml: file };
+    return;
   }
-  return typeof file === 'string'
-    ? { kind: 'left-out', because: file, what: name }
-    : { ...lab, xml: file.file };
+  const { at, title: heading, comments: description } = lab;
+  const own = results.length ? `${lab.reference}:file` : lab.reference;
+  if (file) yield { kind: 'file', reference: own, at, file, title: heading, description };
+  else
+    yield {
+      kind: 'left-out',
+      because: typeof sent?.found === 'string' ? sent.found : 'file-missing',
+      what: sent?.name ?? name,
+    };
 }
 
 /** The document that the report refers to, unless the report's archive names another one. */
-function sentFile(db: Database, report: StagedRow) {
+function sentFile(db: Database, report: StagedRow): { name: string; found: FoundDocument } | null {
   const [document] = rowsOf(db, 'ext_docs', 'id_ext_document', report.Doc_attach_ID ?? null);
-  const original = valueText(document?.nom_originale);
-  const archived = valueText(report.Archive).split(/[\\/]/).at(-1);
-  return original && (!archived || archived === original)
-    ? findDocument(db, [original, valueText(document?.nom_fichier)].filter(Boolean))
-    : ('file-missing' as const);
+  const name = document && fileNameIn(valueText(document.nom_originale));
+  const archived = fileNameIn(valueText(report.Archive));
+  if (!name || (archived && archived !== name)) return null;
+  return { name, found: findDocument(db, namesOf(document), report.PATIENT_ID_ ?? null) };
 }
 
-/** The laboratories' files that nothing refers to, but whose names have the patient's number. */
+/** The laboratories' files that nothing refers to, but whose names have the patient's number. See `readLabFiles`. */
 function* labFiles(db: Database, patient: StagedRow): Generator<ImportRecord | LeftOut> {
-  const files = db.all<StagedRow>`SELECT document.*, file.day FROM own_lab_files AS file
-    JOIN own_ext_docs AS document ON id_ext_document = file.document WHERE file.patient = ${patient.id_patients}`;
+  const files = db.all<StagedRow>`SELECT document.*, day, holder, is_his FROM own_lab_files AS file
+    JOIN own_ext_docs AS document ON id_ext_document = file.document
+    WHERE file.patient = ${patient.id_patients} AND is_his IS NOT 0`;
   for (const row of files) {
-    const original = valueText(row.nom_originale).split(/[\\/]/).at(-1)!;
+    const original = fileNameIn(valueText(row.nom_originale));
     const day = row.day ?? plausibleDay(row.date_read);
-    const found = findDocument(db, [original, valueText(row.nom_fichier)].filter(Boolean));
+    const found = findDocument(db, namesOf(row), row.holder ?? null);
     if (!day) yield { kind: 'left-out', because: 'undated', what: original };
     else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: original };
+    else if (row.is_his === null) yield { kind: 'left-out', because: 'file-of-others', what: original };
     else
       yield {
         kind: 'lab-result',

@@ -1,10 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { Database } from '../../core/database.ts';
 import { difficultPractice } from '../../patients/testing-people.ts';
-import { findDocument, indexDocuments } from '../documents.ts';
 import { surveyExport } from '../review/survey.ts';
 import { digestOfRecord } from '../run/known-records.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
@@ -119,19 +116,4 @@ test('a period brings only the people and records that are dated in it', async (
   const visited = staged.db.get`SELECT count(*) AS consultations, count(DISTINCT PATIENT_ID_) AS patients
     FROM own_consultation WHERE ch_date LIKE '%/03/2025'`;
   expect(counts).toMatchObject(visited!);
-});
-
-test('files of one name and size in two archives are the same only with the same content', async () => {
-  const folder = temporaryFolder();
-  const pack = (archive: string, files: Record<string, string>) =>
-    writeFileSync(
-      join(folder, archive),
-      zipSync(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, strToU8(text)]))),
-    );
-  pack('a.zip', { 'scan.txt': 'Anna', 'copy.txt': 'Jos' });
-  pack('b.zip', { 'scan.txt': 'Rosa', 'copy.txt': 'Jos' });
-  const db = new Database(':memory:');
-  await indexDocuments(db, folder);
-  expect(findDocument(db, ['scan.txt'])).toBe('file-ambiguous');
-  expect(findDocument(db, ['copy.txt'])).toMatchObject({ file: { entry: 'copy.txt', size: 3 } });
 });

@@ -15,6 +15,7 @@ import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
+import { imageName, oldNames } from './files.ts';
 import { OLD_LAB_TYPE, oldMemoColumns, oldPrescriptionTypes } from './layout.ts';
 import { oldLabReports } from './old-labs.ts';
 import { textRecord } from './papers.ts';
@@ -143,11 +144,6 @@ export function isSamePerson(card: StagedRow, patient: StagedRow): boolean {
 const differences = (one: string, other: string): number =>
   [...one].filter((digit, index) => digit !== other[index]).length;
 
-function imageName(row: StagedRow): string | null {
-  const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
-  return /^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name) ? name : null;
-}
-
 function* oldImage(
   db: Database,
   row: StagedRow,
@@ -162,7 +158,7 @@ function* oldImage(
   const at = day && `${day} 00:00:00`;
   yield fileRecord(
     db,
-    { names: [name] },
+    { names: oldNames(name), patient: row.PATIENT ?? null, what: name },
     { reference, at, title, description: page > 0 ? `Page ${page}` : null },
   );
 }

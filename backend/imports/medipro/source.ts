@@ -5,6 +5,7 @@ import { activityByPatient, countsOfOwner, isInPeriod, type OwnerCounts, ownerCo
 import type { ImportChoices, ImportSource, SourceOwner, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { isDeletedCard, mediproCard } from './card.ts';
+import { mediproFiles, readLabFiles } from './files.ts';
 import { mediproInvoice } from './invoices.ts';
 import { mediproRecords } from './records.ts';
 import { ownerRules, selectionOf } from './selection.ts';
@@ -25,6 +26,8 @@ export const medipro: ImportSource = {
     implausibleMeasures: false,
   },
   owners: ({ db }) => listOwners(db),
+  namedFiles: mediproFiles,
+  readDocuments: ({ db }) => readLabFiles(db),
   problems: mediproProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => mediproRecords(db, person, choices),

@@ -1,4 +1,5 @@
 import { importDay, isTrueCell, plausibleDay, recordId, valueText } from '#shared/imports/values.ts';
+import { compareCards } from '#shared/patients/same-person.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import type { SourceProblem, Staged } from '../source.ts';
 import {
@@ -12,6 +13,7 @@ import {
 } from '../staged-rows.ts';
 import { quoted } from '../staging/staging-file.ts';
 import { missingKeys, refuseIncomplete, wordsOf } from '../table-layout.ts';
+import { isDeletedCard, mediproCard } from './card.ts';
 import {
   attachedTables,
   expectedTables,
@@ -162,34 +164,40 @@ function placeAttachments(db: Database): void {
 }
 
 /**
- * A laboratory's file that nothing refers to names its patient: "1985071412345_05_11_2019_1.xml". Of several cards with
- * that number, it goes to the first that isn't deleted.
+ * A laboratory's file that nothing refers to names its patient: "1985071412345_05_11_2019_1.xml". A newborn's card often
+ * has his mother's number: of several people with that number, `readLabFiles` finds the right one.
  */
 function findLabFiles(db: Database): void {
-  db.script(
-    `DROP TABLE IF EXISTS own_lab_files; CREATE TABLE own_lab_files (document TEXT, patient TEXT, day TEXT)`,
-  );
+  db.script(`DROP TABLE IF EXISTS own_lab_files;
+    CREATE TABLE own_lab_files (document TEXT, holder TEXT, patient TEXT, day TEXT, is_his INTEGER)`);
   const files = db.all<{ id: string; name: string }>`
     SELECT id_ext_document AS id, nom_originale AS name FROM own_ext_docs WHERE nom_originale LIKE '%.xml'
       AND NOT is_true(supprimer) AND NOT is_true(Doc_Introuvable)
       AND id_ext_document NOT IN (SELECT DOCUMENT_ID_ FROM own_nn_docs_attach WHERE DOCUMENT_ID_ IS NOT NULL)
       AND id_ext_document NOT IN (SELECT Doc_attach_ID FROM own_analyses WHERE Doc_attach_ID IS NOT NULL)`;
   if (!files.length) return;
-  const patients = new Map<string, string>();
-  const cards = db.all<StagedRow>`SELECT id_patients, matricule, "delete" FROM own_patient ORDER BY row_number DESC`;
-  for (const isDeleted of [true, false])
-    for (const card of cards)
-      if (isTrueCell(card.delete) === isDeleted)
-        patients.set(valueText(card.matricule).replace(/\D/g, ''), card.id_patients!);
+  const cards = db.all<StagedRow>`SELECT * FROM own_patient WHERE id_patients IS NOT NULL ORDER BY row_number`;
+  const byNumber = Map.groupBy(cards, ({ matricule }) => valueText(matricule).replace(/\D/g, ''));
   db.transaction(() => {
     for (const { id, name } of files) {
       const [, matricule, date] = /(\d{11,13})_(\d\d_\d\d_\d{4})_\d+\.xml$/i.exec(name) ?? [];
-      const patient = matricule && patients.get(matricule);
-      if (patient)
-        db.run`INSERT INTO own_lab_files VALUES (${id}, ${patient}, ${plausibleDay(date!.replaceAll('_', '/'))})`;
+      const people = peopleOf((matricule && byNumber.get(matricule)) || []);
+      for (const { id_patients: patient } of people)
+        db.run`INSERT INTO own_lab_files VALUES (${id}, ${people[0]!.id_patients}, ${patient},
+          ${plausibleDay(date!.replaceAll('_', '/'))}, ${people.length === 1 ? 1 : null})`;
     }
   });
   db.script('CREATE INDEX own_lab_files_patient ON own_lab_files (patient)');
+}
+
+/** One card of each person, and deleted ones only if there is no other. */
+function peopleOf(cards: readonly StagedRow[]): StagedRow[] {
+  const living = cards.filter((card) => !isDeletedCard(card));
+  const people: StagedRow[] = [];
+  for (const card of living.length ? living : cards)
+    if (!people.some((other) => compareCards(mediproCard(other), mediproCard(card)) === 'same'))
+      people.push(card);
+  return people;
 }
 
 const keepsDocuments = new Set<MediproTable>(['radio', 'biologie', 'cr_specialiste', 'comptes_rendus']);

@@ -24,7 +24,7 @@ type Found = { name: string; content: DocumentContent };
 
 /** Reads the file of this name in the documents folder, or says why it stays behind. */
 export function openDocument(db: Database, name: string): Found | LeftOut {
-  const found = findDocument(db, [name]);
+  const found = findDocument(db, [name], null);
   if (typeof found === 'string') return { kind: 'left-out', because: found, what: name };
   try {
     return { name: found.file.name, content: readDocument(found.file) };
@@ -41,7 +41,7 @@ export function ownFileOf(db: Database, uid: string | null | undefined): string 
   return (
     names.find(
       (name) =>
-        typeof findDocument(db, [name]) !== 'string' &&
+        typeof findDocument(db, [name], null) !== 'string' &&
         !db.value`SELECT 1 FROM own_files WHERE file = ${name.toLowerCase()}`,
     ) ?? null
   );

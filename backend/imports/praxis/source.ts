@@ -22,6 +22,8 @@ export const praxis: ImportSource = {
   names: { table: 'Patients', columns: ['NAME', 'FORNAME'] },
   ownChoices: { scope: scopes },
   owners: ({ db }) => listPhysicians(db),
+  // It stores all documents in one folder, under names of its own: each belongs to the first record that has it.
+  namedFiles: () => [],
   problems: praxisProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => praxisRecords(db, person, choices),

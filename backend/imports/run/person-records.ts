@@ -58,7 +58,10 @@ export class PersonRecords {
     if (mayHaveEarlierRows) this.#earlier = new EarlierRows(this.#here.db, patientId);
   }
 
-  /** Returns true once there are no more. */
+  /**
+   * Returns true once there are no more. A lab result ends its piece: the next one is compared with the stored ones, as
+   * twins' results often bear the same number.
+   */
   async prepare(most: number, longestTurn: number): Promise<boolean> {
     let turnStarted = performance.now();
     while (this.#prepared.length < most) {
@@ -66,6 +69,7 @@ export class PersonRecords {
       if (done) return true;
       if (item.kind === 'left-out') this.#details.notes.push({ because: item.because, what: item.what });
       else await this.#prepareOne(item);
+      if (this.#prepared.at(-1)?.item.kind === 'lab-result') return false;
       if (performance.now() - turnStarted < longestTurn) continue;
       await nextTurn();
       turnStarted = performance.now();

@@ -505,3 +505,18 @@ test('a laboratory’s report is completed once the export has its PDF', async (
     { name: 'labo.xml', isMain: 0 },
   ]);
 });
+
+test('the results of twins under their mother’s number, of one request, come both', async () => {
+  const { doctor, db } = testPractice();
+  const resultOf = (child: string): ImportRecord => ({
+    ...{ kind: 'lab-result', reference: child, at, name: `${child}.xml`, title: null },
+    xml: `<File><Record><Header><SSNPatient>1980010112345</SSNPatient></Header><Body><Patient><Person>
+      <LastName>Muller</LastName><FirstName>${child}</FirstName></Person></Patient>
+      <ReferenceNumber>A1</ReferenceNumber></Body></Record></File>`,
+  });
+  await runImport(planOf(doctor, [{ ...anna, records: ['Max', 'Lou'].map(resultOf) }]), testTools());
+  expect(db.all`SELECT name, regibox_person AS person FROM files ORDER BY id`).toEqual([
+    { name: 'Max.xml', person: '1980010112345' },
+    { name: 'Lou.xml', person: '1980010112345 lou' },
+  ]);
+});

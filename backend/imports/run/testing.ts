@@ -33,6 +33,7 @@ export function planOf(
     recognise: async () => null,
     async *tables() {},
     owners: () => [],
+    namedFiles: () => [],
     problems: () => [],
     people: () => [],
     records: (_, { reference }) => find(reference).records ?? [],

@@ -20,6 +20,7 @@ const sourceOf = (tables: readonly SourceTable[]) =>
   ({
     key: 'test',
     owners: () => [],
+    namedFiles: () => [],
     problems: () => [],
     async *tables() {
       yield* tables;

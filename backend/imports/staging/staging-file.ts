@@ -1,10 +1,15 @@
 import { dirname } from 'node:path';
 import { Database, Sql, sql } from '../../core/database.ts';
 import { Refusal } from '../../core/refusal.ts';
-import type { FoundExport, ImportSource, SourceProblem, SourceTable } from '../source.ts';
+import { listNamedFiles } from '../named-files.ts';
+import type { FoundExport, ImportChoices, ImportSource, SourceProblem, SourceTable } from '../source.ts';
 import { requireRoom } from './room.ts';
 
 const ROWS_BETWEEN_CHECKS = 50_000;
+const everybody: ImportChoices = {
+  ...{ ownerIds: [], practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
+  own: { foreignRecords: true },
+};
 
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
 export async function writeStagingFile(
@@ -24,6 +29,8 @@ export async function writeStagingFile(
       unreadable.push(...(await writeStagedTable(db, table, report)));
     const staged = { db, found };
     for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
+    listNamedFiles(db, source.namedFiles(staged), () => source.people(staged, everybody));
+    report('', 0);
     const lists = [source.owners(staged), [...unreadable, ...source.problems(staged)]];
     const [owners, problems] = lists.map((list) => JSON.stringify(list));
     db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)}, ${owners}, ${problems})`;

@@ -43,6 +43,7 @@ async function survey(
   const chosen = doctors[0]?.documentsFolder;
   const own = found.documentsFolder ?? found.path;
   await indexDocuments(db, ...(chosen ? [chosen] : []), ...(!chosen || found.hasDocuments ? [own] : []));
+  await source.readDocuments?.({ db, found });
   return surveyExport({ db, found }, source, doctors, (people) => {
     reportAlive();
     if (people % 100 === 0) report('', people);

@@ -1,0 +1,81 @@
+import { isTrueCell, valueText } from '#shared/imports/values.ts';
+import { isOneHolder, personOfReport } from '#shared/labs/person.ts';
+import type { Person } from '#shared/patients/same-person.ts';
+import { type Database, sql } from '../../core/database.ts';
+import { findDocument, readImportFile } from '../documents.ts';
+import type { NamedFile, Staged } from '../source.ts';
+import type { StagedRow } from '../staged-rows.ts';
+import { mediproCard } from './card.ts';
+import { scanName } from './papers.ts';
+
+/** Under which names a document of `ext_docs` may lie in the folder. */
+export const namesOf = ({ nom_fichier, nom_originale }: StagedRow): NamedFile['names'] =>
+  [nom_fichier, nom_originale].map(valueText);
+
+/** MediPro's own records know better than its archive of the former program whose a picture is. */
+export const oldNames = (name: string): NamedFile['names'] => [null, null, name];
+
+/** The picture that a document of the former program stands for. */
+export function imageName(row: StagedRow): string | null {
+  const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
+  return /^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name) ? name : null;
+}
+
+export function* mediproFiles({ db }: Staged): Generator<NamedFile> {
+  const documents = db.all<StagedRow>`SELECT document.*, place.patient FROM own_ext_docs AS document
+    LEFT JOIN (SELECT document, patient FROM own_attachments UNION SELECT document, holder FROM own_lab_files
+      UNION SELECT Doc_attach_ID, PATIENT_ID_ FROM own_analyses) AS place ON place.document = id_ext_document`;
+  for (const { patient = null, ...row } of documents) {
+    // One that hangs on no record any more counts as deleted.
+    const isDeleted = !patient || isTrueCell(row.supprimer) || isTrueCell(row.Doc_Introuvable);
+    yield { patient, names: namesOf(row), isDeleted };
+  }
+  for (const { patient, text } of db.all<Record<'patient' | 'text', string | null>>`
+    SELECT PATIENT_ID_ AS patient, texte AS text FROM own_radio
+    UNION ALL SELECT PATIENT_ID_, texte FROM own_prescriptions`)
+    if (scanName(text)) yield { patient, names: [scanName(text)] };
+  for (const { patient, name } of db.all<Record<'patient' | 'name', string | null>>`
+    SELECT PATIENT_ID_ AS patient, nom_fichier AS name FROM own_photos JOIN own_radio ON id_radiologie = DOC_ID`)
+    yield { patient, names: [valueText(name)] };
+  for (const row of db.all<StagedRow>`SELECT PATIENT, TEXTE, TEXTE2 FROM own_zz_documents`) {
+    const name = imageName(row);
+    if (name) yield { patient: row.PATIENT ?? null, names: oldNames(name) };
+  }
+}
+
+/** Gives each laboratory's file whose number several people have to the one whom it names. */
+export async function readLabFiles(db: Database): Promise<void> {
+  const shared = db.all<StagedRow>`SELECT document.*, holder FROM own_ext_docs AS document
+    JOIN (SELECT document, holder FROM own_lab_files GROUP BY document HAVING count(*) > 1) AS file
+      ON file.document = id_ext_document`;
+  for (const row of shared) {
+    const found = findDocument(db, namesOf(row), row.holder ?? null);
+    const person = typeof found === 'string' ? null : await personIn(found.file);
+    const cards = db.all<StagedRow>`SELECT * FROM own_patient
+      WHERE id_patients IN (SELECT patient FROM own_lab_files WHERE document = ${row.id_ext_document})`;
+    const named = person && holderOf(person, cards);
+    db.run`UPDATE own_lab_files SET is_his = ${named ? sql`patient = ${named}` : sql`NULL`}
+      WHERE document = ${row.id_ext_document}`;
+  }
+}
+
+async function personIn(file: Parameters<typeof readImportFile>[0]): Promise<Person | null> {
+  // One that can't be read is listed with everybody whose it may be.
+  const bytes = await readImportFile(file).then(
+    (read) => read.bytes,
+    () => null,
+  );
+  const { readLabReport } = await import('#shared/labs/report.ts');
+  const report = bytes && readLabReport(bytes);
+  const person = report && personOfReport(report);
+  return person?.name ? person : null;
+}
+
+/** The birth date that follows from the number is the mother's on either card, so that only the names tell. */
+function holderOf({ name, surname }: Person, cards: readonly StagedRow[]): string | null {
+  const named = cards.filter((card) => {
+    const { name: first, surname: last, maidenName } = mediproCard(card);
+    return first && isOneHolder({ name, surname }, { name: first, surname: last, maidenName });
+  });
+  return named.length === 1 ? named[0]!.id_patients! : null;
+}
