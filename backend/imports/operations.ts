@@ -149,7 +149,7 @@ export const importOperations = {
         tables: listStagedTables(db),
         problems,
         codePage: codePageOf(staged),
-        hasInvoices: !!source.invoices,
+        hasInvoices: !!source.invoices && !problems.some(({ kind }) => kind === 'missing-heading'),
         ownChoices,
         owners: owners.map(({ card: _, ...owner }) => owner),
         doctors: practiceDoctorsOf(owners),

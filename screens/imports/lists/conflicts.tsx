@@ -52,7 +52,10 @@ const reasons = {
   matricule: text('patientsPerfactiveImport.matchedBy.matricule', 'même matricule'),
   contact: text('patientsDoctenaImport.matchedBy.contact', 'même téléphone ou adresse e-mail'),
   contactAndName: text('patientsDoctenaImport.matchedBy.contactAndName', 'même contact et même nom'),
-  nameAndBirthDate: text('patientsDoctenaImport.matchedBy.nameAndBirthDate', 'même nom et date de naissance'),
+  nameAndBirthDate: text(
+    'patientsDoctenaImport.matchedBy.nameAndBirthDate',
+    'même nom, date de naissance égale ou proche',
+  ),
   nameOtherBirthDate: text(
     'patientsDoctenaImport.matchedBy.nameOtherBirthDate',
     'même nom, autre date de naissance',
