@@ -60,9 +60,12 @@ export interface SourceProblem {
     | 'missing-table'
     | 'missing-heading'
     | 'unreadable-file'
-    | 'record-of-nobody';
+    | 'record-of-nobody'
+    | 'stray-quote';
   table: string;
   column?: string;
+  /** The first ones, as an editor counts them. */
+  lines?: readonly number[];
   rows: number;
 }
 
@@ -136,6 +139,8 @@ export interface SourceTable {
   isOptional?: boolean;
   /** By column, how many cells name a content that the export doesn't have. Complete when all rows are read. */
   lostCells?: ReadonlyMap<string, number>;
+  /** The lines in which a quotation mark lacks its counterpart. Complete when all rows are read. */
+  strayQuotes?: readonly number[];
 }
 
 /**

@@ -43,7 +43,12 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
   const missing = problems.filter(({ kind }) => kind === 'missing-table');
   const unnamed = problems.filter(({ kind }) => kind === 'missing-heading');
   const others = problems.filter(({ kind }) => kind !== 'missing-table' && kind !== 'missing-heading');
-  const textOf = ({ kind, table, column, rows }: (typeof problems)[number]) => {
+  const textOf = ({ kind, table, column, rows, lines = [] }: (typeof problems)[number]) => {
+    if (kind === 'stray-quote')
+      return t('imports.strayQuotes', '{{table}} : guillemet isolé, à vérifier (ligne {{lines}})', {
+        table,
+        lines: lines.join(', ') + (rows > lines.length ? '…' : ''),
+      });
     if (kind === 'unreadable-file' && column)
       return t('imports.lostCells', '{{table}} : {{count}} textes ou images illisibles', {
         table: `${table}.${column}`,

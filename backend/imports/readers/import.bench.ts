@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { Database } from '../../core/database.ts';
 import { writeDbf } from '../sample/write-dbf.ts';
 import { writeParadoxTables } from '../sample/write-paradox.ts';
+import { writeTables } from '../sample/write-tables.ts';
 import { writeStagedTable } from '../staging/staging-file.ts';
+import { readCsv } from './csv.ts';
 import { asSourceTable, openRecordTable } from './record-table.ts';
 
 const ROWS = 300_000;
@@ -19,19 +21,26 @@ const rowAt = (index: number) => ({
   AMOUNT: index / 100,
 });
 
-/** Times how a dBase and a Paradox table get into the staging file, against the bare inserts of the same cells. */
+/** Times how a dBase, a Paradox and a text table get into the staging file, against the bare inserts of the same cells. */
 export async function bench() {
   const folder = mkdtempSync(join(tmpdir(), 'import-bench-'));
   const all = Array.from({ length: ROWS }, (_, index) => rowAt(index));
   await writeDbf(join(folder, 'clients.dbf'), all);
   writeParadoxTables(folder, { clients: all });
+  writeTables(folder, 'csv', { clients: all });
   const columns = Object.keys(rowAt(0));
   const results = [];
-  for (const file of ['clients.dbf', 'clients.DB']) {
+  for (const [name, file] of [
+    ['dbase', 'clients.dbf'],
+    ['paradox', 'clients.DB'],
+    ['csv', 'clients.csv'],
+  ] as const) {
     const staged = openStaging(join(folder, `${file}.staged`));
     staged.script('CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)');
     const value = await timed(async () => {
-      const table = asSourceTable(await openRecordTable(join(folder, file)));
+      const path = join(folder, file);
+      const table =
+        name === 'csv' ? await readCsv(path, 'clients') : asSourceTable(await openRecordTable(path));
       await writeStagedTable(staged, table);
     });
     const cells = staged.all<Record<string, string>>`SELECT * FROM clients`.map((row) =>
@@ -51,7 +60,7 @@ export async function bench() {
     });
     bare.close();
     results.push({
-      name: `import-${file.endsWith('dbf') ? 'dbase' : 'paradox'}`,
+      name: `import-${name}`,
       value,
       unit: 's',
       against,

@@ -49,6 +49,73 @@ test('text files hold quoted separators and line breaks, in UTF-8 or Windows-125
   expect(await contentOf(await readCsv(fileOf('a.csv', `\ufeff${text}`), 'a'))).toEqual(expected);
 });
 
+/** What a table of three columns gives, with the lines whose quotation mark was taken as text. */
+async function csvOf(lines: readonly (string | Uint8Array)[]) {
+  const bytes = Buffer.concat(
+    ['id;patient;texte', ...lines].flatMap((line) => [Buffer.from(line), Buffer.from('\r\n')]),
+  );
+  const table = await readCsv(fileOf('visites.csv', bytes), 'visites');
+  return { ...(await contentOf(table)), strayQuotes: table.strayQuotes };
+}
+const visits = (count: number) =>
+  Array.from(
+    { length: count },
+    (_, index) => `${index + 1};Müller;"Toux, ""sèche""\r\ndepuis; ${index} jours"`,
+  );
+
+test('a stray quotation mark and a cut character spoil nothing but their own rows', async () => {
+  for (const [stray, cells] of [
+    ['11;"Angine" traitée;"Repos"', ['11', '"Angine" traitée', 'Repos']],
+    ['11;Müller;"Hb basse', ['11', 'Müller', '"Hb basse']],
+    ['11;"Hb basse;', ['11', '"Hb basse', '']],
+  ] as const) {
+    const lines: (string | Uint8Array)[] = visits(1000);
+    lines[10] = stray;
+    lines[19] = Buffer.concat([Buffer.from('20;Müller;Ren'), Buffer.from('é').subarray(0, 1)]);
+    const { rows, strayQuotes } = await csvOf(lines);
+    expect(rows).toHaveLength(1000);
+    expect(rows[10]).toEqual(cells);
+    expect(rows.filter(([, patient]) => patient === 'Müller')).toHaveLength(
+      cells[1] === 'Müller' ? 1000 : 999,
+    );
+    expect(strayQuotes).toEqual([22]);
+  }
+});
+
+test('two stray quotation marks far apart don’t hide the rows between them', async () => {
+  const lines = Array.from({ length: 1000 }, (_, index) => `${index + 1};Müller;Toux`);
+  lines[10] = '11;Müller;"Hb basse';
+  lines[499] = '500;Müller;5"';
+  const { rows, strayQuotes } = await csvOf(lines);
+  expect([rows.length, rows[10]![2], rows[499]![2]]).toEqual([1000, '"Hb basse', '5"']);
+  expect(strayQuotes).toEqual([12]);
+});
+
+test.each([
+  [
+    'marks that aren’t doubled',
+    '"Il dit "oui"\r\net part; vite\r\n"demain" ou après"',
+    'Il dit "oui"\r\net part; vite\r\n"demain" ou après',
+  ],
+  ['rows of another table', '"a;b;c\r\nd;e;f\r\ng;h;i"', 'a;b;c\r\nd;e;f\r\ng;h;i'],
+  [
+    'a picture',
+    `"Cher "confrère",\r\n${'89504e47\r\n'.repeat(300_000)}"`,
+    `Cher "confrère",\r\n${'89504e47\r\n'.repeat(300_000)}`,
+  ],
+])('a letter with %s stays whole', async (_, written, text) => {
+  const { rows, strayQuotes } = await csvOf(['1;2;a', `2;3;${written}`, '3;4;b']);
+  expect(rows.map(([id]) => id)).toEqual(['1', '2', '3']);
+  expect(rows[1]![2] === text).toBe(true);
+  expect(strayQuotes).toEqual([]);
+});
+
+test('each line is in UTF-8 or Windows-1252 if both stand in one file', async () => {
+  const lines = [...visits(50), Buffer.from('51;René;« café »\xa0: Zoé', 'latin1'), '52;Zoë;'];
+  const { rows } = await csvOf(lines);
+  expect(rows.slice(49).map(([, patient]) => patient)).toEqual(['Müller', 'René', 'Zoë']);
+});
+
 test('a table file may be larger than the pieces in which it is read', async () => {
   const rows = Array.from({ length: 30_000 }, (_, id) => ({ id, text: `é;"${'x'.repeat(id % 90)}"\n${id}` }));
   const folder = temporaryFolder();

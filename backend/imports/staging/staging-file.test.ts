@@ -63,7 +63,13 @@ test('an export is read without a damaged table that it can do without, and with
     const file = join(folder, `${isOptional}.db`);
     const tables: SourceTable[] = [
       { name: 'notes', columns: ['id'], rows: cutOff(), isOptional },
-      { name: 'memos', columns: ['text'], rows: rowsOf([null]), lostCells: new Map([['text', 1]]) },
+      {
+        name: 'memos',
+        columns: ['text'],
+        rows: rowsOf([null]),
+        lostCells: new Map([['text', 1]]),
+        strayQuotes: [12],
+      },
     ];
     return writeStagingFile(file, sourceOf(tables), { path: folder, form: 'dbf', missing: [] }).then(
       () => file,
@@ -76,5 +82,6 @@ test('an export is read without a damaged table that it can do without, and with
   expect(JSON.parse(db.value<string>`SELECT problems FROM staged_export`!)).toEqual([
     { kind: 'unreadable-file', table: 'notes', rows: 0 },
     { kind: 'unreadable-file', table: 'memos', column: 'text', rows: 1 },
+    { kind: 'stray-quote', table: 'memos', rows: 1, lines: [12] },
   ]);
 });

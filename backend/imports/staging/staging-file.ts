@@ -10,6 +10,8 @@ const everybody: ImportChoices = {
   ...{ ownerIds: [], practice: null, from: null, until: null, withInvoices: true, documentsFolder: null },
   own: { foreignRecords: true },
 };
+/** How many lines a problem names. */
+const MOST_LINES = 10;
 
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
 export async function writeStagingFile(
@@ -71,7 +73,17 @@ export async function writeStagedTable(
   db.run`INSERT INTO staged_tables VALUES (${name}, ${JSON.stringify(columns)}, ${rows})`;
   db.script('COMMIT');
   report(name, rows);
-  return Array.from(table.lostCells ?? [], ([column, lost]) => ({ ...problem, column, rows: lost }));
+  const { lostCells = [], strayQuotes = [] } = table;
+  const problems = Array.from(
+    lostCells,
+    ([column, lost]): SourceProblem => ({ ...problem, column, rows: lost }),
+  );
+  if (strayQuotes.length)
+    problems.push({
+      ...{ kind: 'stray-quote', table: table.name, rows: strayQuotes.length },
+      lines: strayQuotes.slice(0, MOST_LINES),
+    });
+  return problems;
 }
 
 /** A drive that was pulled out is no damage: the next file couldn't be read either. */
