@@ -13,6 +13,7 @@ import {
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import { onChange } from '../../core/events.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
@@ -141,19 +142,30 @@ test('only a card in capitals gets the spelling of a list, and a new one its def
   ]);
 });
 
+/** Stages a list with one person, as the reader does. */
+function loadList(doctor: DoctorCode, id: string, name: string): void {
+  mkdirSync(listsFolder(), { recursive: true });
+  const persons = [{ ...emptyPerson, surname: 'Ries', name }];
+  writeFileAtomic(stagedListFile(doctor), stagedText({ id, kind: 'spreadsheet', leftOut: {}, persons }));
+}
+
+test('whoever misses the answer of an import finds its result in the review, until it is closed or undone', async () => {
+  const { db, doctor, ask } = testPractice();
+  loadList(doctor, 'missed', 'Anna');
+  const list = { id: 'missed', rules: replace, choices: {}, emails: {} };
+  const result = await ask('import-person-list', list);
+  expect(await ask('review-person-list')).toEqual({ id: 'missed', result });
+  expect(await ask('import-person-list', list)).toEqual(result);
+  expect(db.value`SELECT count(*) FROM patients`).toBe(1);
+  await ask('discard-person-list', { id: 'another' });
+  expect(await ask('review-person-list')).toMatchObject({ id: 'missed' });
+  await ask('undo-person-list', { id: result.id! });
+  expect(await ask('review-person-list')).toBeNull();
+});
+
 test('a list that is loaded while another one is written stays', async () => {
   const { doctor, ask } = testPractice();
-  const load = (id: string, name: string) =>
-    writeFileAtomic(
-      stagedListFile(doctor),
-      stagedText({
-        id,
-        kind: 'spreadsheet',
-        leftOut: {},
-        persons: [{ ...emptyPerson, surname: 'Ries', name }],
-      }),
-    );
-  mkdirSync(listsFolder(), { recursive: true });
+  const load = (id: string, name: string) => loadList(doctor, id, name);
   load('first', 'Anna');
   // The import announces that it begins, by then having read its list.
   const stop = onChange(({ kind }) => {

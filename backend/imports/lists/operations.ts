@@ -14,6 +14,7 @@ import { splitUpload } from '../../core/bytes.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
+import { writeFileAtomic } from '../../core/files.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { requirePermission } from '../../core/permission.ts';
 import { askProcess } from '../../core/process.ts';
@@ -25,7 +26,15 @@ import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 import type { ListFile } from './person-list.ts';
 import type { readTasks } from './read.child.ts';
-import { listsFolder, readStagedHead, type StagedList, stagedListFile } from './staged-list.ts';
+import {
+  importedText,
+  listsFolder,
+  readListResult,
+  readStagedHead,
+  type StagedList,
+  stagedListFile,
+} from './staged-list.ts';
+import type { ListResult } from './write-list.ts';
 
 const needs = 'settings.access';
 const upload = { maxBytes: 200 * 1024 ** 2 };
@@ -86,6 +95,13 @@ function openList(doctor: DoctorCode, id: string) {
   return list?.id === id ? list : refuse('changed_meanwhile');
 }
 
+type ListReview = Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[]; result?: never };
+interface ImportedList {
+  id: string;
+  result: ListResult;
+  rows?: never;
+}
+
 export const personListOperations = {
   /** What the columns of a spreadsheet hold, for the user to check. */
   'read-list-columns': operation('POST patient-lists/columns', {
@@ -130,22 +146,29 @@ export const personListOperations = {
     },
   }),
 
-  /** The list that was read last, compared with the doctor's cards; null without one. */
+  /**
+   * The list that was read last, compared with the doctor's cards; null without one. Once it is imported, its result stands
+   * here until somebody closes it.
+   */
   'review-person-list': operation('GET patient-lists', {
     needs,
     reads: 'imports',
     seconds,
     input: { rules: rules.optional() },
-    async run(input, call) {
+    async run(input, call): Promise<ListReview | ImportedList | null> {
       requirePermission(call, 'patients.profile');
-      const hasList = () => readStagedHead(call.doctor) !== null;
-      if (!hasList()) return null;
-      const review = await compare
-        .review(call.db.file, stagedListFile(call.doctor), input.rules)
-        // It may be imported or given up meanwhile.
-        .catch((error) => (hasList() ? Promise.reject(error) : null));
-      return (
-        review && rawJsonAnswer<Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[] }>(review)
+      const list = readStagedHead(call.doctor);
+      if (!list) return null;
+      const result = readListResult(call.doctor);
+      if (result) return { id: list.id, result };
+      const isStillThere = () => {
+        const now = readStagedHead(call.doctor);
+        return now?.id === list.id && !now.isImported;
+      };
+      return compare.review(call.db.file, stagedListFile(call.doctor), input.rules).then(
+        (review) => rawJsonAnswer<ListReview>(review),
+        // It may be imported or given up meanwhile, which the windows are told.
+        (error) => (isStillThere() ? Promise.reject(error) : null),
       );
     },
   }),
@@ -163,20 +186,26 @@ export const personListOperations = {
     async run(input, call) {
       requirePermission(call, 'patients.profile');
       const { doctor, db } = call;
-      const { kind } = openList(doctor, input.id);
+      const list = openList(doctor, input.id);
+      // The first answer got lost.
+      const known = readListResult(doctor);
+      if (known) return known;
       const parts = await compare.decide(db.file, stagedListFile(doctor), input);
-      const result = await importList(doctor, { kind, rules: input.rules, parts });
+      const result = await importList(doctor, { kind: list.kind, rules: input.rules, parts });
       // Another window may have loaded the next list meanwhile.
-      if (readStagedHead(doctor)?.id === input.id) await rm(stagedListFile(doctor), { force: true });
+      if (readStagedHead(doctor)?.id === input.id)
+        writeFileAtomic(stagedListFile(doctor), importedText(list, result));
       announce('imports', null);
       return result;
     },
   }),
 
+  /** Gives the list up, or closes its result. With an id, a list that another window has loaded meanwhile stays. */
   'discard-person-list': operation('DELETE patient-lists', {
     needs,
-    async run(_, { doctor }) {
-      await rm(stagedListFile(doctor), { force: true });
+    input: { id: filled.optional() },
+    async run({ id }, { doctor }) {
+      if (!id || readStagedHead(doctor)?.id === id) await rm(stagedListFile(doctor), { force: true });
       announce('imports', null);
     },
   }),
@@ -206,6 +235,7 @@ export const personListOperations = {
       const run = findRun(call.db, id);
       if (!run || !isSourceOfList(run.source)) refuse('not_found');
       await undoList(call.doctor, id);
+      if (readListResult(call.doctor)?.id === id) await rm(stagedListFile(call.doctor), { force: true });
     },
   }),
 };

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { ListOrigin, ListPerson } from '#shared/imports/lists/person.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { userDataFile } from '../../core/installation.ts';
+import type { ListResult } from './write-list.ts';
 
 /** The list that is being reviewed for a doctor. It names patients, so it goes with the next start at the latest. */
 export interface StagedList {
@@ -12,7 +13,10 @@ export interface StagedList {
   leftOut: Record<string, number>;
   persons: ListPerson[];
 }
-type Head = Pick<StagedList, 'id' | 'kind'>;
+interface Head extends Pick<StagedList, 'id' | 'kind'> {
+  /** Behind the first line stands what the import has done, no longer the persons. */
+  isImported?: true;
+}
 
 export const listsFolder = () => userDataFile('imports-lists');
 export const stagedListFile = (doctor: DoctorCode) => join(listsFolder(), `${doctor}.json`);
@@ -20,6 +24,16 @@ export const stagedListFile = (doctor: DoctorCode) => join(listsFolder(), `${doc
 /** The file's first line names the list, so that nobody waits for the persons behind it. */
 export const stagedText = ({ id, kind, ...list }: StagedList): string =>
   `${JSON.stringify({ id, kind })}\n${JSON.stringify(list)}`;
+
+/** Takes the list's place, so that nobody misses what became of it if the answer gets lost. */
+export const importedText = ({ id, kind }: Head, result: ListResult): string =>
+  `${JSON.stringify({ id, kind, isImported: true } satisfies Head)}\n${JSON.stringify(result)}`;
+
+/** What the import of the list has done; null if it isn't imported yet. */
+export const readListResult = (doctor: DoctorCode): ListResult | null =>
+  readStagedHead(doctor)?.isImported
+    ? JSON.parse(readFileSync(stagedListFile(doctor), 'utf8').split('\n')[1]!)
+    : null;
 
 export function readStagedList(file: string): StagedList {
   const [head, list] = readFileSync(file, 'utf8').split('\n') as [string, string];

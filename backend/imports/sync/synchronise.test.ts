@@ -121,7 +121,7 @@ test('completes who is known, adds who is new, leaves who is in question, and st
   expect(runs).toHaveLength(1);
 
   await ask('review-waiting-persons');
-  expect((await ask('review-person-list'))!.rows.map(({ status }) => status)).toEqual([
+  expect((await ask('review-person-list'))!.rows!.map(({ status }) => status)).toEqual([
     'unmatched',
     'unmatched',
   ]);

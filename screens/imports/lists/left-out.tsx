@@ -1,9 +1,9 @@
 import { Anchor, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import type { AnswerOf } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { listKinds } from './kinds.ts';
+import type { ReviewedList } from './review-page.tsx';
 
 const reasons = {
   'without-number': text('personLists.withoutNumber', 'Sans matricule, donc laissés de côté : {{count}}.'),
@@ -18,7 +18,7 @@ const reasons = {
 };
 
 /** How many entries of the list aren't in the review, and why. */
-export function LeftOut({ of: { leftOut } }: { of: NonNullable<AnswerOf<'review-person-list'>> }) {
+export function LeftOut({ of: { leftOut } }: { of: ReviewedList }) {
   const { t } = useTranslation();
   const entries = Object.entries(reasons).filter(([reason]) => leftOut[reason]);
   if (!entries.length) return null;

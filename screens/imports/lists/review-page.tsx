@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { type ListChoice, type ListRow, type ListRules, proposalFor } from '#shared/imports/lists/person.ts';
+import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { ListPage } from '../../ui/layouts.tsx';
@@ -19,15 +20,28 @@ import { ListResult } from './result.tsx';
 import { RulesControl, ScopeControl } from './rules-control.tsx';
 
 export type Result = AnswerOf<'import-person-list'>;
+export type ReviewedList = Extract<AnswerOf<'review-person-list'>, { result?: never }>;
 type Status = ListRow['status'];
 
 /** The list that was read last: who is here already and what changes, who is new, and who must be asked about. */
 export function ListReviewPage() {
   const { t } = useTranslation();
   const [rules, setRules] = useState<ListRules>();
-  const [result, setResult] = useState<Result | null>(null);
+  const [own, setOwn] = useState<{ id: string; result: Result } | null>(null);
   const review = useAnswer('review-person-list', { rules }, { placeholderData: (before) => before });
-  if (result) return <ListResult result={result} onClose={() => setResult(null)} />;
+  const close = useAction('discard-person-list');
+  // Another window may have loaded the next list already, or this one may have missed the answer.
+  const imported = own ?? (review.data?.result && review.data);
+  if (imported)
+    return (
+      <ListResult
+        result={imported.result}
+        onClose={() => {
+          setOwn(null);
+          close.mutate({ id: imported.id });
+        }}
+      />
+    );
   return (
     <Answered
       by={review}
@@ -45,7 +59,20 @@ export function ListReviewPage() {
         </ListPage>
       }
     >
-      {(list) => <Review key={list.id} list={list} onRules={setRules} onDone={setResult} />}
+      {(list) =>
+        !list.result && (
+          <Review
+            key={list.id}
+            list={list}
+            onRules={setRules}
+            onDone={(result) => setOwn({ id: list.id, result })}
+            onFailed={async (error) => {
+              const { data } = await review.refetch();
+              if (!data?.result) notifyError(error);
+            }}
+          />
+        )
+      }
     </Answered>
   );
 }
@@ -59,12 +86,14 @@ const statusNames: Record<Status, Text> = {
 };
 
 interface Props {
-  list: NonNullable<AnswerOf<'review-person-list'>>;
+  list: ReviewedList;
   onRules(rules: ListRules): void;
   onDone(result: Result): void;
+  /** The answer may have got lost, not the import. */
+  onFailed(error: unknown): void;
 }
 
-function Review({ list, onRules, onDone }: Props) {
+function Review({ list, onRules, onDone, onFailed }: Props) {
   const { rules } = list;
   const { t } = useTranslation();
   const statuses = (Object.keys(statusNames) as Status[]).filter((status) =>
@@ -74,7 +103,7 @@ function Review({ list, onRules, onDone }: Props) {
   const tab = chosenTab && statuses.includes(chosenTab) ? chosenTab : statuses[0];
   const [choices, setChoices] = useState<Record<number, ListChoice>>({});
   const [emails, setEmails] = useState<Record<number, string>>({});
-  const write = useAction('import-person-list', { onSuccess: onDone });
+  const write = useAction('import-person-list', { onSuccess: onDone, onError: onFailed });
   const discard = useAction('discard-person-list');
   const isChanged = Object.keys(choices).length + Object.keys(emails).length > 0;
   const { giveUp } = useUnsaved(isChanged, write.isPending);
@@ -100,7 +129,7 @@ function Review({ list, onRules, onDone }: Props) {
           variant="default"
           disabled={write.isPending}
           loading={discard.isPending}
-          onClick={async () => (await giveUp()) && discard.mutate({})}
+          onClick={async () => (await giveUp()) && discard.mutate({ id: list.id })}
         >
           {t('personLists.discard', 'Abandonner la liste')}
         </Button>
@@ -129,7 +158,7 @@ function Review({ list, onRules, onDone }: Props) {
         rules.known !== 'contacts' && <RulesControl rules={rules} onChange={onRules} />
       )}
       <LeftOut of={list} />
-      {write.isPending && <WorkProgress work="person-list" steps={runSteps} />}
+      {(write.isPending || write.isError) && <WorkProgress work="person-list" steps={runSteps} />}
       {!tab && <Empty>{t('personLists.nobody', 'Cette liste ne contient personne à importer.')}</Empty>}
       {tab === 'conflict' && (
         <Conflicts
