@@ -1,3 +1,4 @@
+import { reportAlive } from '../../core/process.ts';
 import { gecamedCard } from '../gecamed/source.ts';
 import { readPatientFile } from '../gecamed/tables.ts';
 import type { PersonList } from './person-list.ts';
@@ -9,7 +10,10 @@ export const gecamed: PersonList = {
   async read(files) {
     async function* patients() {
       // A damaged file concerns one patient, who is counted.
-      for (const { path } of files) yield (await readPatientFile(path).catch(() => null))?.patient[0];
+      for (const { path } of files) {
+        reportAlive();
+        yield (await readPatientFile(path).catch(() => null))?.patient[0];
+      }
     }
     return personsOf(patients(), (row) => (row ? personOfCard(gecamedCard(row)) : 'unreadable'));
   },

@@ -21,6 +21,7 @@ import { askProcess } from '../../core/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { offeredDemoList } from '../demo.ts';
+import { requireImportRights } from '../rights.ts';
 import { findRun, listRuns } from '../run/books.ts';
 import { importList, undoList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
@@ -29,6 +30,8 @@ import type { readTasks } from './read.child.ts';
 import {
   importedText,
   listsFolder,
+  partsFile,
+  readHead,
   readListResult,
   readStagedHead,
   type StagedList,
@@ -135,12 +138,42 @@ export const personListOperations = {
       columns: z.record(shortText, whole).default({}),
       flags: z.record(shortText, flag).default({}),
       codePage: whole.optional(),
+      /** Of a folder that is too large for one upload. The list is there with the last part. */
+      part: z.object({ id: filled, index: whole, isLast: flag }).optional(),
     },
-    async run({ kind, files: given, ...options }, call) {
+    async run({ kind, files: given, part, ...options }, call) {
       requirePermission(call, 'patients.profile');
+      const { doctor } = call;
+      const id = part?.id ?? randomUUID();
+      const earlier = part?.index ? partsFile(doctor) : undefined;
+      if (earlier && readHead(earlier)?.id !== id) refuse('changed_meanwhile');
+      const target = part && !part.isLast ? partsFile(doctor) : stagedListFile(doctor);
       const found = await withFiles(call, given, (stored) =>
-        reader(call.signal).read({ id: randomUUID(), kind }, stored, options, stagedListFile(call.doctor)),
+        reader(call.signal).read({ id, kind }, stored, options, target, earlier),
       );
+      if (part && !part.isLast) return found;
+      if (earlier) await rm(earlier, { force: true });
+      announce('imports', null);
+      return found;
+    },
+  }),
+
+  /** The same for a folder with an XML file for each patient, on the computer with the databases. */
+  'read-person-folder': operation('computer', {
+    needs,
+    seconds,
+    input: { folder: filled },
+    paths: [['folder']],
+    async run({ folder }, call) {
+      await requireImportRights(call, [call.doctor]);
+      await mkdir(listsFolder(), { recursive: true, mode: 0o700 });
+      const list = { id: randomUUID(), kind: 'gecamed' } as const;
+      const read = askProcess<typeof readTasks>('imports-read', {
+        silenceMs: 60_000,
+        heapMb: 2048,
+        signal: call.signal,
+      });
+      const found = await read.readFolder(list, folder.trim(), stagedListFile(call.doctor));
       announce('imports', null);
       return found;
     },

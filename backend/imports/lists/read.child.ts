@@ -1,30 +1,34 @@
-import { basename } from 'node:path';
+import { basename, join } from 'node:path';
 import { columnsOfList, guessColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { writeFileAtomic } from '../../core/files.ts';
 import { serveProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
+import { listXmlFiles } from '../gecamed/tables.ts';
+import { refuseUnreadable } from '../readers/unreadable.ts';
 import { isDoctenaAppointmentFile } from './doctena.ts';
 import { personLists } from './kinds.ts';
 import type { ListFile, ListOptions } from './person-list.ts';
-import { type StagedList, stagedText } from './staged-list.ts';
+import { readStagedList, type StagedList, stagedText } from './staged-list.ts';
 import { readListTable } from './tables.ts';
 
 /** A cell can unpack to more than the page, or this process's parent, could hold. */
 const LONGEST_HEADING = 200;
 
+type NewList = Pick<StagedList, 'id'> & { kind: PersonListKind };
+
 /** In a process of its own: a damaged or huge workbook can take all memory. */
 export const readTasks = serveProcess({
-  /** Writes the persons into a file, from which the review reads them. */
-  async read(
-    list: Pick<StagedList, 'id'> & { kind: PersonListKind },
-    files: readonly ListFile[],
-    options: ListOptions,
-    target: string,
-  ) {
-    const { persons, leftOut } = await personLists[list.kind].read(files, options);
-    writeFileAtomic(target, stagedText({ ...list, leftOut, persons }));
-    return persons.length;
+  /** For a list that comes in parts, `earlier` is the file with the persons before. */
+  read: (list: NewList, files: readonly ListFile[], options: ListOptions, target: string, earlier?: string) =>
+    readInto(target, list, files, options, earlier),
+
+  /** All files of an XML export, however large it is. */
+  async readFolder(list: NewList, folder: string, target: string) {
+    const names = await listXmlFiles(folder).catch((error) => refuseUnreadable(error, folder));
+    if (!names.length) refuse('import_other_list', { file: folder });
+    const files = names.map((name) => ({ name, path: join(folder, name) }));
+    return readInto(target, list, files, { columns: {}, flags: {} });
   },
 
   /** The headings, each with the first value below it, and what the columns seem to hold. */
@@ -47,3 +51,20 @@ export const readTasks = serveProcess({
     return { columns: shown, mapping: guessColumns(columnsOfList(kind)?.fields ?? {}, columns) };
   },
 });
+
+/** Writes the persons into a file, from which the review reads them. Returns their number. */
+async function readInto(
+  target: string,
+  list: NewList,
+  files: readonly ListFile[],
+  options: ListOptions,
+  earlier?: string,
+): Promise<number> {
+  const { persons, leftOut } = await personLists[list.kind].read(files, options);
+  const before = earlier ? readStagedList(earlier) : { persons: [], leftOut: {} };
+  for (const [reason, count] of Object.entries(before.leftOut))
+    leftOut[reason] = (leftOut[reason] ?? 0) + count;
+  const all = [...before.persons, ...persons];
+  writeFileAtomic(target, stagedText({ ...list, leftOut, persons: all }));
+  return all.length;
+}

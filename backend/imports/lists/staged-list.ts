@@ -21,6 +21,9 @@ interface Head extends Pick<StagedList, 'id' | 'kind'> {
 export const listsFolder = () => userDataFile('imports-lists');
 export const stagedListFile = (doctor: DoctorCode) => join(listsFolder(), `${doctor}.json`);
 
+/** The parts of a list that is still being sent. */
+export const partsFile = (doctor: DoctorCode) => join(listsFolder(), `${doctor}.parts.json`);
+
 /** The file's first line names the list, so that nobody waits for the persons behind it. */
 export const stagedText = ({ id, kind, ...list }: StagedList): string =>
   `${JSON.stringify({ id, kind })}\n${JSON.stringify(list)}`;
@@ -40,10 +43,12 @@ export function readStagedList(file: string): StagedList {
   return { ...JSON.parse(head), ...JSON.parse(list) };
 }
 
-export function readStagedHead(doctor: DoctorCode): Head | null {
+export const readStagedHead = (doctor: DoctorCode): Head | null => readHead(stagedListFile(doctor));
+
+export function readHead(path: string): Head | null {
   let file: number;
   try {
-    file = openSync(stagedListFile(doctor), 'r');
+    file = openSync(path, 'r');
   } catch {
     return null;
   }

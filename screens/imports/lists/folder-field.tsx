@@ -37,3 +37,22 @@ export function FolderField({ label, ending, files, onChange }: Props) {
     </Input.Wrapper>
   );
 }
+
+/** Stays below what the practice server takes in one upload. */
+const PART_BYTES = 100 * 1024 ** 2;
+const PART_FILES = 5000;
+
+/** The files in parts, each for an upload of its own. */
+export function inUploads(files: readonly File[]): File[][] {
+  const parts: File[][] = [[]];
+  let bytes = 0;
+  for (const file of files) {
+    const part = parts.at(-1)!;
+    bytes += file.size;
+    if (part.length && (bytes > PART_BYTES || part.length === PART_FILES)) {
+      parts.push([file]);
+      bytes = file.size;
+    } else part.push(file);
+  }
+  return parts;
+}

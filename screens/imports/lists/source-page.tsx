@@ -5,14 +5,17 @@ import { useLocation, useNavigate } from 'react-router';
 import { columnsOfList } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
 import { upload, useAction, useAnswer } from '../../data/operations.ts';
+import { useInstallation } from '../../shell/context.ts';
+import { holdsData } from '../../shell/page.ts';
 import { FileDrop } from '../../ui/file-drop.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Failed } from '../../ui/states.tsx';
 import { AS_WRITTEN, codePages } from '../code-page.tsx';
+import { PathField } from '../path-field.tsx';
 import { ColumnsForm, useColumns } from './columns-form.tsx';
-import { FolderField } from './folder-field.tsx';
+import { FolderField, inUploads } from './folder-field.tsx';
 import { listKinds, reviewPath } from './kinds.ts';
 
 const MOST_MEBIBYTES = 200;
@@ -43,23 +46,51 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
   const wanted = useLocation().state;
   const columns = useColumns(kind, file, wanted ?? undefined);
   const { flags, mapping, change } = columns;
+  const onSuccess = () => navigate(reviewPath);
   const read = useAction('read-person-list', {
-    mutationFn: (input) => upload('read-person-list', input, files),
-    onSuccess: () => navigate(reviewPath),
+    async mutationFn(input) {
+      if (!isFolder) return upload('read-person-list', input, files);
+      const parts = inUploads(files);
+      const id = crypto.randomUUID();
+      let found = 0;
+      for (const [index, part] of parts.entries()) {
+        const place = { id, index, isLast: index === parts.length - 1 };
+        found = await upload('read-person-list', { ...input, files: namesOf(part), part: place }, part);
+      }
+      return found;
+    },
+    onSuccess,
   });
-  const start = () =>
+  const readFolder = useAction('read-person-folder', { onSuccess });
+  const [path, setPath] = useState('');
+  // Where the databases are, a large folder needs no copy.
+  const hasPath = holdsData(useInstallation()) && isFolder;
+  const isReady = hasPath
+    ? path.trim() !== ''
+    : files.length > 0 && (!secondFile || files.length === 2) && columns.isReady;
+  const start = () => {
+    if (hasPath) return readFolder.mutate({ folder: path });
     read.mutate({
       kind,
-      files: files.map(({ name, size }) => ({ name, size })),
+      files: namesOf(files),
       columns: mapping,
       flags,
       ...(codePage !== AS_WRITTEN && { codePage: Number(codePage) }),
     });
+  };
   const hasFlags = Object.keys(flagNames).length > 0;
   return (
     <>
       <Section title={t('personLists.file', 'Liste')}>
-        {isFolder ? (
+        {hasPath ? (
+          <PathField
+            autoFocus
+            label={t(label.key, label.french)}
+            value={path}
+            onChange={setPath}
+            onKeyDown={(event) => event.key === 'Enter' && isReady && !readFolder.isPending && start()}
+          />
+        ) : isFolder ? (
           <FolderField
             label={t(label.key, label.french)}
             ending={ending}
@@ -122,17 +153,15 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
         </Section>
       )}
       <MainAction>
-        <Button
-          disabled={!files.length || (secondFile && files.length < 2) || !columns.isReady}
-          loading={read.isPending}
-          onClick={start}
-        >
+        <Button disabled={!isReady} loading={read.isPending || readFolder.isPending} onClick={start}>
           {t('personLists.read', 'Lire la liste')}
         </Button>
       </MainAction>
     </>
   );
 }
+
+const namesOf = (files: readonly File[]) => files.map(({ name, size }) => ({ name, size }));
 
 /** In the demo, a list to begin with. */
 function SampleList({ onChoose }: { onChoose(file: File): void }) {
