@@ -1,8 +1,11 @@
-import { readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { Database, sql } from '#backend/core/database.ts';
+import { fillGecamedDatabase } from '#backend/imports/gecamed/testing.ts';
+import { startPostgres } from '#stand-ins/postgres.ts';
 import { type Application, startApplication } from './application.ts';
 
 const DOCTOR = '99000001';
@@ -73,6 +76,41 @@ test('by keyboard, the demo takes in an export, adds nothing a second time, and 
     }
     expect(contentsOf(application)).toEqual(before);
     expect(readdirSync(join(application.data, 'imports'))).toContain('staged.db');
+  } finally {
+    await application.stop();
+  }
+});
+
+test('whoever has filled in the server of Gecamed moves in without an export', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vuzo-gecamed-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const postgres = await startPostgres('très secret');
+  onTestFinished(postgres.close);
+  const card = { surname: 'Ackermann', name: 'Zénobie', birthDate: '1950-03-10' };
+  await fillGecamedDatabase(postgres, folder, [{ card, doctor: 0 }]);
+  const application = await startApplication(undefined, ['--demo']);
+  try {
+    const page = await application.openPage('/settings/system', 'Dr Kestra Dolvan');
+    await page.locator('main input[placeholder="Aucun"]').click();
+    await page.locator('[role=option] ::-p-text(Gecamed)').click();
+    const { host, port, user, password } = postgres.server;
+    const settings = { Serveur: host, Port: String(port), Utilisateur: user, 'Mot de passe': password };
+    for (const [label, text] of Object.entries(settings))
+      await page.locator(`main ::-p-aria(${label})`).fill(text);
+    await click(page, 'Enregistrer');
+    await page.locator('::-p-text(Réglages enregistrés)').wait();
+    expect((await page.content()).includes(password)).toBe(false);
+
+    const imports = await application.openPage('/misc/import', 'Dr Kestra Dolvan');
+    await imports.locator('main button ::-p-text(Lire la base de données)').wait();
+    await click(imports, 'Lire la base de données');
+    await imports.locator(`main ::-p-text(${host}:${port}/geca)`).wait();
+    await click(imports, 'Vérifier l’import');
+    await imports.locator('main button ::-p-text(Modifier les choix)').wait();
+    await click(imports, 'Importer');
+    await confirm(imports, 'Importer');
+    await imports.locator('main ::-p-text(Annuler l’import)').wait();
+    expect(contentsOf(application).patients).toContain('Zénobie');
   } finally {
     await application.stop();
   }

@@ -174,6 +174,8 @@ export const testTools = {
   wineserver: 'wine64',
   wine: 'wine',
   tsql: 'freetds-bin',
+  // It comes with the server, whose own programs lie in a folder of their version.
+  pg_ctlcluster: 'postgresql',
   'dbus-daemon': 'dbus-daemon',
   gdbus: 'libglib2.0-bin',
   '/usr/lib/python3/dist-packages/cryptography': 'python3-cryptography',

@@ -144,7 +144,7 @@ export const importOperations = {
       };
       return {
         source: source.key,
-        path: found.archive ?? found.path,
+        path: found.chosen ?? found.path!,
         form: found.form,
         tables: listStagedTables(db),
         problems,

@@ -114,8 +114,8 @@ export type InvoiceNote = 'partly-paid' | 'payer-paid-partly' | 'written-off' | 
 
 export interface FoundExport {
   path: string;
-  /** The ZIP file from which it was unpacked, if the user has chosen one. */
-  archive?: string;
+  /** What the user has chosen, if that is a ZIP file, from which it was unpacked, or a running database. */
+  chosen?: string;
   /** The form in which the program wrote it: "xlsx", "csv", "xml", "dump". */
   form: string;
   /** Where the tables are, if the path is a folder around theirs. */
@@ -149,7 +149,8 @@ export interface SourceTable {
  */
 export interface Staged {
   db: Database;
-  found: FoundExport;
+  /** A running database has no path, so its documents are only found where the user says. */
+  found: Omit<FoundExport, 'path'> & { path: string | null };
 }
 
 export interface SourceOwner {

@@ -15,6 +15,7 @@ const formats: Record<string, string> = {
   xml: 'XML export',
   xlsx: 'Excel tables',
   dump: 'Database dump',
+  database: 'Running database',
   dbf: 'dBase tables',
   paradox: 'Paradox tables',
 };

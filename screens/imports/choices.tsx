@@ -122,7 +122,14 @@ export function Choices({
         <PathField
           orFile={loaded.source === 'gecamed'}
           label={t('imports.documentsFolder', 'Dossier des documents scannés')}
-          description={t('imports.documentsHint', 'Vide : ils sont dans le dossier de l’export.')}
+          description={
+            loaded.form === 'database'
+              ? t(
+                  'gecamedDatabase.documentsHint',
+                  'La base de données ne contient pas les documents : indiquez où Gecamed les garde, ou leur archive « .fileszip ».',
+                )
+              : t('imports.documentsHint', 'Vide : ils sont dans le dossier de l’export.')
+          }
           value={request.documentsFolder ?? ''}
           onChange={(path) => change({ documentsFolder: path.trim() || null })}
         />

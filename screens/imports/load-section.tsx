@@ -8,6 +8,7 @@ import { useInstallation } from '../shell/context.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { WorkProgress } from '../ui/work-progress.tsx';
+import { RunningDatabase } from './gecamed/running-database.tsx';
 import { exportForms, toolPages } from './names.ts';
 import { PathField } from './path-field.tsx';
 
@@ -46,6 +47,7 @@ export function LoadSection({ only }: { only?: string | undefined }) {
         onChange={setPath}
         onKeyDown={(event) => event.key === 'Enter' && start()}
       />
+      {doctor && (!only || only === 'gecamed') && <RunningDatabase />}
       {samples.length > 0 && (
         <Group gap="sm">
           <Text>{t('imports.samples', 'Exemples de la démonstration :')}</Text>

@@ -96,7 +96,11 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
   const save = useAction('save-external-system', {
     done: t('systemPage.configSaved', 'Réglages enregistrés.'),
   });
-  const submit = () => save.mutateAsync({ name, settings: settings as Record<string, string> });
+  const submit = async () => {
+    await save.mutateAsync({ name, settings: settings as Record<string, string> });
+    // Once it is stored, nobody sees it again.
+    setSettings(({ password: _, ...others }) => others);
+  };
   const fieldProps = (field: ExternalSystemField) => ({
     label: t(labels[field].key, labels[field].french),
     value: settings[field] ?? '',

@@ -3,14 +3,18 @@ import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { personKinds } from '#shared/imports/collisions.ts';
 import { decodeText } from '#shared/text.ts';
+import { announce } from '../../core/events.ts';
 import { count, filled, oneOf, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { askProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { work } from '../../core/work.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 import { addTextTemplates } from '../../prescriptions/prescriptions.ts';
-import { requireRightsSomewhere } from '../rights.ts';
-import { stagedExport } from '../staging/staging.ts';
+import { requireImportRights, requireRightsSomewhere } from '../rights.ts';
+import { requireNoRun } from '../run/report.ts';
+import { stageDatabase, stagedExport, withExportAlone } from '../staging/staging.ts';
+import { getExternalSystemSettings } from '../sync/external-system.ts';
 import { queryPostgres } from './postgres.ts';
 import type { scanTasks } from './scan.child.ts';
 import { readGecamedTemplates, writeGecamedTemplates } from './templates.ts';
@@ -21,10 +25,10 @@ const TEMPLATES_BYTES = 20 * 1024 ** 2;
 const scanProcess = (signal?: AbortSignal) =>
   askProcess<typeof scanTasks>('imports-scan', { silenceMs: 60_000, heapMb: 1024, signal });
 
-/** The database dump that is loaded on the import page. */
+/** The database that is loaded on the import page. */
 function loadedDump() {
   const staged = stagedExport();
-  return staged.source.key === 'gecamed' && staged.found.form === 'dump'
+  return staged.source.key === 'gecamed' && staged.found.form !== 'xml'
     ? staged.db
     : refuse('no_gecamed_dump');
 }
@@ -34,6 +38,28 @@ const fileName = filled.refine((name) => basename(name) === name && !name.includ
 
 /** The tools beside the import, for whoever moves in from Gecamed. */
 export const gecamedOperations = {
+  /** Loads the running database that the doctor's settings name, in place of an export. */
+  'load-gecamed-database': operation('computer', {
+    needs,
+    async run(_, call) {
+      await requireImportRights(call, [call.doctor]);
+      requireNoRun();
+      const { host, port, database, user, password } = getExternalSystemSettings(
+        databaseOf(call.doctor),
+        'gecamed',
+      );
+      if (!host || !user || !password) return refuse('sync_not_set_up');
+      const server = {
+        host: host.trim(),
+        port: Number(port) || 5432,
+        database: database?.trim() || 'geca',
+        user,
+        password,
+      };
+      await withExportAlone(() => work('import-load', null, (tools) => stageDatabase(server, tools)));
+      announce('imports', null);
+    },
+  }),
   /** People who share a matricule in a folder of XML exports. */
   'scan-gecamed-collisions': operation('computer', {
     needs,

@@ -2,7 +2,14 @@ import { dirname } from 'node:path';
 import { Database, Sql, sql } from '../../core/database.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { listNamedFiles } from '../named-files.ts';
-import type { FoundExport, ImportChoices, ImportSource, SourceProblem, SourceTable } from '../source.ts';
+import type {
+  FoundExport,
+  ImportChoices,
+  ImportSource,
+  SourceProblem,
+  SourceTable,
+  Staged,
+} from '../source.ts';
 import { requireRoom } from './room.ts';
 
 const ROWS_BETWEEN_CHECKS = 50_000;
@@ -13,12 +20,23 @@ const everybody: ImportChoices = {
 /** How many lines a problem names. */
 const MOST_LINES = 10;
 
+type Report = (table: string, rows: number) => void;
+
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
-export async function writeStagingFile(
+export const writeStagingFile = (
   file: string,
   source: ImportSource,
   found: FoundExport,
-  report: (table: string, rows: number) => void = () => {},
+  report?: Report,
+): Promise<void> => writeStagedTables(file, source, found, source.tables(found), report);
+
+/** The same for tables that come from elsewhere. */
+export async function writeStagedTables(
+  file: string,
+  source: ImportSource,
+  found: Staged['found'],
+  tables: AsyncIterable<SourceTable>,
+  report: Report = () => {},
 ): Promise<void> {
   // A file that is cut off is thrown away whole, so it needs no journal.
   const db = new Database(file, { create: true, unsafe: true });
@@ -27,8 +45,7 @@ export async function writeStagingFile(
       CREATE TABLE staged_export (source TEXT, found TEXT, owners TEXT, problems TEXT);
       CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
     const unreadable: SourceProblem[] = [];
-    for await (const table of source.tables(found))
-      unreadable.push(...(await writeStagedTable(db, table, report)));
+    for await (const table of tables) unreadable.push(...(await writeStagedTable(db, table, report)));
     const staged = { db, found };
     for await (const _ of source.prepare?.(staged) ?? []) report('', 0);
     listNamedFiles(db, source.namedFiles(staged), () => source.people(staged, everybody));
@@ -45,7 +62,7 @@ export async function writeStagingFile(
 export async function writeStagedTable(
   db: Database,
   table: SourceTable,
-  report: (table: string, rows: number) => void = () => {},
+  report: Report = () => {},
 ): Promise<SourceProblem[]> {
   const name = freeName(db, table.name);
   const columns = distinct(table.columns);

@@ -5,6 +5,7 @@ import { userDataFile } from '../../core/installation.ts';
 import { askProcess } from '../../core/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
+import type { PostgresServer } from '../gecamed/postgres.ts';
 import { refuseUnreadable } from '../readers/unreadable.ts';
 import type { Survey } from '../review/survey.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourceProblem, Staged } from '../source.ts';
@@ -38,7 +39,9 @@ export const surveyStagedExport = (
 ): Promise<Survey> =>
   readerProcess(signal)
     .survey(stagingFile(), doctors, { report: (_, people) => report(people) })
-    .catch((error) => refuseUnreadable(error, doctors[0]?.documentsFolder ?? stagedExport().found.path));
+    .catch((error) =>
+      refuseUnreadable(error, doctors[0]?.documentsFolder ?? stagedExport().found.path ?? ''),
+    );
 
 let isInUse = false;
 
@@ -53,14 +56,15 @@ export async function withExportAlone<Result>(run: () => Promise<Result>): Promi
   }
 }
 
+interface Tools {
+  progress?(part: null, step: string): void;
+  signal?: AbortSignal;
+}
+
 /** Reads an export into the staging file, in place of the one before. That one stays if the new one can't be read. */
 export async function stageExport(
   chosen: string,
-  {
-    progress,
-    signal,
-    codePage,
-  }: { progress?(part: null, step: string): void; signal?: AbortSignal; codePage?: number } = {},
+  { progress, signal, codePage }: Tools & { codePage?: number } = {},
 ): Promise<StagedExport> {
   const reader = readerProcess(signal);
   const isZip = /\.zip$/i.test(chosen);
@@ -74,25 +78,50 @@ export async function stageExport(
   const { source } = recognised;
   const found = {
     ...recognised.found,
-    ...(isZip && { archive: chosen }),
+    ...(isZip && { chosen }),
     ...(codePage && { codePage }),
   };
   if (found.missing.length) refuse('import_incomplete', { missing: found.missing.join(', ') });
+  await replaceStaged(
+    (part) =>
+      reader.stage(source, found, part, reportTo(progress)).catch((error) => refuseUnreadable(error, path)),
+    isZip,
+  );
+  return stagedExport();
+}
+
+/** Reads the running database of Gecamed in place of the export before. */
+export function stageDatabase(server: PostgresServer, { progress, signal }: Tools): Promise<void> {
+  const found = {
+    path: null,
+    form: 'database',
+    missing: [],
+    chosen: `${server.host}:${server.port}/${server.database}`,
+  };
+  return replaceStaged((part) =>
+    readerProcess(signal)
+      .stageDatabase(server, found, part, reportTo(progress))
+      .catch((error) => refuseUnreadable(error, part)),
+  );
+}
+
+const reportTo = (progress: Tools['progress']) => ({
+  report: (table: string, rows: number) => progress?.(null, `${table} ${rows}`.trim()),
+});
+
+async function replaceStaged(write: (part: string) => Promise<void>, isUnpacked = false): Promise<void> {
   mkdirSync(folder(), { recursive: true });
   const part = join(folder(), 'staged.part');
   removeDatabase(part);
   try {
-    await reader
-      .stage(source, found, part, { report: (table, rows) => progress?.(null, `${table} ${rows}`.trim()) })
-      .catch((error) => refuseUnreadable(error, path));
+    await write(part);
     closeStagedExport();
     removeDatabase(stagingFile());
-    if (!isZip) removeUnpacked();
+    if (!isUnpacked) removeUnpacked();
     renameSync(part, stagingFile());
   } finally {
     removeDatabase(part);
   }
-  return stagedExport();
 }
 
 /** The export that is loaded, with the review's plan beside its tables. */
