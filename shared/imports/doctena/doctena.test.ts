@@ -182,6 +182,15 @@ test.each<[string, Partial<DoctenaAccount>[], string[][]]>([
   expect(group(rows).map(({ doctenaIds }) => doctenaIds)).toEqual(persons);
 });
 
+test('of a person’s numbers, the one with right check digits counts', () => {
+  const mistyped = `${first.slice(0, 12)}${(+first[12]! + 1) % 10}`;
+  const rows = [
+    namesake('1', { ssn: mistyped, lastSeen: '2' }),
+    namesake('2', { ssn: first, lastSeen: '1' }),
+  ];
+  expect(group(rows)).toMatchObject([{ matricule: first }]);
+});
+
 test('a namesake’s address is asked about before it goes to a card', () => {
   const card = (id: number, matricule: string): PatientIdentity => ({
     ...{ id, name: 'Maria', surname: 'Silva', maiden_name: null, matricule, no_matricule: null },

@@ -251,10 +251,11 @@ function personOfGroup(group: readonly Node[], { appointments, uses, correct }: 
   const rows = group.map(({ row }) => row);
   const birthDates = distinct(group.map(({ birthDate }) => birthDate));
   const booked = distinct(rows.flatMap((row) => bookedBirthDatesOf(appointments, row)));
-  const matricule =
-    rows
-      .map(({ ssn }) => realMatricule(ssn))
-      .find((number) => number && birthDates.includes(birthDateFromMatricule(number)!)) ?? '';
+  const numbers = distinct(group.map(({ number }) => number)).filter((number) =>
+    birthDates.includes(birthDateFromMatricule(number)!),
+  );
+  // She may have mistyped it once.
+  const matricule = numbers.find(isCheckedRealMatricule) ?? numbers[0] ?? '';
   const emailFixes = new Map<string, string>();
   const emails = rows.flatMap(({ email }) => {
     const typed = email.trim().toLowerCase();
