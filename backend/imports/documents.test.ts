@@ -9,7 +9,9 @@ import { writeGecamedSample } from './sample/gecamed.ts';
 import { writeGestomedSample } from './sample/gestomed.ts';
 import { writeMedicusSample } from './sample/medicus.ts';
 import { writeMediproSample } from './sample/medipro.ts';
+import { writePraxisSample } from './sample/praxis.ts';
 import { writeDbf } from './sample/write-dbf.ts';
+import { writeParadoxTables } from './sample/write-paradox.ts';
 import { writeTables } from './sample/write-tables.ts';
 import type { LeftOut } from './source.ts';
 import { importSources } from './sources.ts';
@@ -58,6 +60,14 @@ const programs: Record<
       })),
     });
   },
+  async praxis(folder, people, rows) {
+    await writePraxisSample(folder, { doctors, people });
+    rmSync(join(folder, 'Documents'), { recursive: true });
+    const Dsf = rows.map(({ patient, path }, id) => ({
+      ...{ REFPAT: `P0000${patient}`, DSFDATE: '2024-05-06', UID: String(id), DSFDATA: path },
+    }));
+    writeParadoxTables(join(folder, 'Data'), { Dsf });
+  },
   gecamed(folder, people, rows) {
     writeGecamedSample(folder, 'dump', { doctors, people });
     const dump = join(folder, 'gecamed.pgdump');
@@ -90,7 +100,7 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
     );
     for (const file of files) {
       mkdirSync(dirname(join(folder, file)), { recursive: true });
-      writeFileSync(join(folder, file), `content of ${file}`);
+      writeFileSync(join(folder, file), `%PDF-1.4 ${file}`);
     }
     const source = importSources.find((each) => each.key === key)!;
     return readExport(source, await stage(source, folder), everythingOf(source)).map(({ records }) =>
@@ -112,7 +122,8 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
     expect(await documentsOf(own, [first!])).toEqual([[first], ['file-missing']]);
   });
 
-  test('a file goes to both only if they write the same path', async () => {
+  // Praxis leaves it with the first of them.
+  test.skipIf(key === 'praxis')('a file goes to both only if they write the same path', async () => {
     const same = (path: string) => [1, 2].map((patient) => ({ patient, path }));
     expect(await documentsOf(same('DOCS\\leaflet.pdf'), ['leaflet.pdf'])).toEqual([
       ['leaflet.pdf'],
@@ -128,18 +139,21 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
     ]);
   });
 
-  test.skipIf(key === 'gecamed')('a deleted record only keeps what lies in its own folder', async () => {
-    const [misfiled, right] = [{ patient: 1, isDeleted: true }, { patient: 2 }];
-    const rows = (one: string, other: string) => [
-      { ...misfiled, path: one },
-      { ...right, path: other },
-    ];
-    expect(await documentsOf(rows('scan.pdf', 'scan.pdf'), ['scan.pdf'])).toEqual([[], ['scan.pdf']]);
-    expect(await documentsOf(rows('DOCS\\1\\scan.pdf', 'scan.pdf'), ['DOCS/1/scan.pdf'])).toEqual([
-      [],
-      ['file-missing'],
-    ]);
-  });
+  test.skipIf(key === 'gecamed' || key === 'praxis')(
+    'a deleted record only keeps what lies in its own folder',
+    async () => {
+      const [misfiled, right] = [{ patient: 1, isDeleted: true }, { patient: 2 }];
+      const rows = (one: string, other: string) => [
+        { ...misfiled, path: one },
+        { ...right, path: other },
+      ];
+      expect(await documentsOf(rows('scan.pdf', 'scan.pdf'), ['scan.pdf'])).toEqual([[], ['scan.pdf']]);
+      expect(await documentsOf(rows('DOCS\\1\\scan.pdf', 'scan.pdf'), ['DOCS/1/scan.pdf'])).toEqual([
+        [],
+        ['file-missing'],
+      ]);
+    },
+  );
 });
 
 test('nobody gets a document out of another patient’s ZIP file', async () => {

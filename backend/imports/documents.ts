@@ -63,7 +63,8 @@ export async function indexDocuments(db: Database, ...folders: readonly string[]
     if (!isBelow(root))
       for await (const document of listDocuments(root)) if (batch.push(document) === 1000) write();
   write();
-  db.script('CREATE INDEX own_documents_key ON own_documents (key)');
+  db.script(`CREATE INDEX own_documents_key ON own_documents (key, agreement, is_private, lower_name);
+    CREATE INDEX own_documents_holder ON own_documents (holder, key)`);
 }
 
 /** A ZIP file that holds the documents of one patient. */
@@ -147,13 +148,19 @@ function findByName(db: Database, wanted: Wanted): FoundDocument {
   for (const isName of [sql`lower_name = ${exact}`, sql`lower_name <> ${exact}`])
     for (let agreed = starts.length; agreed > 0; agreed--) {
       const start = starts[agreed - 1]!;
-      const isWhole = agreed === starts.length;
-      const found = db.all<IndexedDocument>`SELECT * FROM own_documents WHERE ${beginsWith(start)} AND ${isName}
-        AND iif(is_private, holder = ${wanted.patient}, agreement <= ${agreed} OR (${isWhole} AND holder = ${wanted.patient}))`;
-      const own = found.filter(({ is_private, agreement }) => is_private || agreement > agreed);
-      const [first, ...copies] = own.length ? own : found;
-      if (!first) continue;
-      if (!own.length && isNamedByOthers(db, start, wanted, first.lower_name)) return 'file-of-others';
+      const isNamed = sql`${beginsWith(start)} AND ${isName}`;
+      // Another record of hers may write more of the path.
+      const own = db.all<IndexedDocument>`SELECT * FROM own_documents WHERE holder = ${wanted.patient} AND ${isNamed}
+        AND (is_private OR (agreement > ${agreed} AND ${agreed === starts.length}))`;
+      const isFree = sql`${isNamed} AND NOT is_private AND agreement <= ${agreed}`;
+      const [one] = own.length
+        ? own
+        : db.all<IndexedDocument>`SELECT * FROM own_documents WHERE ${isFree} LIMIT 1`;
+      if (!one) continue;
+      if (!own.length && isNamedByOthers(db, start, wanted, one.lower_name)) return 'file-of-others';
+      const [first = one, ...copies] = own.length
+        ? own
+        : db.all<IndexedDocument>`SELECT * FROM own_documents WHERE ${isFree}`;
       if (!copies.every((copy) => isSame(db, first, copy))) return 'file-ambiguous';
       const { name, path, entry, size } = first;
       return { file: { name, path, size, ...(entry !== null && { entry }) } };

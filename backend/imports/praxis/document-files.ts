@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { valueText } from '#shared/imports/values.ts';
 import type { Database } from '../../core/database.ts';
 import { findDocument } from '../documents.ts';
+import { fileNameIn } from '../named-files.ts';
 import type { LeftOut } from '../source.ts';
 import { type DocumentContent, readDocument } from './contents.ts';
 import { filesOfDocument } from './layout.ts';
@@ -20,11 +21,24 @@ export function referencedFile(text: string): string | null {
 
 const LONGEST_PATH = 260;
 
+/** The same with its folders, if the text has any. */
+export function referencedPath(text: string): string | null {
+  const file = referencedFile(text);
+  return (
+    file &&
+    text
+      .trim()
+      .toLowerCase()
+      .replace(/[^\\/]*$/, file)
+  );
+}
+
 type Found = { name: string; content: DocumentContent };
 
-/** Reads the file of this name in the documents folder, or says why it stays behind. */
-export function openDocument(db: Database, name: string): Found | LeftOut {
-  const found = findDocument(db, [name], null);
+/** Reads the file that a document of this patient names, or says why it stays behind. */
+export function openDocument(db: Database, path: string, patient: string | null): Found | LeftOut {
+  const name = fileNameIn(path);
+  const found = findDocument(db, [path], patient);
   if (typeof found === 'string') return { kind: 'left-out', because: found, what: name };
   try {
     return { name: found.file.name, content: readDocument(found.file) };

@@ -3,11 +3,12 @@ import { importDay, importTime, joinBlocks, joinLines, valueText } from '#shared
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
 import { distinctReferences } from '../distinct-references.ts';
+import { fileNameIn } from '../named-files.ts';
 import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportFile, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { blobText, type Content, documentPlainText, labXmlOf, looksLikeXml, pictureIn } from './contents.ts';
-import { openDocument, ownFileOf, referencedFile } from './document-files.ts';
+import { openDocument, ownFileOf, referencedPath } from './document-files.ts';
 import { fixedTexts } from './fixed-data.ts';
 import { selectionOf } from './selection.ts';
 import { rowsOf } from './store.ts';
@@ -108,14 +109,16 @@ function* documents(context: Context, row: StagedRow, head: Head): Converted {
     if (result || isLab) return;
   }
   const isOfReport = db.value`SELECT 1 FROM own_lab_files WHERE pdf = ${row.row_number}`;
-  const file = referencedFile(text);
-  if (file) {
+  const path = referencedPath(text);
+  if (path) {
+    const file = fileNameIn(path);
     // It comes with the report.
-    if (isOfReport && pdfNamed(db, file)) return;
+    if (isOfReport && pdfNamed(context, path)) return;
     const first = db.get<{ row: number; patient: string }>`SELECT row, REFPAT AS patient FROM own_files
-      JOIN own_Dsf ON row_number = row WHERE file = ${file}`;
+      JOIN own_Dsf ON row_number = row WHERE file = ${file} AND (path IN (${file}, ${path}) OR ${path === file})
+      ORDER BY row LIMIT 1`;
     if (String(first?.row) === String(row.row_number))
-      yield* externalDocument(context, row, file, title, head);
+      yield* externalDocument(context, row, path, title, head);
     // Nobody can tell whose it is: it stays with the first, and the report names it for the other.
     else if (first && first.patient !== context.patient.PATCODE)
       yield { kind: 'left-out', because: 'other-person', what: file };
@@ -134,11 +137,11 @@ function* documents(context: Context, row: StagedRow, head: Head): Converted {
 function* externalDocument(
   context: Context,
   row: StagedRow,
-  name: string,
+  path: string,
   title: string,
   head: Head,
 ): Converted {
-  const opened = openDocument(context.db, name);
+  const opened = openDocument(context.db, path, context.patient.PATCODE!);
   if ('kind' in opened) {
     yield opened;
     return;
@@ -147,7 +150,7 @@ function* externalDocument(
   if ('file' in content) yield { kind: 'file', ...head, file: content.file, title: title || null };
   else if ('text' in content)
     yield { kind: 'text', ...head, text: joinLines([remarkOn(head), joinBlocks([title, content.text])]) };
-  else yield labResult(context, row, content.labXml, head) ?? unreadable(name);
+  else yield labResult(context, row, content.labXml, head) ?? unreadable(fileNameIn(path));
 }
 
 const labName = ({ patient }: Context, row: StagedRow): string =>
@@ -160,7 +163,7 @@ function labResult(context: Context, row: StagedRow, content: Content, head: Hea
   if (!xml) return null;
   const name = labName(context, row);
   const named = db.value<string>`SELECT file FROM own_lab_files WHERE lab = ${row.row_number}`;
-  const pdf = named && pdfNamed(db, named);
+  const pdf = named && pdfNamed(context, named);
   return {
     kind: 'lab-result',
     ...head,
@@ -171,8 +174,8 @@ function labResult(context: Context, row: StagedRow, content: Content, head: Hea
   };
 }
 
-function pdfNamed(db: Database, name: string): ImportFile | null {
-  const opened = openDocument(db, name);
+function pdfNamed({ db, patient }: Context, path: string): ImportFile | null {
+  const opened = openDocument(db, path, patient.PATCODE!);
   const file = 'content' in opened && 'file' in opened.content ? opened.content.file : null;
   return file && /\.pdf$/i.test(file.name) ? file : null;
 }

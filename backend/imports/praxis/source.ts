@@ -9,7 +9,7 @@ import { renameFixedDataTypes } from './fixed-data.ts';
 import { bankOfCns, praxisInvoice } from './invoices.ts';
 import { praxisRecords } from './records.ts';
 import { scopes, selectionOf } from './selection.ts';
-import { praxisProblems, preparePraxis, rowsOf } from './store.ts';
+import { praxisFiles, praxisProblems, preparePraxis, rowsOf } from './store.ts';
 
 export const praxis: ImportSource = {
   key: 'praxis',
@@ -22,8 +22,7 @@ export const praxis: ImportSource = {
   names: { table: 'Patients', columns: ['NAME', 'FORNAME'] },
   ownChoices: { scope: scopes },
   owners: ({ db }) => listPhysicians(db),
-  // It stores all documents in one folder, under names of its own: each belongs to the first record that has it.
-  namedFiles: () => [],
+  namedFiles: praxisFiles,
   problems: praxisProblems,
   people: ({ db }, choices) => listPeople(db, choices),
   records: ({ db }, person, choices) => praxisRecords(db, person, choices),

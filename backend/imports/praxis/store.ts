@@ -1,10 +1,10 @@
 import { importDay, valueText } from '#shared/imports/values.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import type { SourceProblem, Staged } from '../source.ts';
+import type { NamedFile, SourceProblem, Staged } from '../source.ts';
 import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
 import { createOwnViews, missingKeys, refuseIncomplete, unknownParts } from '../table-layout.ts';
 import { blobText, labXmlOf } from './contents.ts';
-import { referencedFile } from './document-files.ts';
+import { referencedFile, referencedPath } from './document-files.ts';
 import { type PraxisTable, praxisLayout, praxisTables } from './layout.ts';
 
 /** Gives every table of the layout a view, finds which rows share a file, and counts what each physician wrote for whom. */
@@ -22,6 +22,7 @@ export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
       .replace(/^0+$/, ''),
   );
   register('file_in', (value) => referencedFile(blobText(value as Uint8Array)));
+  register('path_in', (value) => referencedPath(blobText(value as Uint8Array)));
   register('is_lab', (value) => Number(labXmlOf(value as Uint8Array) !== null));
   placeLabReports(db);
   yield;
@@ -44,21 +45,29 @@ function placeLabReports(db: Database): void {
 }
 
 /**
- * A file belongs to the first row that names it. The PDF of a laboratory's report stands in a row of its own, beside the one
+ * A file belongs to the first row that names it; under the same name in another folder lies another one. The PDF of a laboratory's report stands in a row of its own, beside the one
  * with the XML.
  */
 function placeDocuments(db: Database): void {
   db.script(`DROP TABLE IF EXISTS own_files; DROP TABLE IF EXISTS own_lab_files;
-    CREATE TABLE own_files AS SELECT file_in(DSFDATA) AS file, min(row_number) AS row FROM own_Dsf
-      WHERE REFPAT IN (SELECT PATCODE FROM own_Patients) AND file_in(DSFDATA) IS NOT NULL GROUP BY 1;
+    CREATE TABLE own_files AS SELECT file_in(DSFDATA) AS file, path_in(DSFDATA) AS path, min(row_number) AS row FROM own_Dsf
+      WHERE REFPAT IN (SELECT PATCODE FROM own_Patients) AND file_in(DSFDATA) IS NOT NULL GROUP BY 1, 2;
     CREATE INDEX own_files_file ON own_files (file);
-    CREATE TABLE own_lab_files AS SELECT lab.row AS lab, pdf.row_number AS pdf, file_in(pdf.DSFDATA) AS file
+    CREATE TABLE own_lab_files AS SELECT lab.row AS lab, pdf.row_number AS pdf, path_in(pdf.DSFDATA) AS file
       FROM (SELECT min(row_number) AS row, REFMDS, REFPAT FROM own_Dsf
         WHERE upper(CLASSDSF) = 'LAB' AND REFMDS <> '' AND is_lab(DSFDATA) GROUP BY REFMDS, REFPAT) AS lab
       JOIN own_Dsf AS pdf ON pdf.REFPAT = lab.REFPAT AND pdf.REFMDS = lab.REFMDS
       WHERE upper(pdf.CLASSDSF) = 'PDF' AND CAST(pdf.SERIAL AS INTEGER) = 1 AND file_in(pdf.DSFDATA) IS NOT NULL;
     CREATE INDEX own_lab_files_lab ON own_lab_files (lab); CREATE INDEX own_lab_files_pdf ON own_lab_files (pdf)`);
 }
+
+/** Only a folder tells documents of one name apart. */
+export const praxisFiles = ({ db }: Staged): NamedFile[] =>
+  db.all<{ patient: string; path: string }>`SELECT REFPAT AS patient, path FROM own_files
+    JOIN own_Dsf ON row_number = row WHERE path <> file`.map(({ patient, path }) => ({
+    patient,
+    names: [path],
+  }));
 
 /** Reading all payments during the run would hold up everybody. */
 function countCnsPayments(db: Database): void {
