@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it } from 'vitest';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 
 const failsWith = (reason: string) =>
@@ -96,6 +97,40 @@ it('runs typed statements all or not at all, and only on this database', async (
   expect(await script('DELETE FROM "my notes"; COMMIT')).toMatchObject({ success: false });
   expect(db.value`SELECT count(*) FROM "my notes"`).toBe(before);
   expect(existsSync(copy)).toBe(false);
+});
+
+it('ends a typed change that takes too long, while reading goes on and other changes wait', async () => {
+  const { ask, db } = setUp();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ended: string[] = [];
+  const endless = 'WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n';
+  const change = ask('execute-db-editor-script', {
+    text: `DELETE FROM "my notes"; CREATE TABLE counted AS ${endless}`,
+  }).finally(() => ended.push('typed'));
+  const outcome = expect(change).rejects.toMatchObject({ code: 'sql_change_too_slow' });
+  const isLocked = () => {
+    try {
+      db.connection.exec('BEGIN IMMEDIATE; ROLLBACK');
+      return false;
+    } catch {
+      return true;
+    }
+  };
+  while (!isLocked()) await nextTurn();
+  const task = ask('create-task', { title: 'Rappeler' }).finally(() => ended.push('task'));
+  while (!ended.length) {
+    expect(db.value`SELECT count(*) FROM "my notes"`).toBe(3);
+    await vi.advanceTimersByTimeAsync(1000);
+    await nextTurn();
+  }
+  await outcome;
+  await task;
+  expect(ended).toEqual(['typed', 'task']);
+  const { rows } = await ask('get-db-editor-log');
+  expect(rows.map(({ new_data }) => JSON.parse(new_data!))).toMatchObject([
+    { success: false, error: 'sql_change_too_slow' },
+  ]);
 });
 
 it('is for administrators', async () => {

@@ -17,6 +17,11 @@ declare module '../core/events.ts' {
 
 declare module '../core/refusal.ts' {
   interface Refusals {
-    'db-editor': 'row_not_unique' | 'sql_failed' | 'sql_several_statements' | 'sql_too_slow';
+    'db-editor':
+      | 'row_not_unique'
+      | 'sql_change_too_slow'
+      | 'sql_failed'
+      | 'sql_several_statements'
+      | 'sql_too_slow';
   }
 }

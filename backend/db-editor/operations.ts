@@ -78,14 +78,14 @@ export const dbEditorOperations = {
   /** Answers the rows of a query, and otherwise the number of changes. */
   'execute-db-editor-sql': operation('computer', {
     needs,
-    seconds,
+    seconds: 120,
     largeInput: true,
     input: { text },
     run: ({ text }, call) => execute(call, text),
   }),
   'execute-db-editor-script': operation('computer', {
     needs,
-    seconds: 600,
+    seconds: 120,
     largeInput: true,
     input: { text },
     run: ({ text }, call) => executeAll(call, text),
@@ -125,7 +125,7 @@ async function execute(call: Call, text: string) {
   } catch (error) {
     // A query is what a database that is open to read accepts.
     if (!/^SQLITE_READONLY/.test(codeOf(error))) throw readable(error);
-    return typed(() => executeOne(call, text));
+    return read(executeOne(call, text));
   }
 }
 

@@ -1,11 +1,15 @@
 import { logActivity } from '../core/activity-log.ts';
 import { insert, type Sql, sql } from '../core/database.ts';
+import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, type ChangeKind } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 import type { Call } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
+import { askProcess } from '../core/process.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
+import { holdWrites } from '../db/hold-writes.ts';
 import { named } from './names.ts';
 import { type Cell, isRow, rowOf } from './reading.ts';
+import type { writerTasks } from './writer.child.ts';
 
 type Values = Record<string, Cell>;
 
@@ -50,58 +54,82 @@ export function deleteRow(call: Call, table: string, key: Values) {
   });
 }
 
-export function executeOne(call: Call, text: string) {
-  return change(call, () => {
-    const ran = { statements: 0 };
-    const changes = runTyped(call, text, ran);
-    if (ran.statements > 1) refuse('sql_several_statements');
-    log(call, '_raw_sql', 'EXECUTE', { newData: text });
-    logActivity(call, 'db-editor', 'db-editor-execute-sql', { sql: text, changes });
-    return { success: true, changes, isSelect: false as const };
-  });
+/** Less than the time-out of the calls that wait meanwhile. */
+const SECONDS = 20;
+
+/**
+ * Runs a typed text on a connection of its own, all or nothing. Meanwhile only this doctor's other writes wait. Counts
+ * the statements in `ran`.
+ */
+async function runTyped(
+  { db, doctor, user }: Call,
+  text: string,
+  isScript: boolean,
+  ran = { statements: 0 },
+): Promise<number> {
+  if (db.readOnly) throw db.readOnly;
+  const stopped = new AbortController();
+  const writer = askProcess<typeof writerTasks>('db-editor-writer', { signal: stopped.signal });
+  let limit: NodeJS.Timeout | undefined;
+  const stop = () => stopped.abort(new Refusal('sql_change_too_slow', { seconds: SECONDS }));
+  const typed = { text, isScript, userId: user?.userId ?? null };
+  const changes = await holdWrites(
+    [doctor],
+    () =>
+      writer
+        .write(db.file, typed, {
+          onStatement(count) {
+            ran.statements = count;
+            limit ??= setTimeout(stop, SECONDS * 1000);
+          },
+          beforeCommit: () => clearTimeout(limit),
+        })
+        .finally(() => clearTimeout(limit)),
+    SECONDS * 1000,
+  );
+  announceAll(doctor);
+  return changes;
+}
+
+export async function executeOne(call: Call, text: string) {
+  const changes = await runTyped(call, text, false);
+  logActivity(call, 'db-editor', 'db-editor-execute-sql', { sql: text, changes });
+  return { success: true, changes, isSelect: false as const };
 }
 
 /** Runs all statements or none. */
-export function executeAll(call: Call, text: string) {
-  const record = (summary: object) => {
-    log(call, '_bulk_sql', 'EXECUTE', { newData: JSON.stringify(summary) });
+export async function executeAll(call: Call, text: string) {
+  const logScript = (summary: object) =>
     logActivity(call, 'db-editor', 'db-editor-execute-sql-bulk', summary);
-  };
   const ran = { statements: 0 };
   try {
-    return change(call, () => {
-      const totalChanges = runTyped(call, text, ran);
-      const totalStatements = ran.statements;
-      record({ totalStatements, success: true, totalChanges });
-      const counts = { totalStatements, successCount: totalStatements, errorCount: 0, totalChanges };
-      return { success: true, ...counts, errors: [] };
-    });
+    const totalChanges = await runTyped(call, text, true, ran);
+    const totalStatements = ran.statements;
+    logScript({ totalStatements, success: true, totalChanges });
+    const counts = { totalStatements, successCount: totalStatements, errorCount: 0, totalChanges };
+    return { success: true, ...counts, errors: [] };
   } catch (thrown) {
     const { message: error = 'Unknown error' } = thrown as Error;
     const totalStatements = ran.statements;
-    record({ totalStatements, success: false, error });
+    const summary = { totalStatements, success: false, error };
+    log(call, '_bulk_sql', 'EXECUTE', { newData: JSON.stringify(summary) });
+    logScript(summary);
+    if (thrown instanceof Refusal) throw thrown;
     const counts = { totalStatements, successCount: 0, errorCount: 1, totalChanges: 0 };
     return { success: false, ...counts, errors: [{ line: 0, error }] };
   }
 }
 
-/** Counts the statements in `ran`, and returns the number of changed rows. */
-function runTyped({ db }: Call, text: string, ran: { statements: number }): number {
-  const total = () => db.value<number>`SELECT total_changes()`!;
-  const before = total();
-  for (const statement of db.connection.typed(text)) {
-    ran.statements++;
-    statement.run();
-  }
-  return total() - before;
+function change<Answer>(call: Call, write: () => Answer): Answer {
+  const answer = call.db.transaction(write);
+  announceAll(call.doctor);
+  return answer;
 }
 
 /** Anything may have changed, so the doctor's windows read everything again. */
-function change<Answer>(call: Call, write: () => Answer): Answer {
-  const answer = call.db.transaction(write);
+function announceAll(doctor: DoctorCode): void {
   for (const { changes = [] } of installedFeatures())
-    for (const kind of changes) announce(kind as ChangeKind, call.doctor);
-  return answer;
+    for (const kind of changes) announce(kind as ChangeKind, doctor);
 }
 
 /** Null if there is none. */

@@ -45,7 +45,7 @@ export interface PreparedDocument<Result = number> {
   /** Returns the root row's id, or what `place` returned. */
   insert(found?: Filing): Result;
   /** To be called after the transaction, whatever became of it: bytes that no row names are removed. */
-  settle(): void;
+  settle(): Promise<void>;
 }
 
 /** The one way into the file store: the bytes first, then one transaction. Returns the root row's id. */
@@ -56,11 +56,14 @@ export async function storeDocument<Result = number>(
   return insertPrepared(data, await prepareDocument(data, document));
 }
 
-export function insertPrepared<Result>({ db }: DoctorData, { insert, settle }: PreparedDocument<Result>) {
+export async function insertPrepared<Result>(
+  { db }: DoctorData,
+  { insert, settle }: PreparedDocument<Result>,
+): Promise<Result> {
   try {
     return db.transaction(() => insert());
   } finally {
-    settle();
+    await settle();
   }
 }
 
@@ -82,7 +85,7 @@ export async function prepareDocument<Result = number>(
       if (written.size === 0) refuse('file_empty', { name });
     }
   } catch (error) {
-    settle();
+    await settle();
     throw error;
   }
   const insertRows = (found?: Filing) => insertDocument(data, { ...document, ...found }, parts);

@@ -168,6 +168,7 @@ export async function adoptBytes(
   file: { uuid: string; type: string },
   source: string,
 ): Promise<void> {
+  await requireDocumentsDisk(doctor);
   const path = storedFilePath(doctor, file)!;
   const partial = join(incomingFolder(doctor), `${file.uuid}.part`);
   await mkdir(dirname(partial), { recursive: true });
@@ -199,32 +200,35 @@ export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void 
   if (path) rmSync(path, { force: true });
 }
 
-/** For bytes that no row names any more. A failure only wastes space, so it is logged. */
+/** For bytes that no row names any more. */
 export async function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFileRef[]): Promise<void> {
+  await removeAll(
+    doctor,
+    files.map((file) => storedFilePath(doctor, file)),
+  );
+}
+
+/** Removes the bytes that got no row. */
+export async function settleUploads(
+  { db, doctor }: DoctorData,
+  files: readonly StoredFileRef[],
+): Promise<void> {
+  const isUnnamed = ({ uuid }: StoredFileRef) =>
+    !db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(uuid)!, 'hex')}`;
+  const unnamed = files.filter(isUnnamed).map((file) => storedFilePath(doctor, file));
+  // The notes go last: the next start needs them if this is cut off.
+  await removeAll(doctor, [...unnamed, ...files.map((file) => uploadNote(doctor, file))]);
+}
+
+/** Never fails, since what stays only wastes space. */
+async function removeAll(doctor: DoctorCode, paths: readonly (string | null)[]): Promise<void> {
+  if (!paths.length) return;
   try {
     await requireDocumentsDisk(doctor);
-    removeEach(doctor, files);
+    for (const path of paths) if (path) await rm(path, { force: true });
   } catch (error) {
     console.error('[files] stored files not deleted:', error);
   }
-}
-
-function removeEach(doctor: DoctorCode, files: readonly StoredFileRef[]): void {
-  for (const file of files) {
-    try {
-      removeStoredFile(doctor, file);
-    } catch (error) {
-      console.error('[files] stored file not deleted:', error);
-    }
-  }
-}
-
-/** Removes the bytes that got no row. They were written just now, so their disk answers. */
-export function settleUploads({ db, doctor }: DoctorData, files: readonly StoredFileRef[]): void {
-  const isUnnamed = ({ uuid }: StoredFileRef) =>
-    !db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(uuid)!, 'hex')}`;
-  removeEach(doctor, files.filter(isUnnamed));
-  for (const file of files) rmSync(uploadNote(doctor, file), { force: true });
 }
 
 /**
@@ -239,6 +243,6 @@ export async function removeKilledUploads(doctor: DoctorCode): Promise<void> {
     const [, uuid, type] = /^([\da-f]{32})\.(.+)\.note$/.exec(name) ?? [];
     return uuid && type ? { uuid, type } : [];
   });
-  if (noted.length) settleUploads({ doctor, db: databaseOf(doctor) }, noted);
+  await settleUploads({ doctor, db: databaseOf(doctor) }, noted);
   await rm(folder, { recursive: true, force: true });
 }

@@ -26,6 +26,10 @@ export const dbEditor = defineFeature({
       'dbEditor.severalStatements',
       'Ce texte contient plusieurs instructions. Rien n’a été changé : exécutez-le comme script.',
     ),
+    sql_change_too_slow: text(
+      'dbEditor.changeTooSlow',
+      'La modification a été arrêtée après {{seconds}} secondes, et rien n’a été changé. Faites-la en plusieurs fois.',
+    ),
     sql_too_slow: text(
       'dbEditor.tooSlow',
       'La requête a été arrêtée après {{seconds}} secondes. Demandez moins de lignes.',

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { DoctorCode } from '../../core/doctor-code.ts';
+import { Refusal } from '../../core/refusal.ts';
 import { adoptBytes } from '../../files/files.ts';
 import { fileEntry } from '../manifest.ts';
 import type { FileToCopy } from './importer.ts';
@@ -20,7 +21,7 @@ export class PlacedFiles {
     return this.all.length - this.failed;
   }
 
-  /** One that can't be copied doesn't stop the others, unless the disk is full. */
+  /** One that can't be copied doesn't stop the others, unless the disk is full or away. */
   async place(files: readonly FileToCopy[], progress?: (part: number) => void): Promise<void> {
     const known = new Set(this.all.map(({ uuid }) => uuid));
     const missing = files.filter(({ uuid }) => !known.has(uuid));
@@ -31,7 +32,7 @@ export class PlacedFiles {
         this.all.push(file);
         await adoptBytes(this.doctor, file, join(this.folder, fileEntry(file.uuid, file.type))).catch(
           (error) => {
-            if (['ENOSPC', 'EDQUOT'].includes(error.code)) throw error;
+            if (error instanceof Refusal || ['ENOSPC', 'EDQUOT'].includes(error.code)) throw error;
             console.error('data-exchange: document not copied', error);
             this.failed++;
           },

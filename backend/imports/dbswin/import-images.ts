@@ -120,7 +120,7 @@ export const importImages = (
               owner.fail(here.db, hereNote(file));
             } else report[patientId === null ? 'unmatched' : 'matched']++;
           } finally {
-            prepared.settle();
+            await prepared.settle();
           }
         } catch (error) {
           const reason = signal.aborted ? error : await reasonToStop(error, [folder]);

@@ -25,7 +25,7 @@ test('killed at any moment, an import goes on as if nothing had happened, or lea
   const people = practiceToKill();
   insertImportedPatient(db, people[2]!.card);
   const program = await buildProcess(join(import.meta.dirname, 'testing-process.ts'));
-  const before = [contentOf(db), documentsOf()];
+  const [content, documents] = [contentOf(db), documentsOf()];
   let whole: unknown;
   let duration = 0;
   const seen: Record<string, number> = {};
@@ -52,7 +52,8 @@ test('killed at any moment, an import goes on as if nothing had happened, or lea
     whole ??= substanceOf(db);
     if (interrupted && run % 2) expect(substanceOf(db)).toEqual(whole);
     if (interrupted) await undoImport(interrupted.id, testTools());
-    expect([contentOf(db), documentsOf()]).toEqual(before);
+    expect(contentOf(db)).toEqual(content);
+    await expect.poll(documentsOf).toEqual(documents);
   }
   console.log('States left by the kills:', seen);
 

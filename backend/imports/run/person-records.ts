@@ -120,8 +120,8 @@ export class PersonRecords {
   }
 
   /** Removes the documents that no row names. */
-  settle(): void {
-    for (const { stored } of this.#prepared) stored?.settle();
+  async settle(): Promise<void> {
+    await Promise.all(this.#prepared.map(({ stored }) => stored?.settle()));
     this.#prepared = [];
   }
 

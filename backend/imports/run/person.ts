@@ -137,7 +137,7 @@ async function writeInPieces(
       if (target.patientId === null) syncedLater(db, write);
       else write();
     } finally {
-      records.settle();
+      await records.settle();
     }
     await nextTurn();
   }

@@ -136,7 +136,7 @@ test('a run writes everything once, says so, and is taken back without a trace',
   expect(contentOf(db)).toEqual(after);
   await undoImport(id, testTools());
   expect(contentOf(db)).toEqual(before);
-  expect(existsSync(storedFilePath(doctor, scan)!)).toBe(false);
+  await expect.poll(() => existsSync(storedFilePath(doctor, scan)!)).toBe(false);
   expect(listImportRuns().map(({ state, canUndo }) => [state, canUndo])).toEqual([
     ['undone', false],
     ['undone', false],

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
 import type { Database } from '../../core/database.ts';
+import { requireAnswer } from '../../core/disk-answers.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { heldDoctors } from '../../core/installation.ts';
@@ -68,8 +69,10 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
       for (const [doctor, run] of runs) {
         await inPieces(() => prepareJournal(databaseOf(doctor)));
         const job = startJob(plan, run, doctor, tools);
+        const folders = [plan.staged.found.path, plan.choices(doctor).documentsFolder];
         for (const planned of plan.people(doctor)) {
           tools.signal.throwIfAborted();
+          for (const folder of folders) if (folder) await requireAnswer(folder);
           await writePerson(job, planned);
           tools.progress(++done / total, 'patients');
         }
