@@ -61,6 +61,10 @@ test('by keyboard, a doctor moves in from SIMS Medicus, then brings the images o
     await xrays.locator('main button[aria-pressed=false]').wait();
     expect(await xrays.$eval('main table input', (input) => (input as HTMLInputElement).value)).toBe('');
     await choose();
+    await click(xrays, 'Analyser de nouveau');
+    await xrays.waitForFunction(() =>
+      document.querySelector<HTMLInputElement>('main table input')?.value.startsWith('Zinnen Théo'),
+    );
     await click(xrays, 'Importer les images');
     await shows(xrays, 'Chez leur patient');
     await xrays.locator('main a ::-p-text(annuler cet import)').click();

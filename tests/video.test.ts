@@ -65,6 +65,18 @@ test.skipIf(missingTools.length)(
     const call = await here.window('/video?call');
     await shows(call, 'patient');
     for (const { id } of guests()) await shows(call, `g${id}`);
+
+    // Whoever would cancel it now is told.
+    await main.bringToFront();
+    await main.focus('::-p-aria(Autres actions)');
+    await press(main, 'Enter');
+    await main.waitForSelector('[role=menuitem]');
+    await press(main, 'ArrowDown', 'ArrowDown', 'Enter');
+    await main.locator('[role=dialog] button ::-p-text(Annuler la consultation vidéo)').click();
+    await see('Muller Élise, Marc Muller, Lea Muller');
+    await press(main, 'Escape', 'Escape');
+    await main.waitForFunction(() => !document.querySelector('[role=dialog]'));
+    await call.bringToFront();
   },
 );
 

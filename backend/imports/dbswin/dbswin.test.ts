@@ -97,7 +97,7 @@ test('two images of one number both come, also after a run that was cut off, and
   expect(await run(join(path, 'XrayImg'))).toMatchObject({ unmatched: 1, skipped: 0 });
   expect(await ask('scan-dbswin-folder', { folder: join(path, 'VidImg') })).toMatchObject({ pending: 1 });
   expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ total: 2, pending: 1 });
-  expect(await run()).toMatchObject({ unmatched: 1, skipped: 2, here: ['X1.XTF'] });
+  expect(await run()).toMatchObject({ unmatched: 1, skipped: 2, here: [join('copie', 'X1.XTF')] });
   expect(stored()).toBe(2);
   expect(await ask('scan-dbswin-folder', { folder: path })).toMatchObject({ total: 2, pending: 0 });
   // Who deletes one doesn't want it back, but may ask for all of them again.

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fullName } from '#shared/documents/people.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -73,7 +73,7 @@ export const importImages = (
     const report: ImageReport = {
       ...{ id, matched: 0, unmatched: 0 },
       skipped: items.length - wanted.length,
-      here: copies.map(({ path }) => basename(path)),
+      here: copies.map(placeOf),
       failed: [...unreadable],
     };
     const run = openRun(
@@ -82,7 +82,7 @@ export const importImages = (
       {
         notes: [
           ...unreadable.map(({ file, reason }) => unreadableNote(file, reason)),
-          ...copies.map(({ path }) => hereNote(basename(path))),
+          ...copies.map((copy) => hereNote(placeOf(copy))),
         ],
       },
     );
@@ -114,7 +114,7 @@ export const importImages = (
             const { patientId, isHere, note } = owner.write(here.db, () => prepared.insert());
             logImaging(`dbswin ${item.key}: ${note}`);
             if (isHere) {
-              const file = basename(item.path);
+              const file = placeOf(item);
               report.skipped++;
               report.here.push(file);
               owner.fail(here.db, hereNote(file));
@@ -145,6 +145,9 @@ const unreadableNote = (file: string, reason: string): RunNote => ({
   because: 'unreadable',
   what: `${file} — ${reason}`,
 });
+
+/** Another folder may have a file of that name. */
+const placeOf = ({ path }: DbswinItem): string => join(basename(dirname(path)), basename(path));
 
 const hereNote = (file: string): RunNote => ({ because: 'already-here', what: file });
 

@@ -16,16 +16,15 @@ export function tellApart(
 ): { images: KeyedImage[]; copies: DbswinItem[] } {
   const known = listKnownKeys(db, 'dbswin');
   const stored = listDbswinPlaces(db);
-  const hasOwnKey = (place: string) => known.has(place);
-  const isHere = ({ path }: DbswinItem) => hasOwnKey(dbswinPlace(path)) || stored.has(dbswinPlace(path));
+  const isHere = ({ path }: DbswinItem) => known.has(dbswinPlace(path)) || stored.has(dbswinPlace(path));
   const keys = new Map<DbswinItem, string>();
   for (const [number, files] of Map.groupBy(items, ({ vorgNr }) => vorgNr)) {
     const images = [...Map.groupBy(files, contentOf).values()].map(
       (copies) => copies.find(isHere) ?? copies[0]!,
     );
-    const others = images.filter(({ path }) => !hasOwnKey(dbswinPlace(path)));
-    const isSisters = (sister: string) => stored.has(sister) && !hasOwnKey(sister);
-    // A folder that was moved or renamed since has the same images.
+    // One of them may have the number alone as its key. Where a folder was moved or renamed since, that is the first.
+    const others = images.filter(({ path }) => !known.has(dbswinPlace(path)));
+    const isSisters = (sister: string) => stored.has(sister) && !known.has(sister);
     const holder = others.find(isHere) ?? others.find(({ path }) => !isSisters(sisterPlace(path)));
     for (const image of images) keys.set(image, image === holder ? number : dbswinPlace(image.path));
   }

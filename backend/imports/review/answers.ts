@@ -6,7 +6,14 @@ import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, findNearDuplicatePatients, type PatientCard } from '../../patients/patients.ts';
 import { attachTo } from './plan-people.ts';
-import { type Decision, readPersonPlans, readPlanRequest, type StoredPlan, skipped } from './plan-store.ts';
+import {
+  type Candidate,
+  type Decision,
+  readPersonPlans,
+  readPlanRequest,
+  type StoredPlan,
+  skipped,
+} from './plan-store.ts';
 
 /**
  * Keeps what the user decided about a person: "new", "number:1985071412345" for a new patient with that number, "leave",
@@ -74,7 +81,7 @@ function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
     return { kind: 'new', card: known && isNumberFree(db, plan, known) ? withNumber(plan, known) : asNew };
   }
   if (choice === 'leave') return skipped;
-  for (const candidate of [...plan.candidates, ...lookalikesOf(plan)]) {
+  for (const candidate of everybodyLike(plan)) {
     if ('reference' in candidate) {
       if (choice === `card:${candidate.reference}`) return { kind: 'join', reference: candidate.reference };
     } else if (choice === `patient:${candidate.patientId}` && !candidate.isRemoved) {
@@ -83,6 +90,12 @@ function decisionOf(db: Database, plan: StoredPlan, choice: string): Decision {
     }
   }
   return refuse('invalid_input', { field: 'choice' });
+}
+
+/** The search for lookalikes takes a while, and most answers name a candidate. */
+function* everybodyLike(plan: StoredPlan): Generator<Candidate> {
+  yield* plan.candidates;
+  yield* lookalikesOf(plan);
 }
 
 /** Patients here with his family name or birth date, for somebody whom nothing else connects with them. */

@@ -129,11 +129,12 @@ interface PlanRequest {
 
 export function readPlanRequest(db: Database): PlanRequest | null {
   if (!db.value`SELECT 1 FROM sqlite_master WHERE name = 'plan_request'`) return null;
-  const row = db.get<{ id: string; request: string; new_doctors: string; taken_over: number }>`
-    SELECT id, request, new_doctors, taken_over FROM plan_request WHERE is_complete = 1`;
+  // A run that was cut off goes on after an update, with the columns of the earlier version.
+  const row = db.get<{ id: string; request: string; new_doctors: string; taken_over?: number }>`
+    SELECT * FROM plan_request WHERE is_complete = 1`;
   if (!row) return null;
   const [request, newDoctors] = [row.request, row.new_doctors].map((json) => JSON.parse(json));
-  return { id: row.id, request, newDoctors, takenOver: row.taken_over };
+  return { id: row.id, request, newDoctors, takenOver: row.taken_over ?? 0 };
 }
 
 /** What was chosen last, for the next review. */

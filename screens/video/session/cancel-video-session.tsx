@@ -17,7 +17,7 @@ export function CancelVideoSession({
 }) {
   const { t } = useTranslation();
   const request = useRequest();
-  const session = useAnswer('get-video-session', { id }).data;
+  const session = useAnswer('get-video-session', { id }, { refetchOnMount: 'always' }).data;
   const online = [
     session?.patientOnline && (patientFullName || t('calendar.video.patientLabel', 'Patient')),
     ...(session?.guests ?? []).map((guest) => guest.online && (guest.name || guest.email)),
