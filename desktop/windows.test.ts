@@ -170,7 +170,10 @@ describe.skipIf(missingTools.length)('windows', () => {
       await crash();
       await loaded;
     }
-    expect(await page.evaluate(() => sessionStorage.getItem('vuzo-window'))).toBe(window.key);
+    const resized = vi.fn();
+    window.onResize(resized);
+    await page.evaluate('vuzoResized()');
+    expect(resized).toHaveBeenCalled();
     const load = vi.fn();
     page.on('domcontentloaded', load);
     await crash();

@@ -19,6 +19,7 @@ import { folderSpace } from './destinations/folder.ts';
 import { deriveBackupKeys } from './keys.ts';
 import { filesRestores, resumeFilesRestores, stopFilesRestores } from './restore/files-restores.ts';
 import { applyStagedRestores, failedRestores } from './restore/stage.ts';
+import { backUpAfterCrash } from './runs.ts';
 import { writeBackup } from './writer.ts';
 
 /** Each key file stands for a computer of its own. */
@@ -73,6 +74,34 @@ test('a destination that fails stops no other, and saved documents are not sent 
   service.next('refuse');
   expect(await errors()).toEqual(['ok', 'ok', 'service_refused']);
   expect(await ask('get-backup-alerts')).toMatchObject({ isFailing: true, isPhraseUnseen: false });
+});
+
+test('after a crash the whole database is checked, also if it is backed up nowhere', async () => {
+  const { ask, db, doctor } = testPractice();
+  await useKeyFile(join(getDbPath(doctor), 'key'));
+  setIsClient(false);
+  setDoctorName('Dr Weber', doctor);
+  db.script('CREATE TABLE probe (word TEXT); CREATE INDEX probe_word ON probe (word)');
+  db.script("INSERT INTO probe VALUES ('before'); PRAGMA wal_checkpoint(TRUNCATE)");
+  const size = db.value<number>`PRAGMA page_size`!;
+  const at = (db.value<number>`SELECT rootpage FROM sqlite_schema WHERE name = 'probe_word'`! - 1) * size;
+  const { file } = db;
+  const index = readFileSync(file).subarray(at, at + size);
+  db.run`UPDATE probe SET word = 'after'`;
+  db.script('PRAGMA wal_checkpoint(TRUNCATE)');
+  // The crash leaves a log, and a page of an index is older than its table: opening doesn't notice that.
+  db.run`UPDATE doctors SET name = 'Typed last'`;
+  const log = readFileSync(`${file}-wal`);
+  closeAllDatabases();
+  const bytes = readFileSync(file);
+  index.copy(bytes, at);
+  writeFileSync(file, bytes);
+  writeFileSync(`${file}-wal`, log);
+
+  expect(await ask('get-doctor')).toMatchObject({ name: 'Typed last' });
+  expect(await ask('get-database-problem')).toBeNull();
+  await backUpAfterCrash();
+  expect(await ask('get-database-problem')).toMatchObject({ code: 'database_damaged' });
 });
 
 test('documents whose disk doesn’t answer hold up no other, and are told', async () => {

@@ -99,8 +99,11 @@ export function backupStatuses({ db, doctor }: DoctorData) {
   });
 }
 
-/** "full" copies the database and new documents. "json" copies new documents, and the database where it is overdue. */
-type RunKind = 'json' | 'full';
+/**
+ * "full" copies the database and new documents. "json" copies new documents, and the database where it is overdue.
+ * "check" is a full one that checks the database even if no destination takes it.
+ */
+type RunKind = 'json' | 'full' | 'check';
 const OVERDUE_MS = 70 * 60_000;
 /** A first upload of all documents can take days, and must not hold up the other destinations and doctors. */
 const DOCUMENTS_MS = 8 * 60_000;
@@ -112,10 +115,10 @@ export async function backUpAllDoctors(kind: RunKind): Promise<void> {
     await backUp(doctor, kind).catch((error) => console.error(`${kind} backup of ${doctor} failed:`, error));
 }
 
-/** A backup checks the whole database. What a crash has damaged must not wait for the next hour. */
+/** A backup checks the whole database, and what a crash has damaged must not wait for the next hour. */
 export async function backUpAfterCrash(): Promise<void> {
   for (const doctor of takeUnchecked())
-    await backUp(doctor, 'full').catch((error) =>
+    await backUp(doctor, 'check').catch((error) =>
       console.error(`the backup of ${doctor} after a crash failed:`, error),
     );
 }
@@ -142,7 +145,7 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
     const { database, documents, retention, secret, roots }: DestinationKind = destinationKinds[destination];
     const isOverdue = !(Date.now() - Date.parse(statuses[destination]?.databaseAt ?? '') < OVERDUE_MS);
     const withDatabase =
-      isOn(db, database) && (kind === 'full' || isOverdue || !!statuses[destination]?.error);
+      isOn(db, database) && (kind !== 'json' || isOverdue || !!statuses[destination]?.error);
     const withDocuments = isOn(db, documents);
     if (!withDatabase && !withDocuments) continue;
     try {
@@ -156,7 +159,8 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
     }
   }
 
-  const outcomes = await writeTo(data.doctor, targets);
+  const { outcomes, copyError } = await writeTo(data.doctor, targets, kind === 'check');
+  if (copyError === 'database_damaged') db.noticeDamage();
   for (const [index, { destination, withDatabase }] of targets.entries()) {
     // With several drives, a failure on any of them shows.
     const all = outcomes.filter((_, other) => targets[other]!.destination === destination);
@@ -175,18 +179,22 @@ async function runBackup(data: DoctorData, kind: RunKind): Promise<void> {
 }
 
 /** Each destination has a process of its own, so that one that hangs stops no other. */
-async function writeTo(doctor: DoctorCode, targets: Target[]): Promise<Outcome[]> {
+async function writeTo(
+  doctor: DoctorCode,
+  targets: Target[],
+  isChecked: boolean,
+): Promise<{ outcomes: Outcome[]; copyError: Outcome['error'] }> {
   const databaseFile = join(getDbPath(doctor), 'db.db');
   const workFolder = join(getDbPath(doctor), 'backup.tmp');
   const id = backupIdOf(machineFolder(), new Date());
   const process = backupProcess();
-  let copying: Promise<{ snapshot?: string; error?: Outcome['error'] }> | undefined;
+  const copy = (): Promise<{ snapshot?: string; error?: Outcome['error'] }> =>
+    process.takeSnapshot(databaseFile, workFolder).then(
+      (snapshot) => ({ snapshot }),
+      (error) => ({ error: codeOf(error) }),
+    );
+  const copying = isChecked || targets.some(({ withDatabase }) => withDatabase) ? copy() : undefined;
   async function write(target: Target): Promise<Outcome> {
-    if (target.withDatabase)
-      copying ??= process.takeSnapshot(databaseFile, workFolder).then(
-        (snapshot) => ({ snapshot }),
-        (error) => ({ error: codeOf(error) }),
-      );
     const { snapshot = null, error } = (target.withDatabase && (await copying)) || {};
     const order = { ...target, doctor, databaseFile, id, snapshot, documentsMs: DOCUMENTS_MS };
     const outcome = await process.writeBackup(order);
@@ -195,8 +203,9 @@ async function writeTo(doctor: DoctorCode, targets: Target[]): Promise<Outcome[]
   const outcomes = await Promise.all(
     targets.map((target) => write(target).catch((error) => ({ error: codeOf(error) }))),
   );
+  const copyError = (await copying)?.error;
   await rm(workFolder, { recursive: true, force: true });
-  return outcomes;
+  return { outcomes, copyError };
 }
 
 /** This computer's folder at each destination. */

@@ -90,6 +90,11 @@ export class Database {
     return this.#readOnly ?? (this.#isDamaged ? new Refusal('database_damaged') : null);
   }
 
+  /** For a check that found damage which no statement has met yet. */
+  noticeDamage(): void {
+    this.#isDamaged = true;
+  }
+
   /** From now on, writes throw this refusal. Null permits them again. */
   setReadOnly(because: Refusal | null): void {
     this.#readOnly = because;
