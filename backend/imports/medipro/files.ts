@@ -3,6 +3,7 @@ import { isOneHolder, personOfReport } from '#shared/labs/person.ts';
 import type { Person } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { findDocument, readImportFile } from '../documents.ts';
+import { beginsWith, pathKey } from '../named-files.ts';
 import type { NamedFile, Staged } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { mediproCard } from './card.ts';
@@ -14,6 +15,10 @@ export const namesOf = ({ nom_fichier, nom_originale }: StagedRow): NamedFile['n
 
 /** MediPro's own records know better than its archive of the former program whose a picture is. */
 export const oldNames = (name: string): NamedFile['names'] => [null, null, name];
+
+/** Whether MediPro has taken over a picture of the former program. */
+export const isOfMedipro = (db: Database, name: string): boolean =>
+  !!db.value`SELECT 1 FROM own_named_files WHERE ${beginsWith(pathKey(name))} AND place < ${oldNames(name).length - 1}`;
 
 /** The picture that a document of the former program stands for. */
 export function imageName(row: StagedRow): string | null {

@@ -15,7 +15,7 @@ import type { Database } from '../../core/database.ts';
 import { fileRecord } from '../documents.ts';
 import type { ImportRecord, LeftOut } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
-import { imageName, oldNames } from './files.ts';
+import { imageName, isOfMedipro, oldNames } from './files.ts';
 import { OLD_LAB_TYPE, oldMemoColumns, oldPrescriptionTypes } from './layout.ts';
 import { oldLabReports } from './old-labs.ts';
 import { textRecord } from './papers.ts';
@@ -152,8 +152,7 @@ function* oldImage(
   day: string | null,
   title: string,
 ): Converted {
-  const isTaken = db.value`SELECT 1 FROM own_scan_names WHERE name = ${name.toLowerCase()}`;
-  if (isTaken) return;
+  if (isOfMedipro(db, name)) return;
   const page = numberValue(row.PAGE) ?? 0;
   const at = day && `${day} 00:00:00`;
   yield fileRecord(

@@ -92,11 +92,6 @@ export async function* prepareMedipro({ db, found }: Staged): AsyncGenerator<voi
   yield;
   placeAttachments(db);
   findLabFiles(db);
-  // By which the pictures of the program before MediPro are known again.
-  db.script(`DROP TABLE IF EXISTS own_scan_names; CREATE TABLE own_scan_names AS
-    SELECT lower(texte) AS name FROM own_radio WHERE texte LIKE '%.%' UNION SELECT lower(texte) FROM own_prescriptions
-    WHERE texte LIKE '%.%' UNION SELECT lower(nom_originale) FROM own_ext_docs;
-    CREATE INDEX own_scan_names_name ON own_scan_names (name)`);
 }
 
 function* countActivity(db: Database): Generator<void> {
