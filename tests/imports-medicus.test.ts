@@ -65,6 +65,11 @@ test('by keyboard, a doctor moves in from SIMS Medicus, then brings the images o
     await xrays.waitForFunction(() =>
       document.querySelector<HTMLInputElement>('main table input')?.value.startsWith('Zinnen Théo'),
     );
+    // Who leaves now would have to choose him again.
+    await xrays.locator('nav a[href="/calendar"]').click();
+    await xrays.locator('[role=dialog] ::-p-text(Abandonner ce que vous avez saisi)').wait();
+    await xrays.keyboard.press('Escape');
+    await xrays.waitForFunction(() => !document.querySelector('[role=dialog]'));
     await click(xrays, 'Importer les images');
     await shows(xrays, 'Chez leur patient');
     await xrays.locator('main a ::-p-text(annuler cet import)').click();
