@@ -111,7 +111,7 @@ const leftOutNames: Record<Review['survey']['leftOut']['records'][0]['because'],
   'file-ambiguous': text('imports.leftOut.ambiguous', 'Plusieurs fichiers différents portent ce nom'),
   'file-of-others': text(
     'imports.leftOut.fileOfOthers',
-    'Plusieurs patients ont un document de ce nom : rien n’indique à qui est le fichier',
+    'Fichier noté chez plusieurs patients, sans qu’on sache à qui il appartient',
   ),
   unreadable: text('imports.leftOut.unreadable', 'Illisible'),
   'other-person': text('imports.leftOut.otherPerson', 'Appartient à une autre personne'),
