@@ -323,6 +323,8 @@ export interface SystemLinks {
    * the windows are still open; the usual termination signals follow.
    */
   onSessionEnd(save: () => Promise<void>): void;
+  /** Keeps the computer from falling asleep while nobody types at it, until it is no longer wanted. */
+  keepAwake(isWanted: boolean): Promise<void>;
 }
 
 /** In pixels of the desktop, which may have several screens. */

@@ -95,6 +95,7 @@ export function toolkit(page: Page): Desktop {
       openAtLogin: async () => false,
       showTray: async () => {},
       onSessionEnd() {},
+      keepAwake: async () => {},
     },
   };
 }

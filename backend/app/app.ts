@@ -16,6 +16,7 @@ import { resumeOutboxes, stopOutboxes } from '../db/outbox.ts';
 import { answerFirstQuestions, createDemoPractice, isReadyForDemo } from '../demo/demo.ts';
 import { features } from '../features.ts';
 import { practiceClient } from '../network/practice-client.ts';
+import { countOtherComputers } from '../server/other-computers.ts';
 import { practiceServer, startPracticeServer } from '../server/practice-server.ts';
 import { windowChannel } from '../server/window-channel.ts';
 import { leaveToService } from '../service/hand-over/leave.ts';
@@ -94,6 +95,12 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     process.stdout.write(`Vuzo runs. Open it in a browser: ${desktop.address()}\n`);
     return confirmFirstStart();
   }
+  const quitFromTray = async () => {
+    const others = countOtherComputers();
+    // Only a window can ask whether they may be cut off.
+    if (others && !desktop.windows.list().length) await attempt('open a window', showMainWindow);
+    else if (await saveAllWindows(others)) quit();
+  };
   desktop.windows.onAllClosed((hasCrashed) => {
     if (isEnding) return;
     // On macOS an application keeps running in the Dock until the user quits it.
@@ -122,7 +129,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   await attempt('show the tray icon', () =>
     desktop.system.showTray([
       { label: 'Vuzo', run: showAgain },
-      { label: quitWord[getLang() ?? 'fr'], run: async () => (await saveAllWindows()) && quit() },
+      { label: quitWord[getLang() ?? 'fr'], run: quitFromTray },
     ]),
   );
 }

@@ -1,5 +1,6 @@
 import type { Bounds, DesktopWindow } from '#desktop/desktop.ts';
 import { desktop } from '../core/desktop.ts';
+import { countOtherComputers } from '../server/other-computers.ts';
 import { saveBeforeClose } from '../workstation/save-before-close.ts';
 import { getWindowSize, setWindowSize } from '../workstation/settings.ts';
 
@@ -59,7 +60,8 @@ async function openMainWindow(path: string): Promise<void> {
   window.onClosed(() => {
     mainWindow = undefined;
   });
-  saveBeforeClose(window);
+  // On macOS the application goes on without a window.
+  saveBeforeClose(window, process.platform === 'darwin' ? () => 0 : countOtherComputers);
   if (getWindowSize().isMaximized) await window.setState('maximized');
   let resting: NodeJS.Timeout | undefined;
   window.onResize((bounds) => {

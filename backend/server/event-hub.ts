@@ -1,6 +1,8 @@
 import type { Server } from 'node:http';
+import type { Socket } from 'node:net';
 import { WebSocket, WebSocketServer } from 'ws';
 import { sameSecret } from '../core/same-secret.ts';
+import { noteEventSocket } from './other-computers.ts';
 
 export interface EventHub {
   /** Sends a frame to every connected workstation. */
@@ -18,11 +20,12 @@ export function attachEventHub(server: Server, serverToken: string): EventHub {
   };
   server.on('upgrade', (request, stream, head) => {
     const isOurs = request.url === '/ws' && sameSecret(request.headers.authorization, serverToken);
-    if (isOurs) sockets.handleUpgrade(request, stream, head, join);
+    if (isOurs) sockets.handleUpgrade(request, stream, head, (socket) => join(socket, request.socket));
     else stream.on('error', () => {}).end('HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n');
   });
   /** A workstation's frames are relayed to the others unchanged. */
-  function join(socket: WebSocket): void {
+  function join(socket: WebSocket, connection: Socket): void {
+    noteEventSocket(connection);
     socket.on('error', (error) => console.error('[WS] error:', error));
     socket.on('message', (frame) => broadcast(String(frame), socket));
   }

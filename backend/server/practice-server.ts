@@ -7,6 +7,7 @@ import { announce, type Change, type ChangeKind, onChange } from '../core/events
 import type { Lifecycle } from '../core/feature.ts';
 import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
+import { isService } from '../core/service-mode.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import {
   addPorts,
@@ -18,6 +19,7 @@ import {
   setMultiPortsConfig,
 } from '../network/ports.ts';
 import { attachEventHub, type EventHub } from './event-hub.ts';
+import { keepAwake } from './other-computers.ts';
 import type { RunOperation } from './practice-app.ts';
 
 /** Why a doctor can't be served, or why none can: the ports file is unreadable. */
@@ -53,6 +55,8 @@ export function practiceServer(operations: Operations, run: RunOperation): Lifec
         return app;
       };
       stops.push(onChange(broadcastChange), onChange(restartOnRoleChange));
+      // Nobody may be signed in at its computer.
+      if (isService()) keepAwake(true);
       // The first window doesn't wait for it.
       void startPracticeServer();
     },

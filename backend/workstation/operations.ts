@@ -107,6 +107,10 @@ export const workstationOperations = {
     needs: 'nothing',
     run: (_, call) => callingWindow(call)?.show(),
   }),
+  'minimise-window': operation('desktop', {
+    needs: 'nothing',
+    run: (_, call) => callingWindow(call)?.setState('minimized'),
+  }),
   'quit-application': operation('desktop', {
     needs: 'nothing',
     run: () => (desktop().hasDisplay ? quitApplication() : refuse('no_window')),

@@ -12,12 +12,12 @@ const holdClose = (save: typeof close) => {
 beforeEach(() => {
   vi.useFakeTimers();
   setDesktop({ send: (...words: unknown[]) => told.push(words) } as unknown as Desktop);
-  saveBeforeClose({ key: 'w', holdClose } as DesktopWindow);
+  saveBeforeClose({ key: 'w', holdClose } as DesktopWindow, () => 2);
 });
 
 test('a window closes when its page has saved, stays when the person wants it, and doesn’t wait for a silent page', async () => {
   const saved = close();
-  expect(told).toEqual([['w', 'save-before-close', null]]);
+  expect(told).toEqual([['w', 'save-before-close', { cutOff: 2 }]]);
   answerSaveBeforeClose('w', 'saving');
   await vi.advanceTimersByTimeAsync(60_000);
   answerSaveBeforeClose('w', 'close');

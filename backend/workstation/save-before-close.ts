@@ -6,9 +6,12 @@ const waiting = new Map<string, { answer(close: boolean): void; silence: NodeJS.
 /** A page that doesn't answer within this time has nothing to save, or has hung. */
 const SILENCE = 3_000;
 
-/** Makes a closing window wait until its page has saved, or the user chooses to close without saving. */
-export function saveBeforeClose(window: DesktopWindow): void {
-  window.holdClose(async () => !areKeptOpen && askToSave(window));
+/**
+ * Makes a closing window wait until its page has saved, or the user chooses to close without saving. `countCutOff` says
+ * how many other computers its end would cut off: then the page asks about that first.
+ */
+export function saveBeforeClose(window: DesktopWindow, countCutOff: () => number): void {
+  window.holdClose(async () => !areKeptOpen && askToSave(window, countCutOff()));
 }
 
 let areKeptOpen = false;
@@ -18,13 +21,17 @@ export function keepWindowsOpen(isWanted: boolean): void {
   areKeptOpen = isWanted;
 }
 
-/** Asks all windows to save before quitting. Returns false if a user chooses to stay. */
-export async function saveAllWindows(): Promise<boolean> {
-  const answers = await Promise.all(desktop().windows.list().map(askToSave));
+/**
+ * Asks all windows to save before quitting. Returns false if a user chooses to stay. The first window also asks about
+ * other computers that would be cut off.
+ */
+export async function saveAllWindows(cutOff = 0): Promise<boolean> {
+  const windows = desktop().windows.list();
+  const answers = await Promise.all(windows.map((window, at) => askToSave(window, at ? 0 : cutOff)));
   return !answers.includes(false);
 }
 
-function askToSave({ key }: DesktopWindow): Promise<boolean> {
+function askToSave({ key }: DesktopWindow, cutOff: number): Promise<boolean> {
   return new Promise((settle) => {
     // The window's close and the application's quit may both ask: one answer serves both.
     const earlier = waiting.get(key);
@@ -35,7 +42,7 @@ function askToSave({ key }: DesktopWindow): Promise<boolean> {
       settle(close);
     };
     waiting.set(key, { answer, silence: setTimeout(answer, SILENCE, true) });
-    desktop().send(key, 'save-before-close', null);
+    desktop().send(key, 'save-before-close', { cutOff });
   });
 }
 

@@ -34,6 +34,8 @@ export interface Requests {
   watchSession(input: object): null;
   /** Lets the session end, once everything is saved. */
   endSession(input: object): null;
+  /** Holds until the next one, or until the helper ends. */
+  keepAwake(input: { isWanted: boolean }): null;
   /** Windows only. */
   findProgram(input: { name: string; raise: boolean }): FoundProgram;
   /** Windows only: names all windows of a process for the taskbar. Linux takes an option of the browser. */
@@ -66,6 +68,8 @@ interface Events {
   /** The index of the chosen menu entry. */
   showTray: number;
   watchSession: null;
+  /** Never fires: as a subscription it is renewed. */
+  keepAwake: never;
 }
 
 /** Base64 icons, by the colour of the taskbar. macOS tints its own. */

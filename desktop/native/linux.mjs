@@ -17,6 +17,7 @@ const packages = {
 const portal = ['org.freedesktop.portal.Desktop', '/org/freedesktop/portal/desktop'];
 const running = new Set();
 let shutdownDelay;
+let sleepBlock;
 /** The running xdotool, which takes one command a line, and the requests that wait for its answers. */
 let hand;
 const waiting = [];
@@ -81,6 +82,11 @@ const requests = {
   },
   async endSession() {
     shutdownDelay?.kill();
+  },
+  async keepAwake({ isWanted }) {
+    sleepBlock?.kill();
+    const reason = ['--who=Vuzo', '--why=D’autres postes travaillent avec cet ordinateur'];
+    sleepBlock = isWanted ? start('systemd-inhibit', ['--what=idle:sleep', ...reason, 'cat']) : undefined;
   },
 
   async primaryScreen() {

@@ -10,6 +10,7 @@ const whileDialogsRunToo = $([$.NSDefaultRunLoopMode, $.NSModalPanelRunLoopMode]
 let received = '';
 let trayItem = null;
 let ending = false;
+let awake = null;
 /** The keys and buttons that are held down, each with the function that releases it. */
 const held = new Map();
 
@@ -89,6 +90,12 @@ const requests = {
   },
   endSession() {
     ending = false;
+  },
+  keepAwake({ isWanted }) {
+    if (awake) awake.terminate;
+    // It ends with this process.
+    const options = ['-i', '-w', String($.NSProcessInfo.processInfo.processIdentifier)];
+    awake = isWanted ? $.NSTask.launchedTaskWithLaunchPathArguments('/usr/bin/caffeinate', $(options)) : null;
   },
 
   primaryScreen() {

@@ -69,6 +69,25 @@ describe.runIf(process.platform === 'linux')('what a Linux session tells and doe
     expect(beforeSaved).toBe(false);
   });
 
+  it('keeps the computer awake until that is no longer wanted, also when the helper has died', async () => {
+    const held = join(programs.folder, 'awake');
+    programs.put(
+      'systemd-inhibit',
+      `fs.writeFileSync(${JSON.stringify(held)}, String(process.ppid));
+       process.on('SIGTERM', () => { fs.rmSync(${JSON.stringify(held)}); process.exit(); });
+       process.stdin.on('end', () => process.exit()).resume();`,
+    );
+    const helperOf = () => (existsSync(held) ? Number(readFileSync(held, 'utf8')) : 0);
+    await system.keepAwake(true);
+    await vi.waitFor(() => expect(helperOf()).toBeGreaterThan(0), 60_000);
+    expect(programs.calls('systemd-inhibit')[0]).toContain('--what=idle:sleep');
+    const first = helperOf();
+    process.kill(first, 'SIGKILL');
+    await vi.waitFor(() => expect([0, first]).not.toContain(helperOf()), 60_000);
+    await system.keepAwake(false);
+    await vi.waitFor(() => expect(existsSync(held)).toBe(false), 60_000);
+  });
+
   it('opens with the session while that is wanted, and says so only when it holds', async () => {
     const item = join(programs.folder, 'autostart', 'Vuzo.desktop');
     vi.spyOn(process, 'argv', 'get').mockReturnValue(['node', '/opt/été "1" $x 100%\\main.mjs', '--demo']);

@@ -57,6 +57,7 @@ export function systemLinks(helper: Helper, applicationName: string, startFolder
           .catch(report);
       helper.watch('watchSession', {}, saveFirst).catch(report);
     },
+    keepAwake: (isWanted) => helper.watch('keepAwake', { isWanted }, () => {}),
   };
 }
 

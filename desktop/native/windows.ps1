@@ -145,6 +145,14 @@ $requests = @{
     })
   }
   endSession = { $state.ending = $false }
+  keepAwake = {
+    param($wanted)
+    $import = '[DllImport(' + [char]34 + 'kernel32.dll' + [char]34 + ')] public static extern uint '
+    $power = Add-Type -PassThru -Namespace Vuzo -Name Power -MemberDefinition ($import + 'SetThreadExecutionState(uint state);')
+    # ES_CONTINUOUS, with ES_SYSTEM_REQUIRED: it holds while this thread lives. The screen may turn off.
+    $wish = if ($wanted.isWanted) { 2147483649 } else { 2147483648 }
+    if ($power::SetThreadExecutionState([uint32]$wish) -eq 0) { throw 'Windows refuses to stay awake' }
+  }
 
   listPrinters = {
     $default = [Drawing.Printing.PrinterSettings]::new().PrinterName

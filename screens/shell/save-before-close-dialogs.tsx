@@ -5,19 +5,52 @@ import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../data/operations.ts';
 import { useDelayElapsed } from '../ui/delay-elapsed.ts';
 import { Dialog } from '../ui/dialog.tsx';
-import { closeWindow, saveAndClose, stayOpen, useClosingState } from '../ui/save-before-close.ts';
+import {
+  closeWindow,
+  minimiseInstead,
+  saveAndClose,
+  stayOpen,
+  useClosingState,
+} from '../ui/save-before-close.ts';
 
 /** What a closing window shows while it saves, and when it can't. */
 export function SaveBeforeCloseDialogs() {
-  const state = useClosingState();
+  const { step, cutOff } = useClosingState();
   const [retrying, setRetrying] = useState(false);
-  if (state === 'open') return null;
-  if (state === 'saving' && !retrying) return <SaveWaitDialog />;
+  if (step === 'open') return null;
+  if (step === 'asking') return <CutOffDialog count={cutOff} />;
+  if (step === 'saving' && !retrying) return <SaveWaitDialog />;
   const retry = () => {
     setRetrying(true);
     void saveAndClose().finally(() => setRetrying(false));
   };
   return <SaveBeforeCloseErrorDialog retrying={retrying} onRetry={retry} />;
+}
+
+/** The end of the server would end everybody's work. */
+function CutOffDialog({ count }: { count: number }) {
+  const { t } = useTranslation();
+  return (
+    <Dialog
+      id="close-server-dialog"
+      onClose={stayOpen}
+      title={t('closeServer.title', {
+        defaultValue_one: 'Un autre poste travaille avec cet ordinateur',
+        defaultValue_other: '{{count}} autres postes travaillent avec cet ordinateur',
+        count,
+      })}
+    >
+      <Text>{t('closeServer.message', 'Si vous fermez Vuzo ici, plus personne ne peut y travailler.')}</Text>
+      <Group justify="end" mt="lg">
+        <Button id="close-server-btn" variant="default" onClick={() => saveAndClose()}>
+          {t('closeServer.close', 'Fermer quand même')}
+        </Button>
+        <Button id="minimise-btn" data-autofocus onClick={minimiseInstead}>
+          {t('closeServer.minimise', 'Réduire la fenêtre')}
+        </Button>
+      </Group>
+    </Dialog>
+  );
 }
 
 /** Appears only if saving takes long enough to be noticed. */

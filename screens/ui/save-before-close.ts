@@ -6,15 +6,19 @@ import { Observable, useSlice } from '../data/observable.ts';
 import { makeRequest, queryClient } from '../data/operations.ts';
 import { discardForClose, discardForReload } from './unsaved.ts';
 
-type Step = 'open' | 'saving' | 'failed';
+interface State {
+  step: 'open' | 'asking' | 'saving' | 'failed';
+  /** How many other computers the end of this window would cut off. */
+  cutOff: number;
+}
 
-class Closing extends Observable<{ step: Step }> {
-  set(step: Step): void {
-    this.update({ step });
+class Closing extends Observable<State> {
+  set(step: State['step'], cutOff = 0): void {
+    this.update({ step, cutOff });
   }
 }
 
-const closing = new Closing({ step: 'open' });
+const closing = new Closing({ step: 'open', cutOff: 0 });
 const drafts = new Set<() => Promise<unknown>>();
 
 /** Registers a function that saves the page's unsaved texts. The window doesn't close before it has run. */
@@ -32,7 +36,7 @@ export function useSaveBeforeClose(save: () => Promise<unknown>): void {
 
 /** Outside React, so that a crashed page doesn't keep the window open. */
 export function subscribeToCloseRequests(): void {
-  onBackEndEvent('save-before-close', saveAndClose);
+  onBackEndEvent<{ cutOff: number }>('save-before-close', ({ cutOff }) => saveAndClose(cutOff));
   addEventListener('keydown', (event) => {
     const isReload =
       event.key === 'F5' || ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'r');
@@ -47,9 +51,14 @@ async function saveAndReload(): Promise<void> {
   await saveAll().then(() => location.reload(), notifyError);
 }
 
-export async function saveAndClose(): Promise<void> {
+/** Asks first if other computers would be cut off. */
+export async function saveAndClose(cutOff = 0): Promise<void> {
   void makeRequest('data-saved', { outcome: 'saving' });
   if (closing.state.step === 'saving') return;
+  if (cutOff) {
+    closing.set('asking', cutOff);
+    return makeRequest('show-window', {}).catch(() => {});
+  }
   if (!(await discardForClose(() => makeRequest('show-window', {}).catch(() => {})))) return stayOpen();
   closing.set('saving');
   try {
@@ -99,4 +108,9 @@ export async function stayOpen(): Promise<void> {
   await makeRequest('data-saved', { outcome: 'stay' });
 }
 
-export const useClosingState = (): Step => useSlice(closing, ({ step }) => step);
+export async function minimiseInstead(): Promise<void> {
+  await stayOpen();
+  await makeRequest('minimise-window', {});
+}
+
+export const useClosingState = (): State => useSlice(closing, (state) => state);
