@@ -54,7 +54,7 @@ export class CsvRows {
         const row = this.#readDoubtful(text, start, lineEnd, isLast);
         if (!row) break;
         ({ cells, isSound } = row);
-        this.#line += row.end > lineEnd + this.#newline.length ? this.#countLines(text, start, row.end) : 1;
+        this.#line += this.#countLines(text, start, row.end);
         start = row.end;
       }
       if (cells.length === 1 && !cells[0]) continue;
@@ -194,6 +194,7 @@ export class CsvRows {
     return Math.min(...ends.map((end) => (end < 0 ? text.length : end)));
   }
 
+  /** As an editor counts them: in a cell, a line may end otherwise than a row. */
   #countLines(text: string, start: number, end: number): number {
     const mark = this.#newline.at(-1)!;
     let lines = 0;

@@ -60,7 +60,7 @@ async function csvOf(lines: readonly (string | Uint8Array)[]) {
 const visits = (count: number) =>
   Array.from(
     { length: count },
-    (_, index) => `${index + 1};Müller;"Toux, ""sèche""\r\ndepuis; ${index} jours"`,
+    (_, index) => `${index + 1};Müller;"Toux, ""sèche""\r\ndepuis;\n${index} jours"`,
   );
 
 test('a stray quotation mark and a cut character spoil nothing but their own rows', async () => {
@@ -78,7 +78,7 @@ test('a stray quotation mark and a cut character spoil nothing but their own row
     expect(rows.filter(([, patient]) => patient === 'Müller')).toHaveLength(
       cells[1] === 'Müller' ? 1000 : 999,
     );
-    expect(strayQuotes).toEqual([22]);
+    expect(strayQuotes).toEqual([32]);
   }
 });
 
