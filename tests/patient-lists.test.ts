@@ -51,6 +51,9 @@ test('a spreadsheet with its columns in odd order updates 300 telephones, create
     await choose(write('old.csv', (index) => `621${100_000 + index}`));
     await click(page, 'Importer (300)');
     await shows(page, 'Créés : 300');
+    // Whoever misses the answer finds it later.
+    await page.reload({ waitUntil: 'networkidle0' });
+    await shows(page, 'Créés : 300');
     await click(page, 'Terminer');
     const before = cards();
     expect(before).toHaveLength(300);

@@ -71,7 +71,7 @@ export function toolkit(page: Page): Desktop {
           return path;
         });
       },
-      folder: async () => null,
+      folder: unavailable,
       async save({ name = 'document' }) {
         const folder = `/tmp/saved/${randomUUID()}`;
         const path = `${folder}/${name}`;

@@ -112,6 +112,10 @@ test('a list of telephones changes nothing but telephones, and nobody by its cap
 
   for (const known of ['replace', 'update'] as const)
     expect(await changesBy({ phoneNumber: '691333333' }, known)).toEqual({ phone: '691333333' });
+  const nameless = { surName: '', firstName: '', phoneNumber: '691333333' };
+  expect(await changesBy(nameless)).toEqual({ phone: '691333333' });
+  const stranger = { ...emptyPerson, matricule: number('19760606'), phones: ['691444444'] };
+  expect(await write([stranger])).toMatchObject({ created: 0, skipped: 1 });
   const capitals = {
     ...{ surName: 'BECKER', firstName: 'RENE', streetname: "12, RUE DE L'EGLISE", zip: '57100' },
     ...{ locality: 'THIONVILLE', country: 'FRANCE', insurance: 'rcam' },

@@ -1,4 +1,5 @@
 import type { ListCandidate, ListPerson, ListRow, ListRules } from '#shared/imports/lists/person.ts';
+import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { birthDateOf, type Person } from '#shared/patients/same-person.ts';
 import { phoneKeysOf } from '#shared/phones.ts';
@@ -66,6 +67,10 @@ function findCard(
   { asksByPhone }: Options,
 ): number | null | Question {
   const card = asCard(person);
+  // A list may name the patients by their numbers alone.
+  const isNumber = !person.surname && !person.name && isCheckedRealMatricule(person.matricule);
+  const holders = isNumber ? index.holdersOf(person.matricule).filter(({ isRemoved }) => !isRemoved) : [];
+  if (holders.length === 1) return holders[0]!.id;
   const matches = index.matchesOf(card);
   const certain = matches.filter(({ verdict }) => verdict === 'same').map((match) => match.card);
   const living = certain.filter(({ isRemoved }) => !isRemoved);

@@ -66,9 +66,14 @@ export interface ListRules {
 }
 
 /** What the import does with a person about whom the user has said nothing. */
-export function proposalFor({ status, suggested = 'skip' }: ListRow, { creates }: ListRules): ListChoice {
+export function proposalFor(
+  { status, person, suggested = 'skip' }: ListRow,
+  { creates }: ListRules,
+): ListChoice {
   if (status === 'conflict') return suggested;
-  return status === 'update' || (status === 'unmatched' && creates) ? 'take' : 'skip';
+  // A card without any name helps nobody.
+  const isNew = status === 'unmatched' && creates && (person.surname || person.name);
+  return status === 'update' || isNew ? 'take' : 'skip';
 }
 
 export interface FieldChange {
