@@ -201,33 +201,36 @@ export function removeStoredFile(doctor: DoctorCode, file: StoredFileRef): void 
 }
 
 /** For bytes that no row names any more. */
-export async function deleteStoredFiles(doctor: DoctorCode, files: readonly StoredFileRef[]): Promise<void> {
-  await removeAll(
-    doctor,
-    files.map((file) => storedFilePath(doctor, file)),
-  );
-}
+export const deleteStoredFiles = (doctor: DoctorCode, files: readonly StoredFileRef[]): Promise<void> =>
+  removeUnnamed({ doctor, db: databaseOf(doctor) }, files);
 
 /** Removes the bytes that got no row. */
-export async function settleUploads(
-  { db, doctor }: DoctorData,
-  files: readonly StoredFileRef[],
-): Promise<void> {
-  const isUnnamed = ({ uuid }: StoredFileRef) =>
-    !db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(uuid)!, 'hex')}`;
-  const unnamed = files.filter(isUnnamed).map((file) => storedFilePath(doctor, file));
-  // The notes go last: the next start needs them if this is cut off.
-  await removeAll(doctor, [...unnamed, ...files.map((file) => uploadNote(doctor, file))]);
-}
+export const settleUploads = (data: DoctorData, files: readonly StoredFileRef[]): Promise<void> =>
+  removeUnnamed(data, files, (file) => rm(uploadNote(data.doctor, file), { force: true }));
 
 /** Never fails, since what stays only wastes space. */
-async function removeAll(doctor: DoctorCode, paths: readonly (string | null)[]): Promise<void> {
-  if (!paths.length) return;
+async function removeUnnamed(
+  { db, doctor }: DoctorData,
+  files: readonly StoredFileRef[],
+  removeNote?: (file: StoredFileRef) => Promise<void>,
+): Promise<void> {
+  if (!files.length) return;
   try {
     await requireDocumentsDisk(doctor);
-    for (const path of paths) if (path) await rm(path, { force: true });
   } catch (error) {
-    console.error('[files] stored files not deleted:', error);
+    return console.error('[files] stored files not deleted:', error);
+  }
+  for (const file of files) {
+    try {
+      const path = storedFilePath(doctor, file);
+      // Asked only now: while the disk started, an exchange may have brought the same document again.
+      const isNamed = () =>
+        db.value`SELECT 1 FROM files WHERE uuid = ${Buffer.from(normalizeUuidHex(file.uuid)!, 'hex')}`;
+      if (path && !isNamed()) await rm(path, { force: true });
+      await removeNote?.(file);
+    } catch (error) {
+      console.error('[files] stored file not deleted:', error);
+    }
   }
 }
 

@@ -26,7 +26,9 @@ const APPEND_MS = 5000;
 export async function probeSidexis(given: { exePath: string; mailboxPath: string }) {
   const exePath = given.exePath.trim() || (await firstThere(standardPrograms)) || '';
   const sifiledbPath = exePath && join(dirname(exePath), 'sifiledb.ini');
-  const [sifiledbExists, exeExists] = await Promise.all([sifiledbPath, exePath].map((path) => isThere(path)));
+  // Together, so that a drive that hangs is waited for once.
+  const asked = [sifiledbPath, exePath, given.mailboxPath.trim()].map((path) => isThere(path));
+  const [sifiledbExists, exeExists] = await Promise.all(asked);
   let [mailboxPath, mailboxSource] = [given.mailboxPath.trim(), 'config' as 'config' | 'sifiledb' | 'none'];
   if (!mailboxPath) {
     const named = sifiledbExists && readMailbox(sifiledbPath);
