@@ -139,6 +139,12 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
     ]);
   });
 
+  test.skipIf(key === 'gecamed')('two pictures that differ only in their ending both come', async () => {
+    const pictures = ['scan.jpg', 'scan.jpeg'];
+    const rows = pictures.map((path) => ({ patient: 1, path }));
+    expect(await documentsOf(rows, pictures)).toEqual([pictures, []]);
+  });
+
   test.skipIf(key === 'gecamed' || key === 'praxis')(
     'a deleted record only keeps what lies in its own folder',
     async () => {

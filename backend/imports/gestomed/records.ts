@@ -4,7 +4,7 @@ import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
 import type { Database } from '../../core/database.ts';
 import { distinctReferences } from '../distinct-references.ts';
 import { fileRecord } from '../documents.ts';
-import { fileNameIn, pathKey } from '../named-files.ts';
+import { comparableName, fileNameIn, pathKey } from '../named-files.ts';
 import { ofPeriod } from '../selection.ts';
 import type { ImportChoices, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -104,22 +104,23 @@ const aboutDocuments: Readonly<
 };
 
 function* documents(db: Database, patient: string, dates: Dates): Converted {
-  const known: string[] = [];
+  const known: { name: string; key: string }[] = [];
   for (const [table, column] of Object.entries(documentTables) as [DocumentTable, string][])
     for (const row of rowsOf(db, table, patient)) {
       const path = valueText(row[column]);
       const [name, key] = [fileNameIn(path), pathKey(path)];
+      const namesakes = known.filter((other) => other.name === comparableName(name));
       // Several tables may have the same file, with its folder or without it.
-      if (!name || known.some((other) => other.startsWith(key) || key.startsWith(other))) continue;
-      const isNameKnown = known.some((other) => other.split('/')[0] === key.split('/')[0]);
-      known.push(key);
+      if (!name || namesakes.some((other) => other.key.startsWith(key) || key.startsWith(other.key)))
+        continue;
+      known.push({ name: comparableName(name), key });
       const { day, about } = aboutDocuments[table];
       const title = about(row).map(textOrRtf).filter(Boolean).join(', ');
       yield fileRecord(
         db,
         { names: [path], patient, what: [name, title].filter(Boolean).join(' — ') },
         {
-          reference: `document:${patient}:${(isNameKnown ? path : name).toLowerCase()}`,
+          reference: `document:${patient}:${(namesakes.length ? path : name).toLowerCase()}`,
           ...dates.of(importDay(row[day])),
           title: title || null,
         },

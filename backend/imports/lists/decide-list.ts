@@ -1,10 +1,5 @@
 import { groupBy } from '#shared/group-by.ts';
-import {
-  type ListAnswers,
-  type ListPerson,
-  type ListRow,
-  proposalFor,
-} from '#shared/imports/lists/person.ts';
+import { choiceFor, type ListAnswers, type ListPerson, type ListRow } from '#shared/imports/lists/person.ts';
 import { joinPersons } from './join-persons.ts';
 import { matchRank } from './match-rank.ts';
 
@@ -32,11 +27,11 @@ export function inParts(claims: readonly ListDecision[]): string[] {
 }
 
 /** Whoever is still in question is left out. */
-function decisionsFor(row: ListRow, { rules, choices, emails }: ListAnswers): ListDecision[] {
+function decisionsFor(row: ListRow, answers: ListAnswers): ListDecision[] {
   const { index, status, patient, candidates = [] } = row;
   if (status === 'unchanged' || status === 'removed') return [];
-  const choice = choices[index] ?? proposalFor(row, rules);
-  const typed = emails[index]?.split(/[,;\s]+/).filter(Boolean);
+  const choice = choiceFor(row, answers);
+  const typed = answers.emails[index]?.split(/[,;\s]+/).filter(Boolean);
   const person = typed ? { ...row.person, emails: typed, emailFixes: [] } : row.person;
   if (choice === 'skip') return [{ index, person, action: 'skip' }];
   if (status === 'update')

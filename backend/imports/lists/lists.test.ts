@@ -198,6 +198,9 @@ test('whoever may be somebody else is asked about, and gets a number of his own 
     { status: 'conflict', candidates: [{ id, matchedBy: 'matricule' }] },
   ]);
   expect(await write([child])).toMatchObject({ created: 0, updated: 0, skipped: 1 });
+  // An answer from before somebody chose to create nobody.
+  const onlyKnown = { ...replace, creates: false };
+  expect(await write([child], onlyKnown, { 0: 'create' })).toMatchObject({ created: 0, skipped: 1 });
   expect(await write([child], replace, { 0: 'create' })).toMatchObject({ created: 1 });
   expect(db.all`SELECT name, phone, CAST(matricule AS TEXT) AS matricule FROM patients ORDER BY id`).toEqual([
     { name: 'Anna', phone: '621111111', matricule: mothers },

@@ -140,7 +140,7 @@ function* documents(db: Database, patient: string): Converted {
     const name = fileNameIn(path);
     const at = medicusMoment([row.DOC_DCRE], row.DOC_HCRE);
     const plain = `document:${name.toLowerCase()}:${at}`;
-    const key = `${pathKey(path)} ${at}`;
+    const key = `${plain} ${pathKey(path)}`;
     if (known.has(key)) continue;
     // One of the same name in another folder.
     const reference = known.has(plain) ? `document:${path.toLowerCase()}:${at}` : plain;

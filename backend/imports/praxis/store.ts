@@ -45,8 +45,8 @@ function placeLabReports(db: Database): void {
 }
 
 /**
- * A file belongs to the first row that names it; under the same name in another folder lies another one. The PDF of a laboratory's report stands in a row of its own, beside the one
- * with the XML.
+ * A file belongs to the first row that names it; under the same name in another folder lies another one. The PDF of a
+ * laboratory's report stands in a row of its own, beside the one with the XML.
  */
 function placeDocuments(db: Database): void {
   db.script(`DROP TABLE IF EXISTS own_files; DROP TABLE IF EXISTS own_lab_files;

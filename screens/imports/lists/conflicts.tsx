@@ -12,11 +12,12 @@ const STEP = 20;
 interface Props {
   rows: readonly ListRow[];
   choiceOf(row: ListRow): ListChoice;
+  mayCreate: boolean;
   onChoose(index: number, choice: ListChoice): void;
 }
 
 /** The persons of whom only somebody who knows them can tell who they are here. */
-export function Conflicts({ rows, choiceOf, onChoose }: Props) {
+export function Conflicts({ rows, choiceOf, mayCreate, onChoose }: Props) {
   const { t } = useTranslation();
   const [most, setMost] = useState(STEP);
   return (
@@ -33,6 +34,7 @@ export function Conflicts({ rows, choiceOf, onChoose }: Props) {
           row={row}
           isNext={place > 0 && place % STEP === 0}
           choice={choiceOf(row)}
+          mayCreate={mayCreate}
           onChoose={(choice) => onChoose(row.index, choice)}
         />
       ))}
@@ -68,10 +70,11 @@ interface ConflictProps {
   /** The first of those that were added below. */
   isNext: boolean;
   choice: ListChoice;
+  mayCreate: boolean;
   onChoose(choice: ListChoice): void;
 }
 
-function Conflict({ row, isNext, choice, onChoose }: ConflictProps) {
+function Conflict({ row, isNext, choice, mayCreate, onChoose }: ConflictProps) {
   const { t } = useTranslation();
   const { person, candidates = [], suggested } = row;
   // Only some lists tell that several cards are one person's.
@@ -105,13 +108,15 @@ function Conflict({ row, isNext, choice, onChoose }: ConflictProps) {
           {candidates.length > 1 && hasAll && (
             <Radio value="all" label={t('patientsDoctenaImport.all', 'Toutes ces fiches sont la sienne')} />
           )}
-          <Radio
-            value="create"
-            label={t(
-              'patientsPerfactiveImport.createNewOption',
-              'C’est quelqu’un d’autre : créer un patient',
-            )}
-          />
+          {mayCreate && (
+            <Radio
+              value="create"
+              label={t(
+                'patientsPerfactiveImport.createNewOption',
+                'C’est quelqu’un d’autre : créer un patient',
+              )}
+            />
+          )}
           <Radio value="skip" label={t('patientsPerfactiveImport.skipOption', 'Ne pas importer')} />
         </Stack>
       </Radio.Group>

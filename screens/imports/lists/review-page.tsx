@@ -2,7 +2,13 @@ import { Anchor, Badge, Button, Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { type ListChoice, type ListRow, type ListRules, proposalFor } from '#shared/imports/lists/person.ts';
+import {
+  choiceFor,
+  type ListChoice,
+  type ListRow,
+  type ListRules,
+  proposalFor,
+} from '#shared/imports/lists/person.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
@@ -108,7 +114,8 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
   const isChanged = Object.keys(choices).length + Object.keys(emails).length > 0;
   const { giveUp } = useUnsaved(isChanged, write.isPending);
   const rowsOf = (status: Status) => list.rows.filter((row) => row.status === status);
-  const isTaken = (row: ListRow) => (choices[row.index] ?? proposalFor(row, rules)) !== 'skip';
+  const choiceOf = (row: ListRow) => choiceFor(row, { rules, choices });
+  const isTaken = (row: ListRow) => choiceOf(row) !== 'skip';
   const count = list.rows.filter(isTaken).length;
   /** Keeps only what differs from the proposal, which may still change with the rules. */
   const mark = (rows: readonly ListRow[]) => (marked: ReadonlySet<Key>) =>
@@ -163,7 +170,8 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
       {tab === 'conflict' && (
         <Conflicts
           rows={shown}
-          choiceOf={(row) => choices[row.index] ?? proposalFor(row, rules)}
+          choiceOf={choiceOf}
+          mayCreate={rules.creates}
           onChoose={(index, choice) => setChoices({ ...choices, [index]: choice })}
         />
       )}
@@ -177,7 +185,7 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
             emails,
             onEmails: (index: number, typed: string) => setEmails({ ...emails, [index]: typed }),
           })}
-          {...((tab === 'update' || tab === 'unmatched') && {
+          {...((tab === 'update' || (tab === 'unmatched' && rules.creates)) && {
             marked: new Set(shown.filter(isTaken).map(({ index }) => index)),
             onMark: mark(shown),
           })}

@@ -76,6 +76,16 @@ export function proposalFor(
   return status === 'update' || isNew ? 'take' : 'skip';
 }
 
+/** What the import does with a person. Where no patients are created, nobody becomes one. */
+export function choiceFor(
+  row: ListRow,
+  { rules, choices }: Pick<ListAnswers, 'rules' | 'choices'>,
+): ListChoice {
+  const choice = choices[row.index] ?? proposalFor(row, rules);
+  const isNew = choice === 'create' || row.status === 'unmatched';
+  return isNew && !rules.creates ? 'skip' : choice;
+}
+
 export interface FieldChange {
   field: string;
   from: string;
