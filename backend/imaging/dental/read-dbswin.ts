@@ -1,20 +1,24 @@
 import { basename } from 'node:path';
 import { reportAlive } from '../../core/process.ts';
 import type { Arrival, GroupContent } from '../inbox/arrival.ts';
+import { dbswinPlace } from '../inbox/keys.ts';
 import { readManifest } from '../inbox/manifest.ts';
 import { convertDbswinImageToDicom } from './dbswin-dicom.ts';
 import { listDbswinImages, readDbswinImage, stemOf } from './dbswin-image.ts';
 
 /** Makes a DICOM document of each DBSWIN image. */
 export async function readDbswinGroup(folder: string, known: ReadonlySet<string>): Promise<GroupContent> {
-  const { originalPaths } = readManifest(folder);
+  const { groupKey, originalPaths } = readManifest(folder);
   const content: GroupContent = { arrivals: [], problems: [] };
-  for (const path of listDbswinImages(folder).filter((path) => !known.has(stemOf(path)))) {
+  for (const path of listDbswinImages(folder)) {
     const file = basename(path);
+    const sourcePath = originalPaths.find((original) => original.split(/[\\/]/).at(-1) === file);
+    const isSecond = sourcePath !== undefined && groupKey === dbswinPlace(sourcePath);
+    const key = isSecond ? groupKey : stemOf(path);
+    if (known.has(key)) continue;
     reportAlive();
     try {
-      const sourcePath = originalPaths.find((original) => original.split(/[\\/]/).at(-1) === file);
-      content.arrivals.push({ ...readDbswinArrival(path), sourcePath });
+      content.arrivals.push({ ...readDbswinArrival(path, key), sourcePath });
     } catch (error) {
       content.problems.push({ name: file, reason: (error as Error).message });
     }

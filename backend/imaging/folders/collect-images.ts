@@ -76,14 +76,17 @@ async function collectFolder(
   for (const image of found) {
     try {
       const version = image.isReplaced ? await versionOf(image, versions[image.paths[0]!]) : null;
-      const key = version?.key ?? image.key;
+      // The number of a DBSWIN image counts for the first one that comes. The second one has its folder in its key.
+      const isSecond = image.sister && entries[`${NUMBERED} ${image.sister}`];
+      const key = version?.key ?? (isSecond ? image.place : image.key);
       const entry = `${type} ${key}`;
-      const isDone = entries[entry] === STORED || (entries[entry] && entries[entry] === startFrom);
+      const tooOld = `${type} ${version?.key ?? image.place}`;
+      const isDone = entries[entry] === STORED || (startFrom && entries[tooOld] === startFrom);
       if (isDone && version) versions[image.paths[0]!] = version;
       if (isDone) continue;
       const files = await statAll(image);
       if (startFrom && files.every((file) => dayOf(file) < startFrom)) {
-        entries[entry] = startFrom;
+        entries[tooOld] = startFrom;
         continue;
       }
       const spoolPath = join(workFolder, 'image.part');
@@ -97,6 +100,7 @@ async function collectFolder(
       };
       await taker.deliver(doctor, fields, spoolPath).finally(() => rm(spoolPath, { force: true }));
       entries[entry] = STORED;
+      if (image.sister && !isSecond) entries[`${NUMBERED} ${image.place}`] = 'sent';
       if (version) versions[image.paths[0]!] = version;
     } catch (error) {
       problems.push({ path: image.paths[0]!, code: codeOf(error) });
@@ -118,6 +122,8 @@ async function versionOf(
 }
 
 const STORED = 'stored';
+/** Before the place of a DBSWIN image that is known by its number alone. */
+const NUMBERED = 'dbswinPlaces';
 
 interface FoundFile {
   path: string;

@@ -1,13 +1,16 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { dbswinImagesAmong, filesOfDbswinImage } from '../dental/dbswin-image.ts';
-import { keyOfPath } from '../inbox/keys.ts';
+import { dbswinPlace, dbswinSister, keyOfPath } from '../inbox/keys.ts';
 import type { ImagingFolder } from './settings.ts';
 
 /** An image with the files that belong to it. */
 export interface FoundImage {
   key: string;
   paths: string[];
+  /** Tells a DBSWIN image apart from the one of the same number in the other folder. */
+  place: string;
+  sister?: string | null;
   /** The program exports all patients' images under one name, each over the last one. */
   isReplaced?: boolean;
 }
@@ -35,6 +38,8 @@ export async function findImages({ type, path }: ImagingFolder, depth = 0): Prom
 const dbswinImagesIn = (folder: string, names: string[]): FoundImage[] =>
   dbswinImagesAmong(names).map((name) => ({
     key: keyOfPath('dbswin', name),
+    place: dbswinPlace(join(folder, name)),
+    sister: dbswinSister(join(folder, name)),
     paths: filesOfDbswinImage(name, names).map((file) => join(folder, file)),
   }));
 
@@ -43,9 +48,8 @@ function sidexisImagesIn(folder: string, names: string[], isReplaced: boolean): 
   const data = names.filter((name) => /^(properties\.xml|b_.*\.bin)$/i.test(name));
   return names
     .filter((name) => /\.tif$/i.test(name))
-    .map((name) => ({
-      key: keyOfPath('sidexis', join(folder, name)),
-      paths: [name, ...data].map((file) => join(folder, file)),
-      isReplaced,
-    }));
+    .map((name) => {
+      const key = keyOfPath('sidexis', join(folder, name));
+      return { key, place: key, paths: [name, ...data].map((file) => join(folder, file)), isReplaced };
+    });
 }

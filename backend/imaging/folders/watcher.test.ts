@@ -1,5 +1,5 @@
 import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runCall } from '../../app/dispatch.ts';
 import { testPractice } from '../../app/testing.ts';
@@ -79,6 +79,37 @@ test('a new DBSWIN image is filed once, and a deleted one stays deleted', async 
   await round();
   expect(db.value`SELECT count(*) FROM files`).toBe(1);
   expect(doctor).toBeTruthy();
+});
+
+test('an X-ray and a camera picture of one number are both filed, and a copied folder isn’t', async () => {
+  const { path, round, stored, ask } = await watching('dbswin');
+  const put = (place: string, PatNName: string, isOld = false) => {
+    mkdirSync(dirname(join(path, place)), { recursive: true });
+    for (const [ending, content] of Object.entries(dbswinImage({ PatNName, PatVName: 'Léa' }))) {
+      writeFileSync(join(path, place + ending), content);
+      if (isOld) utimesSync(join(path, place + ending), new Date('2025-01-01'), new Date('2025-01-01'));
+    }
+  };
+  put('XrayImg/X1', 'Weber');
+  // An image that is too old doesn't hold back the new one.
+  put('VidImg/X2', 'Kox', true);
+  await settle();
+  await round();
+  await expect.poll(stored).toHaveLength(1);
+  // The database is asked again: it knows which of the two it has.
+  watcherRounds.open();
+  put('VidImg/X1', 'Thill');
+  put('XrayImg/X2', 'Faber');
+  put('copie/X1', 'Weber');
+  await settle();
+  await round();
+  await expect.poll(stored).toHaveLength(3);
+  await ask('delete-file', { fileId: 1 });
+  watcherRounds.open();
+  await round();
+  await round();
+  expect(stored()).toHaveLength(2);
+  expect(await ask('get-failed-images')).toEqual([]);
 });
 
 test('a Sidexis panorama of an unknown person waits among the incoming documents', async () => {

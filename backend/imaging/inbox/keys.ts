@@ -58,12 +58,24 @@ export const dbswinPlace = (path: string): string => {
   return `${folder.toLowerCase()}/${name}`;
 };
 
+/** The place of the same number in the other one of DBSWIN's two folders, for X-rays and for camera pictures. */
+export function dbswinSister(path: string): string | null {
+  const [, kind, name] = /^(xray|vid)img\/(.*)$/.exec(dbswinPlace(path)) ?? [];
+  return kind ? `${kind === 'vid' ? 'xray' : 'vid'}img/${name}` : null;
+}
+
 /** Where the DBSWIN images lay that are stored. */
 export const listDbswinPlaces = (db: Database): Set<string> =>
   new Set(
     db.all<{ path: string }>`SELECT source_path AS path FROM files
       WHERE source_path IS NOT NULL AND source <> 'regibox'`.map(({ path }) => dbswinPlace(path)),
   );
+
+/** The places of those that are known by their number alone. */
+export function listNumberedPlaces(db: Database): string[] {
+  const known = listKnownKeys(db, 'dbswin');
+  return [...listDbswinPlaces(db)].filter((place) => !known.has(place));
+}
 
 export const areKnown = (db: Database, source: ImageSource, keys: readonly string[]): boolean =>
   keys.every(

@@ -2,8 +2,10 @@ import { z } from 'zod';
 import { listOf, oneOf, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
+import { databaseOf } from '../../db/doctor-databases.ts';
 import { imageSources } from './arrival.ts';
 import { deleteGroup, listFailedGroups, listKeysForWatcher, retryGroup } from './inbox.ts';
+import { listNumberedPlaces } from './keys.ts';
 import { receiveGroup } from './receive-upload.ts';
 
 const needs = 'settings.access';
@@ -41,8 +43,10 @@ export const inboxOperations = {
 
   'get-external-scan-keys': operation('GET files/external-scan/keys', {
     needs: 'token',
-    run: (_, { doctor }) =>
-      Object.fromEntries(folderSources.map((source) => [source, listKeysForWatcher(doctor, source)])),
+    run: (_, { doctor }) => ({
+      ...Object.fromEntries(folderSources.map((source) => [source, listKeysForWatcher(doctor, source)])),
+      dbswinPlaces: listNumberedPlaces(databaseOf(doctor)),
+    }),
   }),
 
   'get-failed-images': operation('GET imaging/failed', {

@@ -1,5 +1,11 @@
 import type { Database } from '../../core/database.ts';
-import { type DbswinItem, dbswinPlace, listDbswinPlaces, listKnownKeys } from '../../imaging/imaging.ts';
+import {
+  type DbswinItem,
+  dbswinPlace,
+  dbswinSister,
+  listDbswinPlaces,
+  listKnownKeys,
+} from '../../imaging/imaging.ts';
 import { ownerKey } from './find-owners.ts';
 
 export interface KeyedImage extends DbswinItem {
@@ -24,8 +30,8 @@ export function tellApart(
     );
     // One of them may have the number alone as its key. Where a folder was moved or renamed since, that is the first.
     const others = images.filter(({ path }) => !known.has(dbswinPlace(path)));
-    const isSisters = (sister: string) => stored.has(sister) && !known.has(sister);
-    const holder = others.find(isHere) ?? others.find(({ path }) => !isSisters(sisterPlace(path)));
+    const isSisters = (sister: string | null) => sister !== null && stored.has(sister) && !known.has(sister);
+    const holder = others.find(isHere) ?? others.find(({ path }) => !isSisters(dbswinSister(path)));
     for (const image of images) keys.set(image, image === holder ? number : dbswinPlace(image.path));
   }
   return {
@@ -38,7 +44,3 @@ export function tellApart(
 }
 
 const contentOf = (item: DbswinItem): string => `${ownerKey(item)} ${item.digest}`;
-
-/** Under the same number in the other one of DBSWIN's two folders, which may have come alone. */
-const sisterPlace = (path: string): string =>
-  dbswinPlace(path).replace(/^(xray|vid)img\//, (_, kind) => `${kind === 'vid' ? 'xray' : 'vid'}img/`);
