@@ -4,6 +4,8 @@ const LONG_ROW = 2 << 20;
 const LONG_TEXT = 2 << 10;
 /** So many of its rows tell. */
 const MOST_JUDGED = 20;
+/** Nobody writes so many separators into each line of a text. */
+const MANY_CELLS = 6;
 
 interface Row {
   cells: string[];
@@ -69,17 +71,20 @@ export class CsvRows {
     const next = lineEnd + this.#newline.length;
     const row = this.#readRow(text, start, { isLast, next });
     if (row === null && text.length - start <= LONG_ROW) return null;
-    if (row !== 'stray' && !this.#hasStrayQuote(row, text, next)) return row;
+    const line = this.#readLine(text.slice(start, lineEnd), 0);
+    if (row !== 'stray' && !this.#hasStrayQuote(row, text, next, line)) return row;
     this.#strayQuotes.push(this.#line);
-    return { ...this.#readLine(text.slice(start, lineEnd), 0), end: next, isSound: false };
+    return { ...line, end: next, isSound: false };
   }
 
-  /** Judges a row by its number of cells, and by what it has taken in from the next line on. */
-  #hasStrayQuote(row: Row | null, text: string, next: number): boolean {
+  /** Judges a row by its number of cells, and by what it has taken in from the next line on. `line` is its first one. */
+  #hasStrayQuote(row: Row | null, text: string, next: number, line: Row): boolean {
     const isUsual = row !== null && this.#isUsual(row.cells);
-    if (row?.isSound && (row.end <= next || (isUsual && row.end - next < LONG_TEXT))) return false;
+    if (row && row.end <= next) return !row.isSound && !isUsual;
     if (row && !row.isSound && !isUsual) return true;
-    return this.#holdsRows(text.slice(next, row?.end));
+    const taken = text.slice(next, row?.end);
+    if (this.#isWideRow(line) && this.#hasOnlyWideRows(taken)) return true;
+    return !(row?.isSound && isUsual && taken.length < LONG_TEXT) && this.#holdsRows(taken);
   }
 
   /**
@@ -164,6 +169,17 @@ export class CsvRows {
     if (!isLast && (row.isOpen || row.end >= text.length)) return null;
     return row.isSound && this.#isUsual(row.cells);
   }
+
+  #hasOnlyWideRows(text: string): boolean {
+    for (let at = 0, lines = 0; at < text.length && lines < MOST_JUDGED; lines++) {
+      const line = this.#readLine(text, at);
+      if (!this.#isWideRow(line)) return false;
+      at = line.end;
+    }
+    return true;
+  }
+
+  #isWideRow = ({ cells }: Row): boolean => cells.length >= MANY_CELLS && this.#isUsual(cells);
 
   /** Whether most of a text are rows by themselves. */
   #holdsRows(text: string): boolean {

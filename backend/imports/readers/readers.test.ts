@@ -82,6 +82,20 @@ test('a stray quotation mark and a cut character spoil nothing but their own row
   }
 });
 
+test('two stray quotation marks close together don’t hide the rows between them', async () => {
+  const read = async (...lines: string[]) => {
+    const table = await readCsv(fileOf('a.csv', ['a;b;c;d;e;f', ...lines].join('\n')), 'a');
+    return { rows: (await contentOf(table)).rows.map(([id]) => id), lines: table.strayQuotes };
+  };
+  const [visit, open, inches] = ['1;2;3;Toux;5;6', '2;2;3;"Hb basse;5;6', '4;2;3;Taille 5";5;6'];
+  expect(await read(visit, open, '3;2;3;Toux;5;6', inches)).toEqual({
+    rows: ['1', '2', '3', '4'],
+    lines: [3],
+  });
+  // A text of two lines stays one, also after a row that was cut.
+  expect(await read(visit, 'cut', '2;2;3;4;5;"Toux\nsèche"')).toEqual({ rows: ['1', 'cut', '2'], lines: [] });
+});
+
 test('two stray quotation marks far apart don’t hide the rows between them', async () => {
   const lines = Array.from({ length: 1000 }, (_, index) => `${index + 1};Müller;Toux`);
   lines[10] = '11;Müller;"Hb basse';
