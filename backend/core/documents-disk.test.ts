@@ -10,18 +10,18 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(top, { recursive: true }));
 
-test('a folder gets its mark once, and is then known by it', () => {
+test('a folder gets its mark once, and is then known by it', async () => {
   const folder = join(top, 'documents');
-  const id = documentsDiskId(folder, null);
+  const id = await documentsDiskId(folder, null);
   expect(id).toMatch(/^[0-9a-f]{32}$/);
-  expect(documentsDiskId(folder, null)).toBe(id);
-  expect(documentsDiskId(folder, id)).toBe(id);
-  expect(() => documentsDiskId(folder, '0'.repeat(32))).toThrow('documents_disk_mismatch');
+  expect(await documentsDiskId(folder, null)).toBe(id);
+  expect(await documentsDiskId(folder, id)).toBe(id);
+  await expect(documentsDiskId(folder, '0'.repeat(32))).rejects.toThrow('documents_disk_mismatch');
 });
 
-test('a registered folder without its mark, or with another file in its place, is refused and left alone', () => {
-  expect(() => documentsDiskId(top, '0'.repeat(32))).toThrow('documents_disk_mismatch');
+test('a registered folder without its mark, or with another file in its place, is refused and left alone', async () => {
+  await expect(documentsDiskId(top, '0'.repeat(32))).rejects.toThrow('documents_disk_mismatch');
   expect(readdirSync(top)).toEqual([]);
   writeFileSync(join(top, DOCUMENTS_DISK_MARK), 'null');
-  expect(() => documentsDiskId(top, null)).toThrow(/: not a mark of a documents disk$/);
+  await expect(documentsDiskId(top, null)).rejects.toThrow(/: not a mark of a documents disk$/);
 });

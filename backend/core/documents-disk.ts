@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asObject, parseJson } from '#shared/json.ts';
 import { writeJson } from './files.ts';
@@ -14,9 +14,9 @@ export const DOCUMENTS_DISK_MARK = 'documents-disk.json';
  * Returns the id of the disk that holds a documents folder. A registered folder must carry its disk's mark; any other
  * folder gets a new mark if it has none.
  */
-export function documentsDiskId(folder: string, registered: string | null): string {
+export async function documentsDiskId(folder: string, registered: string | null): Promise<string> {
   const mark = join(folder, DOCUMENTS_DISK_MARK);
-  const text = readMark(mark);
+  const text = await readMark(mark);
   const found = text === null ? null : parseDocumentsDiskMark(text);
   if (registered && found !== registered) refuse('documents_disk_mismatch', { folder });
   if (found) return found;
@@ -32,9 +32,9 @@ export function parseDocumentsDiskMark(text: string): string | null {
   return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null;
 }
 
-function readMark(mark: string): string | null {
+async function readMark(mark: string): Promise<string | null> {
   try {
-    return readFileSync(mark, 'utf8');
+    return await readFile(mark, 'utf8');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;

@@ -45,7 +45,7 @@ export const filesRootOfDoctor = (doctor: DoctorCode): string =>
 export async function requireDocumentsDisk(doctor: DoctorCode): Promise<void> {
   await requireAnswer(filesRootOfDoctor(doctor));
   const disk = registeredDisk(doctor);
-  if (disk) documentsDiskId(join(disk.folder, 'files'), disk.diskId);
+  if (disk) await documentsDiskId(join(disk.folder, 'files'), disk.diskId);
 }
 
 /** The same for a deletion, which would otherwise leave the bytes on a disk that comes back. */
@@ -64,7 +64,7 @@ export const hasDocuments = ({ db }: Pick<DoctorData, 'db'>): boolean =>
 export async function setFilesBaseFolder({ db, doctor }: DoctorData, folder: string | null): Promise<void> {
   if (folder) await requireAnswer(folder);
   if (hasDocuments({ db })) refuse('documents_disk_fixed');
-  const chosen = folder && { folder, diskId: documentsDiskId(join(folder, 'files'), null) };
+  const chosen = folder && { folder, diskId: await documentsDiskId(join(folder, 'files'), null) };
   writeJson(fileOf(doctor), chosen || null);
   held.set(fileOf(doctor), chosen || null);
 }

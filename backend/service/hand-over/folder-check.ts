@@ -41,7 +41,7 @@ export async function proveFolders(server: string): Promise<void> {
   if (!(await canOpen(sealed, server))) return say(-1, 'secrets_unreadable');
   for (const [index, folder] of folders.entries()) {
     say(index, 'checking');
-    const state = checkFolder(folder);
+    const state = await checkFolder(folder);
     if (state !== 'ok') return say(index, state);
   }
   say(folders.length, 'ok');
@@ -64,12 +64,12 @@ async function canOpen(sealed: string, server: string): Promise<boolean> {
   }
 }
 
-export function checkFolder({ path, disk, isWritten }: FolderToProve): State {
+export async function checkFolder({ path, disk, isWritten }: FolderToProve): Promise<State> {
   try {
     const folder = opendirSync(path);
     folder.readSync();
     folder.closeSync();
-    if (disk) documentsDiskId(join(path, 'files'), disk);
+    if (disk) await documentsDiskId(join(path, 'files'), disk);
   } catch (error) {
     return error instanceof Refusal ? 'disk_mismatch' : 'folder_unreachable';
   }
