@@ -43,10 +43,14 @@ import { structureReport } from './structure-report.ts';
 /** A practice may also move in before it has any doctor. */
 const needs = 'first-start';
 
-/** Opens the review for somebody who holds the rights at the doctors into whose databases it leads. */
-async function openReview(call: Call): Promise<Database> {
+/**
+ * Opens the review for somebody who holds the rights at the doctors into whose databases it leads. A colleague may have
+ * replaced the one that was `seen`.
+ */
+async function openReview(call: Call, seen?: string): Promise<Database> {
   const { db } = stagedExport();
-  const { request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  const { id, request } = readPlanRequest(db) ?? refuse('import_not_reviewed');
+  if (seen && seen !== id) refuse('import_not_reviewed');
   await requireImportRights(call, doctorsOf(request));
   return db;
 }
@@ -61,9 +65,9 @@ const billByTooth = (doctor: DoctorCode | null, owners: readonly SourceOwner[]):
 };
 
 /** Changes what was decided about people of the export, and keeps it for later reviews. */
-async function decide(call: Call, change: (db: Database) => void): Promise<void> {
+async function decide(call: Call, change: (db: Database) => void, seen?: string): Promise<void> {
   requireNoRun();
-  change(await openReview(call));
+  change(await openReview(call, seen));
   keepAnswers(stagedExport());
   announce('imports', null);
 }
@@ -238,13 +242,14 @@ export const importOperations = {
   /** For an import of only some of the patients: one of them, or all that a search finds. */
   'choose-import-people': operation('computer', {
     needs,
-    input: { id: rowId.optional(), q: shortText.default(''), isTaken: flag },
-    run: ({ isTaken, ...whom }, call) => decide(call, (db) => choosePeople(db, whom, isTaken)),
+    input: { review: filled.optional(), id: rowId.optional(), q: shortText.default(''), isTaken: flag },
+    run: ({ review, isTaken, ...whom }, call) =>
+      decide(call, (db) => choosePeople(db, whom, isTaken), review),
   }),
 
   'answer-open-import-questions': operation('computer', {
     needs,
-    input: { choice: oneOf('new', 'leave') },
-    run: ({ choice }, call) => decide(call, (db) => answerOpenQuestions(db, choice)),
+    input: { review: filled.optional(), choice: oneOf('new', 'leave') },
+    run: ({ review, choice }, call) => decide(call, (db) => answerOpenQuestions(db, choice), review),
   }),
 };

@@ -37,6 +37,7 @@ export {
   beforeCardDeletion,
   cardRestorers,
   discardNewPatient,
+  getDeletedPatient,
   listDeletedPatients,
   movePatientToDeleted,
   type RestoreAnswer,

@@ -10,10 +10,13 @@ import type { Review } from './names.ts';
 
 /** Lets the user import only some of the patients. */
 export function ChoosePeopleDialog({
-  people: { all, leave },
+  review: {
+    id: review,
+    people: { all, leave },
+  },
   onClose,
 }: {
-  people: Review['people'];
+  review: Review;
   onClose(): void;
 }) {
   const { t } = useTranslation();
@@ -37,7 +40,7 @@ export function ChoosePeopleDialog({
           variant="default"
           disabled={!people.data?.length}
           loading={chooseAll.isPending}
-          onClick={() => chooseAll.mutate({ q: typed, isTaken: true })}
+          onClick={() => chooseAll.mutate({ review, q: typed, isTaken: true })}
         >
           {t('imports.chooseFound', 'Cocher tous ceux trouvés')}
         </Button>
@@ -45,7 +48,7 @@ export function ChoosePeopleDialog({
           variant="default"
           disabled={all === leave}
           loading={chooseAll.isPending}
-          onClick={() => chooseAll.mutate({ q: '', isTaken: false })}
+          onClick={() => chooseAll.mutate({ review, q: '', isTaken: false })}
         >
           {t('imports.chooseNobody', 'Tout décocher')}
         </Button>

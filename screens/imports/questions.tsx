@@ -55,14 +55,14 @@ export function Questions({ review }: { review: Review }) {
             <Button
               variant="default"
               loading={answerAll.isPending}
-              onClick={() => answerAll.mutate({ choice: 'new' })}
+              onClick={() => answerAll.mutate({ review: review.id, choice: 'new' })}
             >
               {t('imports.allNew', 'Créer un patient pour chacune')}
             </Button>
             <Button
               variant="default"
               loading={answerAll.isPending}
-              onClick={() => answerAll.mutate({ choice: 'leave' })}
+              onClick={() => answerAll.mutate({ review: review.id, choice: 'leave' })}
             >
               {t('imports.allLeave', 'Les laisser toutes de côté')}
             </Button>

@@ -147,7 +147,7 @@ export function ReviewSections({ review, onChange }: Props) {
           onClose={() => setShown(null)}
         />
       )}
-      {isChoosing && <ChoosePeopleDialog people={people} onClose={() => setChoosing(false)} />}
+      {isChoosing && <ChoosePeopleDialog review={review} onClose={() => setChoosing(false)} />}
       <RunButton review={review} />
     </>
   );

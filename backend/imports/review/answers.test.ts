@@ -8,6 +8,9 @@ import { answerPerson, choosePeople } from './answers.ts';
 import { type PersonPlan, readPersonPlans, startPlan, storePersonPlans } from './plan-store.ts';
 import { wholeExport } from './request.ts';
 
+/** Of the person who was stored in that place. */
+const idOf = (db: Database, place: number) => readPersonPlans(db, sql`1`, place).at(-1)!.id;
+
 test('a number that is typed for somebody counts at all doctors where he becomes a new patient', () => {
   const practice = testPractice();
   const number = '1985071412345';
@@ -36,11 +39,11 @@ test('a number that is typed for somebody counts at all doctors where he becomes
       return decision?.kind === 'new' ? decision.card.matricule : null;
     });
 
-  answerPerson(db, 1, `number:${number}`);
+  answerPerson(db, idOf(db, 1), `number:${number}`);
   expect(numbers()).toEqual([number, number, null, asNew.matricule]);
-  answerPerson(db, 3, 'new');
+  answerPerson(db, idOf(db, 3), 'new');
   expect(numbers()).toEqual([number, number, number, asNew.matricule]);
-  expect(() => answerPerson(db, 4, `number:${number}`)).toThrow('patient_number_taken');
+  expect(() => answerPerson(db, idOf(db, 4), `number:${number}`)).toThrow('patient_number_taken');
 });
 
 test('choosing one card of a person takes all of them, and what was answered about her', () => {
@@ -60,15 +63,15 @@ test('choosing one card of a person takes all of them, and what was answered abo
   add('1', 'Weber', { kind: 'new', card: {} });
   add('2', 'Thill', { kind: 'join', reference: '1' });
   add('3', 'Ries', null);
-  answerPerson(db, 3, 'number:1985071412345');
+  answerPerson(db, idOf(db, 3), 'number:1985071412345');
   const decisions = () => readPersonPlans(db, sql`1`, 10).map(({ proposal, answer }) => answer ?? proposal);
 
   choosePeople(db, { q: '' }, false);
   expect(decisions()).toMatchObject(Array(3).fill({ kind: 'leave' }));
   choosePeople(db, { q: 'thill' }, true);
   expect(decisions()).toMatchObject([{ kind: 'new' }, { kind: 'join' }, { kind: 'leave' }]);
-  choosePeople(db, { id: 1 }, false);
-  choosePeople(db, { id: 3 }, true);
+  choosePeople(db, { id: idOf(db, 1) }, false);
+  choosePeople(db, { id: idOf(db, 3) }, true);
   expect(decisions()).toMatchObject([
     { kind: 'leave' },
     { kind: 'leave' },

@@ -1,9 +1,10 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
-import { insertImportedPatient } from '../../patients/patients.ts';
+import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { discardLeftExport } from '../run-operations.ts';
 import { writeMediproSample } from '../sample/medipro.ts';
 import { forgetOldAnswers } from './kept-answers.ts';
@@ -85,4 +86,55 @@ test('answers outlast a colleague’s review, another choice, a restart and the 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   await review();
   expect(await ask('get-import')).toMatchObject({ review: { takenOver: 0 } });
+});
+
+test('an answer gives way to a card that was written since, and follows one that was merged', async () => {
+  const { doctor, db, ask, folder } = testPractice();
+  const path = join(folder, 'export');
+  const matricule = withCheckDigits('19800101101');
+  const anna = { surname: 'Muller', name: 'Anna' };
+  const people = [
+    { ...anna, birthDate: '1980-01-01', matricule },
+    { surname: 'Weber', name: 'Léa' },
+    { surname: 'Ries', name: 'Pol' },
+  ];
+  writeMediproSample(path, 'csv', {
+    doctors: [{ firstName: 'Jos', lastName: 'Thill', providerCode: doctor }],
+    people: people.map((card) => ({ card, doctor: 0 })),
+  });
+  let last = 9_999_999_900_000;
+  const add = ({ surname, name }: PatientCard) =>
+    insertImportedPatient(db, { surname, name, matricule: String(++last), noMatricule: true })!;
+  for (const person of people) add(person);
+  const lea = add(people[1]!);
+  const request = wholeExport([{ doctor, ownerIds: [], isArchived: false }], {});
+  const found = async () => {
+    const all = await ask('list-import-people', { group: 'all', q: '', most: 10 });
+    return Object.fromEntries(all.map((person) => [person.name, person]));
+  };
+  await ask('load-import', { path });
+  await ask('review-import', { request });
+  const first = await found();
+  const answers = { 'Muller Anna': 'new', 'Weber Léa': `patient:${lea}`, 'Ries Pol': 'new' };
+  for (const [name, choice] of Object.entries(answers))
+    await ask('answer-import-person', { id: first[name]!.id, choice });
+  const seen = (await ask('get-import'))!.review!.id;
+
+  const own = insertImportedPatient(db, { ...anna, matricule })!;
+  const { patientId } = await ask('merge-patients', { id: 2, otherId: lea });
+  expect(patientId).toBe(2);
+  await ask('review-import', { request });
+  expect(await found()).toMatchObject({
+    'Muller Anna': { choice: `patient:${own}` },
+    'Weber Léa': { choice: 'patient:2' },
+    'Ries Pol': { choice: 'new' },
+  });
+
+  // A window that still shows the earlier review decides about nobody of this one.
+  const late = { id: first['Ries Pol']!.id, choice: 'leave' };
+  await expect(ask('answer-import-person', late)).rejects.toMatchObject({ code: 'not_found' });
+  const all = { review: seen, choice: 'leave' as const };
+  await expect(ask('answer-open-import-questions', all)).rejects.toMatchObject({
+    code: 'import_not_reviewed',
+  });
 });

@@ -7,10 +7,10 @@ import { heldDoctors, userDataFile } from '../../core/installation.ts';
 import { Refusal } from '../../core/refusal.ts';
 import type { Pieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
-import { judgeCards, readCard } from '../../patients/patients.ts';
+import { getDeletedPatient, judgeCards, readCard } from '../../patients/patients.ts';
 import type { StagedExport } from '../staging/staging.ts';
 import { answerPerson } from './answers.ts';
-import { readPersonPlans, type StoredPlan } from './plan-store.ts';
+import { type Candidate, readPersonPlans, type StoredPlan } from './plan-store.ts';
 
 /*
  * What somebody has decided about the people of an export stays for the next review, because each review replaces the
@@ -25,6 +25,8 @@ interface KeptAnswer {
   /** As the screen writes it, but a patient stands by the uuid of his card. */
   choice: string | null;
   isLeftOut: 0 | 1;
+  /** Who else he could have been then, as JSON. */
+  candidates: string;
 }
 
 const answersFile = () => userDataFile('imports', 'answers.db');
@@ -44,7 +46,7 @@ function openAnswers(): Database {
     try {
       answers.script(`PRAGMA secure_delete = ON;
         CREATE TABLE IF NOT EXISTS answers (source TEXT, doctor TEXT, reference TEXT, identity TEXT, choice TEXT,
-          is_left_out INTEGER, kept_on TEXT, PRIMARY KEY (source, doctor, reference, identity))`);
+          is_left_out INTEGER, kept_on TEXT, candidates TEXT, PRIMARY KEY (source, doctor, reference, identity))`);
       return answers;
     } catch (error) {
       answers.close();
@@ -69,18 +71,20 @@ function removeAnswers(): void {
 /** Keeps what was answered since the last call. */
 export function keepAnswers({ db, source }: StagedExport): void {
   const changed = db.all<KeptAnswer>`
-    SELECT doctor, reference, identity, choice, is_skipped AS isLeftOut FROM plan_people WHERE is_kept = 0`;
+    SELECT doctor, reference, identity, choice, is_skipped AS isLeftOut, candidates
+    FROM plan_people WHERE is_kept = 0`;
   if (!changed.length) return;
   const today = localDay();
   withAnswers((answers) =>
     answers.transaction(() => {
-      for (const { doctor, reference, identity, isLeftOut, choice } of changed)
+      for (const { doctor, reference, identity, isLeftOut, choice, candidates } of changed)
         if (choice === null && !isLeftOut)
           answers.run`DELETE FROM answers WHERE source = ${source.key} AND doctor = ${doctor}
             AND reference = ${reference} AND identity = ${identity}`;
         else
           answers.run`INSERT OR REPLACE INTO answers VALUES (${source.key}, ${doctor}, ${reference}, ${identity},
-            ${choice && withUuid(doctor, choice)}, ${isLeftOut}, ${today})`;
+            ${choice && withUuid(doctor, choice)}, ${isLeftOut}, ${today},
+            ${JSON.stringify(livingOf(doctor, JSON.parse(candidates)))})`;
     }),
   );
   db.run`UPDATE plan_people SET is_kept = 1 WHERE is_kept = 0`;
@@ -91,11 +95,12 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
   if (!existsSync(answersFile())) return;
   const kept = withAnswers(
     (answers) => answers.all<KeptAnswer>`
-      SELECT doctor, reference, identity, choice, is_left_out AS isLeftOut FROM answers WHERE source = ${source.key}`,
+      SELECT doctor, reference, identity, choice, is_left_out AS isLeftOut, candidates
+      FROM answers WHERE source = ${source.key}`,
   );
   const leftOut: number[] = [];
   const takenOver = new Set<number>();
-  for (const { doctor, reference, identity, choice, isLeftOut } of kept) {
+  for (const { doctor, reference, identity, choice, isLeftOut, candidates } of kept) {
     yield;
     const [plan] = readPersonPlans(
       db,
@@ -105,7 +110,8 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
     if (!plan) continue;
     if (isLeftOut) leftOut.push(plan.id);
     const now = choice && withId(doctor, choice);
-    if (!now || (/^(new$|number:)/.test(now) && hasCome(source.key, plan))) continue;
+    const isNew = now && /^(new$|number:)/.test(now);
+    if (!now || (isNew && mayBeHere(source.key, plan, JSON.parse(candidates)))) continue;
     try {
       answerPerson(db, plan.id, now);
       takenOver.add(plan.id);
@@ -120,7 +126,32 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
   db.run`UPDATE plan_request SET taken_over = ${takenOver.size}`;
 }
 
-/** An import has made a patient of him since: he must not get a second card. */
+/** Whoever was new must not get a second card: he may have got one since, or one may have turned out to be his. */
+function mayBeHere(source: string, plan: StoredPlan, earlier: readonly string[]): boolean {
+  if (plan.proposal && plan.proposal.kind !== 'new') return true;
+  const { doctor } = plan;
+  const isKnown = (candidate: Candidate) =>
+    livingOf(doctor, [candidate]).every((living) => earlier.includes(living)) ||
+    ('patientId' in candidate && cameAs(source, doctor, candidate.patientId, earlier));
+  return !plan.candidates.every(isKnown) || hasCome(source, plan);
+}
+
+/** Another card of the export, with which somebody has compared him, is a patient here by now. */
+const cameAs = (source: string, doctor: DoctorCode, id: number, earlier: readonly string[]): boolean =>
+  databaseOf(doctor).all<{
+    person: string;
+  }>`SELECT person FROM import_identities WHERE source = ${source} AND patient_id = ${id}`.some(
+    ({ person }) => earlier.includes(`card:${person}`),
+  );
+
+/** As in an answer that is kept. */
+const livingOf = (doctor: DoctorCode, candidates: readonly Candidate[]): string[] =>
+  candidates.flatMap((candidate) => {
+    if ('reference' in candidate) return `card:${candidate.reference}`;
+    return candidate.isRemoved ? [] : withUuid(doctor, `patient:${candidate.patientId}`);
+  });
+
+/** An import has made a patient of him since. */
 function hasCome(source: string, { doctor, person }: StoredPlan): boolean {
   if (!heldDoctors().includes(doctor)) return false;
   const db = databaseOf(doctor);
@@ -158,12 +189,15 @@ const withUuid = (doctor: DoctorCode, choice: string): string =>
     (_, id) => `patient:${readCard(databaseOf(doctor), Number(id))?.uuid ?? ''}`,
   );
 
-/** Null if his card is gone. */
+/** Null if his card is gone. One that was merged has left its record to another. */
 function withId(doctor: DoctorCode, choice: string): string | null {
   const uuid = /^patient:(.*)$/.exec(choice)?.[1];
   if (uuid === undefined) return choice;
+  if (!heldDoctors().includes(doctor)) return null;
+  const db = databaseOf(doctor);
+  const removed = db.value<number>`SELECT id FROM deleted_patients WHERE uuid = unhex(${uuid})`;
   const id =
-    heldDoctors().includes(doctor) &&
-    databaseOf(doctor).value<number>`SELECT id FROM patients WHERE uuid = unhex(${uuid})`;
+    db.value<number>`SELECT id FROM patients WHERE uuid = unhex(${uuid})` ??
+    (removed && getDeletedPatient(db, removed)?.survivorId);
   return id ? `patient:${id}` : null;
 }

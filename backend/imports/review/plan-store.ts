@@ -34,7 +34,7 @@ export function startPlan(db: Database, request: ImportRequest, newDoctors: read
   db.script(`DROP TABLE IF EXISTS plan_request; DROP TABLE IF EXISTS plan_people; DROP TABLE IF EXISTS plan_survey;
     CREATE TABLE plan_request (id TEXT, request TEXT, new_doctors TEXT, is_complete INTEGER DEFAULT 0,
       taken_over INTEGER DEFAULT 0);
-    CREATE TABLE plan_people (id INTEGER PRIMARY KEY, doctor TEXT, reference TEXT, is_renumbered INTEGER,
+    CREATE TABLE plan_people (id INTEGER PRIMARY KEY AUTOINCREMENT, doctor TEXT, reference TEXT, is_renumbered INTEGER,
       is_skipped INTEGER DEFAULT 0, identity TEXT, choice TEXT, is_kept INTEGER DEFAULT 1,
       kind TEXT AS (iif(is_skipped, 'leave', coalesce(answer, proposal) ->> 'kind')) STORED,
       changes TEXT AS (iif(is_skipped, NULL, coalesce(answer, proposal) ->> 'changes')) STORED,
@@ -44,6 +44,8 @@ export function startPlan(db: Database, request: ImportRequest, newDoctors: read
     CREATE INDEX plan_questions ON plan_people (doctor) WHERE proposal IS NULL;
     CREATE INDEX plan_unkept ON plan_people (id) WHERE is_kept = 0;
     CREATE TABLE plan_survey (survey TEXT)`);
+  // A window may still show the people of the review before: no id means somebody else now.
+  insert(db, 'sqlite_sequence', { name: 'plan_people', seq: Date.now() * 1000 });
   insert(db, 'plan_request', {
     id: randomUUID(),
     request: JSON.stringify(request),
