@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
 import { Database, sql } from '../../core/database.ts';
 import { inPieces } from '../../core/work.ts';
+import { mergePatients } from '../../patients/cards/merge.ts';
 import { movePatientToDeleted, type PatientCard, readCard } from '../../patients/patients.ts';
 import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';
 import { runImport } from '../run/run.ts';
@@ -169,4 +171,42 @@ test('a patient who came with an earlier import and was removed here stays behin
   expect(plan!.proposal).toEqual({ kind: 'leave', because: 'removed' });
   const [replacing] = await planFor(here.doctor, [card], 'replace');
   expect(replacing!.proposal).toMatchObject({ kind: 'new', card: { matricule: card.matricule } });
+});
+
+test('a card that was corrected or merged here since it came stays the same patient in the next import', async () => {
+  const { doctor, db } = testPractice();
+  const cards: PatientCard[] = [
+    { surname: 'Weber', name: 'Anna', birthDate: '1980-03-07' },
+    { surname: 'Klein', name: 'Rosa', matricule: withCheckDigits('19751130456') },
+    { surname: 'Faber', name: 'Léa', birthDate: '1990-05-06' },
+    { surname: 'Faber-Roth', name: 'Léa', phone: '621 123 456' },
+    { surname: 'Thill', name: 'Jos', birthDate: '1960-01-02' },
+  ];
+  const people = cards.map((card, index) => ({
+    reference: String(index),
+    card,
+    decision: {
+      kind: 'new' as const,
+      card: card.matricule ? card : { ...card, matricule: `97000101${10_000 + index}`, noMatricule: true },
+    },
+  }));
+  await runImport(planOf(doctor, people), testTools());
+  const idOf = (surname: string) => db.value<number>`SELECT id FROM patients WHERE surname = ${surname}`!;
+  const [anna, rosa, lea, married, jos] = cards.map(({ surname }) => idOf(surname!));
+  db.run`UPDATE patients SET birth_date = '1980-03-17' WHERE id = ${anna}`;
+  db.run`UPDATE patients SET matricule = ${withCheckDigits('19751103456')} WHERE id = ${rosa}`;
+  mergePatients({ doctor, db }, lea!, married!);
+  const left = readCard(db, lea!) ? lea : married;
+  // Somebody has written another person on the card: nobody can tell.
+  db.run`UPDATE patients SET surname = 'Ries', name = 'Pol', birth_date = '1999-09-09' WHERE id = ${jos}`;
+  const outcomes = async (changes = {}) =>
+    (
+      await planFor(
+        doctor,
+        cards.map((card) => ({ ...card, ...changes })),
+      )
+    ).map(({ proposal }) => proposal && ('patientId' in proposal ? proposal.patientId : proposal.kind));
+  expect(await outcomes()).toEqual([anna, rosa, left, left, null]);
+  // Changed in both programs.
+  expect((await outcomes({ phone: '691 000 111' })).slice(0, 2)).toEqual([null, null]);
 });

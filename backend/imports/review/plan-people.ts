@@ -1,6 +1,8 @@
+import { fullName } from '#shared/documents/people.ts';
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
-import { birthDateOf, compareCards, type Person } from '#shared/patients/same-person.ts';
+import { isSamePerson } from '#shared/patients/names.ts';
+import { birthDateOf, compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
 import { practiceOf } from '../../core/demo-practice.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
@@ -54,6 +56,7 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
     const places: Places = {
       db: here.includes(doctor) ? databaseOf(doctor) : null,
       source: source.key,
+      isEmptied: request.mode === 'replace',
       exported: new CardIndex(),
       stored: numbers.stored.get(doctor) ?? new CardIndex(),
       numbers,
@@ -91,6 +94,8 @@ interface Places {
   /** Null for a doctor who is only created by the import. */
   db: Database | null;
   source: string;
+  /** "Replace everything" removes the deleted patients for good. */
+  isEmptied: boolean;
   policy: ImportRequest['cards'];
   /** Who of the export has a place at this doctor already. */
   exported: CardIndex<ExportedCard>;
@@ -106,7 +111,9 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
     .matchesOf(card)
     .sort((one, other) => Number(one.card.isRemoved) - Number(other.card.isRemoved));
   const isListed = (patientId: number | undefined) => locals.some((local) => local.card.id === patientId);
+  const known = importedAs(places, person);
   const candidates: Candidate[] = [
+    ...(known && !isListed(known.id) ? [{ patientId: known.id, isRemoved: known.isRemoved }] : []),
     ...locals.map(({ card: { id, isRemoved } }) => ({ patientId: id, isRemoved })),
     ...twins.flatMap((twin) => (isListed(twin.card.patientId) ? [] : [{ reference: twin.card.reference }])),
   ];
@@ -128,27 +135,54 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
 
   function propose(): Decision | null {
     const [twin, local] = [twins[0], locals[0]];
-    const known = places.db && locals.find(({ card: { id } }) => wasImportedAs(places, person, id));
-    if (known) return giveTo(known.card);
+    if (known && !known.isRemoved) return known.isCertain ? giveTo(known) : null;
     if (twin?.verdict === 'same') return { kind: 'join', reference: twin.card.reference };
+    // Somebody may have removed his card and written a new one.
+    if (known && (local?.verdict !== 'same' || local.card.isRemoved)) return giveTo(known);
     if (local?.verdict !== 'same') return twin || local ? null : { kind: 'new', card: asNew };
     return giveTo(local.card);
   }
 
-  function giveTo({ id, isRemoved }: StoredCard): Decision {
+  function giveTo({ id, isRemoved }: Pick<StoredCard, 'id' | 'isRemoved'>): Decision {
     if (isRemoved) return { kind: 'leave', because: 'removed' };
     return attachTo(places.db!, id, person, places.policy);
   }
 }
 
-/** The same card came to this patient before, so nobody is asked about it again. */
-const wasImportedAs = (
-  { db, source }: Places,
+interface KnownPatient extends Pick<StoredCard, 'id' | 'isRemoved'> {
+  isCertain: boolean;
+}
+
+/**
+ * The patient whom this person has become in an earlier import, also if his card was corrected here since, or merged with
+ * another one. Nobody is asked about the same card again. One that both programs have changed is only recognised by name.
+ */
+function importedAs(
+  { db, source, isEmptied }: Places,
   { reference, card }: SourcePerson,
-  patientId: number,
-): boolean =>
-  db!.value`SELECT 1 FROM import_identities WHERE source = ${source} AND person = ${reference}
-    AND patient_id = ${patientId} AND digest = ${digestOf(card)}` !== undefined;
+): KnownPatient | undefined {
+  if (!db) return undefined;
+  const patients = db.all<{ id: number; isSameCard: 0 | 1; isHere: 0 | 1 }>`
+    SELECT patient_id AS id, digest = ${digestOf(card)} AS isSameCard, patient_id IN (SELECT id FROM patients) AS isHere
+    FROM import_identities AS identity WHERE source = ${source} AND person = ${reference}
+      AND (isSameCard OR EXISTS (SELECT 1 FROM import_people AS person WHERE person.patient_id = identity.patient_id
+        AND reference = ${reference} AND name = ${fullName(card)}))
+    ORDER BY isHere DESC, isSameCard DESC, id`;
+  for (const { id, isSameCard, isHere } of patients) {
+    const stored = isHere ? readCard(db, id) : null;
+    if (!stored) {
+      if (isSameCard && !isEmptied) return { id, isRemoved: true, isCertain: true };
+      continue;
+    }
+    const now = personOf(stored);
+    const verdict = compareCards(card, now);
+    const born = birthDateOf(card);
+    const isAlike =
+      verdict !== 'different' || isSamePerson(card, now) || (born !== null && born === birthDateOf(now));
+    return { id, isRemoved: false, isCertain: verdict === 'same' || (!!isSameCard && isAlike) };
+  }
+  return undefined;
+}
 
 /** Gives the person's records to a patient who is here already. */
 export function attachTo(
