@@ -355,12 +355,16 @@ test.each([
   // Nobody's name, and that of a third one.
   ['', [['file-of-others'], ['file-of-others']]],
   ['Tom', [['file-of-others'], ['file-of-others']]],
+  // The child has a number of his own by now, or no card.
+  ['Max', [['other-person']]],
+  ['', [['lab-result']]],
 ])(
-  'a laboratory’s file for "%s" under a number that mother and newborn have',
+  'a laboratory’s file for "%s" under the number of a mother, which her newborn may have too: %j',
   async (firstName, expected) => {
     const folder = temporaryFolder();
+    const newborn = { ...patient, id_patients: 8, Prenom: 'Max', date_naissance: '01/11/2019' };
     writeTables(folder, 'csv', {
-      patient: [patient, { ...patient, id_patients: 8, Prenom: 'Max', date_naissance: '01/11/2019' }],
+      patient: [patient, newborn].slice(0, expected.length),
       utilisateurs: users,
       ext_docs: [{ id_ext_document: 4, nom_originale: '1985071412345_05_11_2019_1.xml' }],
     });

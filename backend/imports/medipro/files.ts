@@ -2,6 +2,7 @@ import { isTrueCell, valueText } from '#shared/imports/values.ts';
 import { isOneHolder, personOfReport } from '#shared/labs/person.ts';
 import type { Person } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
+import { reportAlive } from '../../core/process.ts';
 import { findDocument, readImportFile } from '../documents.ts';
 import { beginsWith, pathKey } from '../named-files.ts';
 import type { NamedFile, Staged } from '../source.ts';
@@ -48,18 +49,19 @@ export function* mediproFiles({ db }: Staged): Generator<NamedFile> {
   }
 }
 
-/** Gives each laboratory's file whose number several people have to the one whom it names. */
+/** Looks into the laboratories' files that only a number gives to somebody: a newborn's often bears his mother's. */
 export async function readLabFiles(db: Database): Promise<void> {
-  const shared = db.all<StagedRow>`SELECT document.*, holder FROM own_ext_docs AS document
-    JOIN (SELECT document, holder FROM own_lab_files GROUP BY document HAVING count(*) > 1) AS file
-      ON file.document = id_ext_document`;
-  for (const row of shared) {
+  const files = db.all<StagedRow>`SELECT document.*, holder FROM own_ext_docs AS document
+    JOIN (SELECT DISTINCT document, holder FROM own_lab_files) AS file ON file.document = id_ext_document`;
+  for (const row of files) {
+    reportAlive();
     const found = findDocument(db, namesOf(row), row.holder ?? null);
     const person = typeof found === 'string' ? null : await personIn(found.file);
     const cards = db.all<StagedRow>`SELECT * FROM own_patient
-      WHERE id_patients IN (SELECT patient FROM own_lab_files WHERE document = ${row.id_ext_document})`;
-    const named = person && holderOf(person, cards);
-    db.run`UPDATE own_lab_files SET is_his = ${named ? sql`patient = ${named}` : sql`NULL`}
+      WHERE id_patients IN (SELECT patient FROM own_lab_files WHERE document = ${row.id_ext_document})
+      GROUP BY id_patients`;
+    const owner = ownerOf(person, cards);
+    db.run`UPDATE own_lab_files SET is_his = ${owner ? sql`patient = ${owner}` : sql`NULL`}
       WHERE document = ${row.id_ext_document}`;
   }
 }
@@ -76,11 +78,15 @@ async function personIn(file: Parameters<typeof readImportFile>[0]): Promise<Per
   return person?.name ? person : null;
 }
 
-/** The birth date that follows from the number is the mother's on either card, so that only the names tell. */
-function holderOf({ name, surname }: Person, cards: readonly StagedRow[]): string | null {
+/**
+ * Of the people with the number, the one whom the file names. The birth date that follows from the number is the mother's
+ * on either card, so that only the names tell.
+ */
+function ownerOf(person: Person | null, cards: readonly StagedRow[]): string | null {
   const named = cards.filter((card) => {
-    const { name: first, surname: last, maidenName } = mediproCard(card);
-    return first && isOneHolder({ name, surname }, { name: first, surname: last, maidenName });
+    const { name, surname, maidenName } = mediproCard(card);
+    if (!person || !name) return cards.length === 1;
+    return isOneHolder({ name: person.name, surname: person.surname }, { name, surname, maidenName });
   });
   return named.length === 1 ? named[0]!.id_patients! : null;
 }

@@ -87,7 +87,9 @@ function sentFile(db: Database, report: StagedRow): { name: string; found: Found
 
 /** The laboratories' files that nothing refers to, but whose names have the patient's number. See `readLabFiles`. */
 function* labFiles(db: Database, patient: StagedRow): Generator<ImportRecord | LeftOut> {
-  const files = db.all<StagedRow>`SELECT document.*, day, holder, is_his FROM own_lab_files AS file
+  const files = db.all<StagedRow & { people: number }>`SELECT document.*, day, holder, is_his,
+      (SELECT count(*) FROM own_lab_files AS other WHERE other.document = file.document) AS people
+    FROM own_lab_files AS file
     JOIN own_ext_docs AS document ON id_ext_document = file.document
     WHERE file.patient = ${patient.id_patients} AND is_his IS NOT 0`;
   for (const row of files) {
@@ -96,7 +98,12 @@ function* labFiles(db: Database, patient: StagedRow): Generator<ImportRecord | L
     const found = findDocument(db, namesOf(row), row.holder ?? null);
     if (!day) yield { kind: 'left-out', because: 'undated', what: original };
     else if (typeof found === 'string') yield { kind: 'left-out', because: found, what: original };
-    else if (row.is_his === null) yield { kind: 'left-out', because: 'file-of-others', what: original };
+    else if (row.is_his === null)
+      yield {
+        kind: 'left-out',
+        because: row.people > 1 ? 'file-of-others' : 'other-person',
+        what: original,
+      };
     else
       yield {
         kind: 'lab-result',

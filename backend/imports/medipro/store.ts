@@ -159,8 +159,8 @@ function placeAttachments(db: Database): void {
 }
 
 /**
- * A laboratory's file that nothing refers to names its patient: "1985071412345_05_11_2019_1.xml". A newborn's card often
- * has his mother's number: of several people with that number, `readLabFiles` finds the right one.
+ * A laboratory's file that nothing refers to has its patient's number: "1985071412345_05_11_2019_1.xml". A newborn's often
+ * has his mother's, so that `readLabFiles` looks whom it names.
  */
 function findLabFiles(db: Database): void {
   db.script(`DROP TABLE IF EXISTS own_lab_files;
@@ -182,7 +182,8 @@ function findLabFiles(db: Database): void {
           ${plausibleDay(date!.replaceAll('_', '/'))}, ${people.length === 1 ? 1 : null})`;
     }
   });
-  db.script('CREATE INDEX own_lab_files_patient ON own_lab_files (patient)');
+  db.script(`CREATE INDEX own_lab_files_patient ON own_lab_files (patient);
+    CREATE INDEX own_lab_files_document ON own_lab_files (document)`);
 }
 
 /** One card of each person, and deleted ones only if there is no other. */
