@@ -38,14 +38,6 @@ export default {
     'backend/app/app.ts': ['exports'],
     'screens/data/bridge.ts': ['exports'],
     'web/**': ['duplicates'],
-
-    // What waits for a later feature. Remove a line when its feature is built.
-    'backend/imports/readers/{record-table,table-folder}.ts': ['files', 'exports', 'types'], // moving in from other programs
-    'backend/core/installation.ts': ['exports'], // on-duty mode, single-server workstations
-    'backend/patients/patients.ts': ['exports', 'types'], // tasks, imports
-    'backend/patients/{cards/imports,practice/colleagues,tasks/task-patients}.ts': ['exports'], // imports, tasks
-    'backend/patients/search/{likely-cards,recent-patients}.ts': ['exports'], // imaging, imports
-    'backend/record/record.ts': ['exports'], // tasks
     'rules/{rules,nomenclature}.ts': ['exports', 'types'], // the engine's public API, of which the screens use a part
   },
   ignoreDependencies: [

@@ -107,7 +107,7 @@ export const [getPractice, setPractice] = defineSetting<OnlinePractice | null>(
   null,
 );
 /** The address and port of this workstation's practice server. */
-export const [getServerIpAndPort, setServerIpAndPort] = defineSetting('serverIpAndPort', z.string(), '');
+export const [getServerIpAndPort] = defineSetting('serverIpAndPort', z.string(), '');
 
 /** Returns the doctors whose databases are here or, on a client, those that it can reach. */
 export function knownDoctors(): DoctorCode[] {

@@ -28,11 +28,10 @@ export {
   fillMissingPatientFields,
   insertImportedPatient,
   listActivePatientIdentities,
-  syncPatientCard,
 } from './cards/imports.ts';
 export { type PatientTable, patientTables, type UsageItem } from './cards/patient-tables.ts';
 export { resolvePseudoMatricule } from './cards/pseudo-number.ts';
-export { addPatient, getPatient, updatePatient, updatePatientFromMobileApp } from './cards/registration.ts';
+export { addPatient, getPatient, updatePatient } from './cards/registration.ts';
 export {
   beforeCardDeletion,
   cardRestorers,
@@ -44,7 +43,6 @@ export {
   restorePatientFromDeleted,
 } from './cards/removal.ts';
 export { findRemovedCard, restoreRemovedCard } from './cards/removed-card.ts';
-export { addPatientContactRelation, createPatientContact } from './family/contacts.ts';
 export { addPatientRelation, relationExistsBetween } from './family/relations.ts';
 export {
   findPatientByName,
@@ -60,7 +58,6 @@ export {
   setPatientRemoteTempId,
   updateAppointmentPatient,
 } from './matching/appointments.ts';
-export { buildPatientMatchIndex, matchDocumentPatient } from './matching/document-match.ts';
 export { findFirstVisitDates, type VisitorIdentity, visitorKeys } from './matching/first-visits.ts';
 export { colleaguesCardsOf, findMatriculeOwnerInOtherDbs } from './practice/colleagues.ts';
 export { judgeCards, keepAnswer, listAnsweredCards } from './practice/same-person.ts';
@@ -82,8 +79,6 @@ export { searchPatientCards } from './search/search.ts';
 export { prepareSearch } from './search/search-list.ts';
 export {
   assignFileToPatient,
-  isScanPartlyFiled,
-  patientChangeNotesOfTask,
   patientLabelOf,
   patientOriginOfTask,
   regiboxPersonOfFile,

@@ -4,7 +4,7 @@ export { deleteConsultationData, insertConsultationData } from './consultations/
 export { mergeIntoDraft } from './consultations/drafts.ts';
 export { filedLines, noteFiled } from './consultations/filed-drafts.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
-export { consultationExists, consultationTypeOf, writeTaskConsultation } from './consultations/task-notes.ts';
+export { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
 export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
 export {
   getFixedDataTypes,

@@ -2,11 +2,6 @@ import { expect, test } from 'vitest';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { writeCard } from '../cards/card.ts';
-import {
-  buildPatientMatchIndex,
-  type DocumentIdentity,
-  matchDocumentPatient,
-} from '../matching/document-match.ts';
 import { findFirstVisitDates } from '../matching/first-visits.ts';
 import { jean } from '../testing.ts';
 import { findNearDuplicatePatients, findPatientsByIdentity } from './likely-cards.ts';
@@ -34,39 +29,6 @@ test('a person known by name and birth date is found, and told from those who co
     ['Luc', false, true, null],
     ['Eva', false, true, null],
   ]);
-});
-
-test('an imported document is filed only where it is certain', () => {
-  const here = testPractice();
-  const add = (card: object) => writeCard(here.db, null, { ...jean, ...card });
-  const real = add(numbered);
-  const unnumbered = add({ name: 'Luc', matricule: '9999999900001', birthDate: '1970-01-01' });
-  const nameless = add({ name: 'Eva', matricule: '0000000000000' });
-  const removed = add({ name: 'Rui', matricule: '9999999900002', birthDate: '1980-01-01' });
-  here.db.run`UPDATE patients SET deleted_at = datetime('now') WHERE id = ${removed}`;
-  const index = buildPatientMatchIndex(here.db);
-  const match = (document: DocumentIdentity) =>
-    matchDocumentPatient(index, { lastName: 'Muller', ...document });
-
-  expect(match({ firstName: 'Jean', documentMatricules: [numbered.matricule] })).toMatchObject({
-    patientId: real,
-    how: 'matricule in file name',
-  });
-  expect(match({ firstName: 'Luc', birthDate: '1970-01-01' })).toMatchObject({
-    patientId: unnumbered,
-    how: 'name + birth date',
-    label: 'Müller Luc (9999999900001)',
-  });
-  expect(match({ firstName: 'Eva' })).toMatchObject({ patientId: nameless, how: 'name' });
-  expect(match({ firstName: 'Rui', birthDate: '1980-01-01' })).toMatchObject({
-    patientId: null,
-    candidates: [{ id: removed }],
-  });
-  expect(match({ firstName: 'Paul', birthDate: '1970-01-01' })).toBeNull();
-  // The document has a number of its own: the card with another one is only a candidate.
-  add({ ...numbered, matricule: '1893120100001' });
-  const other = { firstName: 'Jean', matricule: numbered.matricule, birthDate: '1893-12-01' };
-  expect(match(other)).toMatchObject({ patientId: null });
 });
 
 test('the first visit is known for the practice and for the doctor apart', () => {

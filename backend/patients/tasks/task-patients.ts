@@ -67,17 +67,3 @@ export function assignFileToPatient(db: Database, fileId: number, patientId: num
     db.run`UPDATE files SET patient_id = ${patientId} WHERE parent_id = ${fileId}`;
   });
 }
-
-/** Some pages of a scan have been filed already. */
-export function isScanPartlyFiled(task: {
-  file_id: number | null;
-  scan_filed_pages: string | null;
-}): boolean {
-  if (!task.file_id || !task.scan_filed_pages) return false;
-  try {
-    const pages = JSON.parse(task.scan_filed_pages);
-    return Array.isArray(pages) && pages.some(Number.isInteger);
-  } catch {
-    return false;
-  }
-}
