@@ -53,6 +53,15 @@ test('the start page asks for a password before it offers the server switch and 
   await see(admin, `Port ${port}`);
 });
 
+test('before a doctor is chosen, the practice’s types of documents lead back to the pages of the practice', async () => {
+  const page = await openAndSignIn('Connecter un autre poste', 'anna');
+  await page.waitForSelector('[role=switch]');
+  await go(page, '/practice/file-labels');
+  await see(page, 'Icône');
+  await page.locator('div:has(> h1) > a').click();
+  await see(page, 'Qui a accès, et à quoi');
+});
+
 test('a user who is denied everything finds a patient and bills her, and sees her card in place of her record', async () => {
   const page = await openAndSignIn('Dr Anna Weber', 'lea');
   await page.waitForSelector('nav');

@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto';
 import { defineFeature } from '../core/feature.ts';
 import { getBackupsPath, heldDoctors } from '../core/installation.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
-import { checkDatabaseFiles, databaseOf, renewMarks } from '../db/doctor-databases.ts';
+import { checkDatabaseFiles, databaseOf, removeLostLogs, renewMarks } from '../db/doctor-databases.ts';
 import { missingFileSources } from '../files/files.ts';
 import { snapshotFields } from '../reports/reports.ts';
 import { listBackupDrives } from './drives.ts';
@@ -31,6 +31,7 @@ export const backup = defineFeature({
     { name: 'database_files', when: '*/10 * * * * *', run: checkDatabaseFiles },
     { name: 'backup_after_crash', when: '*/10 * * * * *', run: () => void backUpAfterCrash() },
     { name: 'database_marks', when: '0 * * * *', run: renewMarks },
+    { name: 'lost_logs', when: '30 8,14 * * *', run: removeLostLogs },
     { name: 'backup_json', when: '*/10 * * * *', run: () => backUpAllDoctors('json') },
     // A random minute, so that not all practices reach the remote service at once.
     { name: 'backup_full', when: `${randomInt(60)} * * * *`, run: () => backUpAllDoctors('full') },

@@ -7,7 +7,13 @@ import { takeSnapshot } from '../backup/writer.ts';
 import { writeJson } from '../core/files.ts';
 import { setDbPath, setDoctorName, setIsMulti, userDataFile } from '../core/installation.ts';
 import { marksFile, marksOfCopy, setMark } from './copies.ts';
-import { closeAllDatabases, databaseOf, renewMarks, takeUnchecked } from './doctor-databases.ts';
+import {
+  closeAllDatabases,
+  databaseOf,
+  removeLostLogs,
+  renewMarks,
+  takeUnchecked,
+} from './doctor-databases.ts';
 import { lastNumber, nextNumber } from './numbers.ts';
 import { readSetting, storeSetting } from './settings.ts';
 import { UNKNOWN_SINCE } from './take-over.ts';
@@ -95,8 +101,15 @@ test.each([
   expect(readSetting(copy, 'this afternoon 1')).toBeNull();
   expect(readSetting(copy, UNKNOWN_SINCE)).toMatch(/^\d{4}-/);
   expect(lastNumber(copy, 'invoices')).toBe(200);
-  expect(readdirSync(dirname(file)).filter((name) => /^db\.db\..*-wal$/.test(name))).toHaveLength(1);
+  const aside = () => readdirSync(dirname(file)).filter((name) => /^db\.db\..*-wal$/.test(name));
+  expect(aside()).toHaveLength(1);
   expect(takeUnchecked()).toEqual([doctor]);
+  removeLostLogs();
+  expect(aside()).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 31 * 86_400_000);
+  removeLostLogs();
+  expect(aside()).toEqual([]);
+  expect(readSetting(copy, UNKNOWN_SINCE)).not.toBeNull();
 });
 
 test('after a crash, the practice’s own log stays', () => {

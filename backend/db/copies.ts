@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { utcMoment } from '#shared/dates.ts';
 import { Database } from '../core/database.ts';
@@ -65,6 +66,19 @@ export function keepLogFromCopy(doctor: DoctorCode, file: string): void {
   const aside = `${file}.${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}`;
   for (const end of ['-wal', '-shm']) if (existsSync(file + end)) renameSync(file + end, aside + end);
   console.warn(`[db] a copy has replaced the database of doctor ${doctor}, whose log is now ${aside}-wal`);
+}
+
+/** Whoever has kept the lost database can join it with its log until then. Both hold patients' data. */
+const LOG_KEPT_MS = 30 * 24 * 3_600_000;
+
+/** Removes the logs that were put aside a month ago. */
+export function removeOldLogs(file: string): void {
+  const folder = dirname(file);
+  for (const name of readdirSync(folder)) {
+    if (!/^db\.db\.[\dT-]{19}-(wal|shm)$/.test(name)) continue;
+    const log = join(folder, name);
+    if (Date.now() - statSync(log).mtimeMs > LOG_KEPT_MS) rmSync(log);
+  }
 }
 
 /** Marks begin with their moment. */

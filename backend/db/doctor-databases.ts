@@ -10,7 +10,7 @@ import { Refusal, refuse } from '#backend/core/refusal.ts';
 import { reportError } from '#backend/core/reports.ts';
 import { Database, type DoctorData } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
-import { beginUse, keepLogFromCopy, renewMark } from './copies.ts';
+import { beginUse, keepLogFromCopy, removeOldLogs, renewMark } from './copies.ts';
 import { asRefusal, hasLog, openDatabaseFile, registerFunctions } from './database-file.ts';
 import { migrationContextOf } from './migration-context.ts';
 import { runMigrations } from './migrations.ts';
@@ -146,6 +146,11 @@ export function renewMarks(): void {
     const db = open.get(doctor);
     if (db) renewMark(doctor, db);
   }
+}
+
+/** Run by the clock. */
+export function removeLostLogs(): void {
+  for (const { file } of open.values()) removeOldLogs(file);
 }
 
 /** Every call retries a database that failed to open, but the failure is reported once. */

@@ -4,6 +4,7 @@ import { type ComponentType, type PropsWithChildren, use } from 'react';
 import { useTranslation } from 'react-i18next';
 import { createBrowserRouter, Link, type RouteObject, useRouteError } from 'react-router';
 import { WindowDoctor } from '../data/operations.ts';
+import { BeforeAccount } from '../ui/breadcrumbs.ts';
 import { WorkspacePage } from '../ui/layouts.tsx';
 import { Empty, Failed } from '../ui/states.tsx';
 import { App } from './app.tsx';
@@ -104,7 +105,11 @@ function Guarded({ page, children }: PropsWithChildren<{ page: Page }>) {
 function AsAnyDoctor({ children }: PropsWithChildren) {
   const own = use(WindowDoctor);
   const [first] = usePracticeDoctors();
-  return <WindowDoctor value={own ?? first}>{children}</WindowDoctor>;
+  return (
+    <WindowDoctor value={own ?? first}>
+      <BeforeAccount value={!own}>{children}</BeforeAccount>
+    </WindowDoctor>
+  );
 }
 
 const Open = ({ children }: PropsWithChildren) => children;

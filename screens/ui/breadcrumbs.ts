@@ -1,4 +1,4 @@
-import { use } from 'react';
+import { createContext, use } from 'react';
 import { useMatches } from 'react-router';
 import { WindowDoctor } from '../data/operations.ts';
 import type { Text } from '../data/text.ts';
@@ -12,11 +12,14 @@ export interface Breadcrumb {
   isHub?: true;
 }
 
+/** Whether the page shows a doctor's data although no account is open. */
+export const BeforeAccount = createContext(false);
+
 /** Returns the pages from the top down to the open one, which its route carries. */
 export function useBreadcrumbs(): readonly Breadcrumb[] {
-  const doctor = use(WindowDoctor);
+  const isInAccount = !!use(WindowDoctor) && !use(BeforeAccount);
   const steps = (useMatches().at(-1)?.handle as readonly Breadcrumb[] | undefined) ?? [];
   return steps
-    .filter(({ atStart }) => doctor || atStart)
+    .filter(({ atStart }) => isInAccount || atStart)
     .filter(({ isHub }, index, { length }) => !isHub || index === 0 || index === length - 1);
 }
