@@ -30,6 +30,9 @@ test('a value is found, corrected and found again by SQL', async () => {
   await page.keyboard.press('Enter');
   await page.keyboard.up('Control');
   await page.waitForSelector('td ::-p-text(Thill)');
+  await page.keyboard.type('!');
+  await page.locator('button ::-p-text(Exécuter)').click();
+  await page.waitForSelector('main [role=alert] ::-p-text(unrecognized token)');
   const db = new Database(join(application.data, 'multi-corvan-tide', served.code, 'db.db'));
   expect(db.value`SELECT city FROM patients WHERE surname = 'Thill'`).toBe('Wiltz');
   db.close();

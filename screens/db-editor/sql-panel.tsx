@@ -3,6 +3,7 @@ import { IconPlayerPlay } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction } from '../data/operations.ts';
+import { errorText } from '../data/refusals.ts';
 import { Cell } from './cell.tsx';
 
 /** How many rows are drawn. */
@@ -11,8 +12,10 @@ const SHOWN = 500;
 export function SqlPanel() {
   const { t } = useTranslation();
   const [text, setText] = useState('');
-  const execute = useAction('execute-db-editor-sql');
-  const script = useAction('execute-db-editor-script');
+  // A notice would be gone before somebody who has waited for a long text looks again.
+  const execute = useAction('execute-db-editor-sql', { onError: () => {} });
+  const script = useAction('execute-db-editor-script', { onError: () => {} });
+  const error = execute.error ?? script.error;
   const isBusy = execute.isPending || script.isPending;
   const isEmpty = !text.trim();
   const run = () => {
@@ -64,6 +67,11 @@ export function SqlPanel() {
             {t('dbEditor.executeScript', 'Exécuter comme script')}
           </Button>
         </Group>
+        {error && (
+          <Alert color="red" role="alert">
+            {errorText(error)}
+          </Alert>
+        )}
         {execute.data && <Result answer={execute.data} />}
         {script.data && <ScriptResult answer={script.data} />}
       </Stack>
