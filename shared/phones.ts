@@ -11,9 +11,9 @@ export function normalizePhoneList(text: string | null | undefined): string | nu
 export const splitPhoneDigits = (text: string | null | undefined): string[] =>
   normalizePhoneList(text)?.split(',') ?? [];
 
-/** The digits of one number, without the prefix of Luxembourg. */
+/** The digits of one number, without the prefix of Luxembourg. "+33" and "0033" are the same. */
 export const stripLuxPhonePrefix = (phone: string | null | undefined): string =>
-  (phone ?? '').replace(/\D/g, '').replace(/^(00)?352/, '');
+  (phone ?? '').replace(/\D/g, '').replace(/^00/, '').replace(/^352/, '');
 
 /** The numbers of these texts, each once, as two of them are compared. */
 export const phoneKeysOf = (...texts: (string | null | undefined)[]): string[] => [

@@ -1,5 +1,5 @@
 import { importPostalCode } from '#shared/imports/card.ts';
-import { foldName } from '#shared/patients/names.ts';
+import { foldName, spellingsOf } from '#shared/patients/names.ts';
 import { phoneKeysOf } from '#shared/phones.ts';
 import { fold } from '#shared/text.ts';
 import type { PatientCard } from '../patients/patients.ts';
@@ -51,22 +51,27 @@ const addressesIn = (text: Text): string[] =>
     .filter(Boolean);
 
 const spelt = new Set<CardText>(['surname', 'maidenName', 'name', 'address', 'city']);
-const isSameText = (one: Text, other: Text): boolean => foldName(one) === foldName(other);
+/** "Müller" is "MULLER" or "MUELLER" in capitals. */
+const isSameText = (one: Text, other: Text): boolean =>
+  foldName(one) === foldName(other) || spellingsOf(one).some((text) => spellingsOf(other).includes(text));
 const isInCapitals = (text: Text): boolean => !!text && text === text.toUpperCase();
 const isBetterSpelt = (known: Text, said: Text): boolean =>
   isInCapitals(known) && !!said && !isInCapitals(said);
 
 /** The house number may stand in the street, or be missing in the other program. */
 function isSameAddress(known: PatientCard, said: PatientCard): boolean {
-  const [here, there] = [known, said].map(({ address, houseNumber }) =>
-    foldName(`${address ?? ''} ${houseNumber ?? ''}`)
-      .split(/[\s,]+/)
-      .filter(Boolean)
-      .sort(),
-  ) as [string[], string[]];
   const isNumber = (word: string) => /^\d/.test(word);
-  const compared = there.some(isNumber) ? here : here.filter((word) => !isNumber(word));
-  return compared.join(' ') === there.join(' ');
+  const wordsOf = ({ address, houseNumber }: PatientCard) =>
+    spellingsOf(`${address ?? ''} ${houseNumber ?? ''}`).map((text) =>
+      text
+        .split(/[\s,]+/)
+        .filter(Boolean)
+        .sort(),
+    );
+  return wordsOf(said).some((there) => {
+    const isCompared = (word: string) => there.some(isNumber) || !isNumber(word);
+    return wordsOf(known).some((here) => here.filter(isCompared).join(' ') === there.join(' '));
+  });
 }
 
 /** Postal codes have five digits in France and Germany. Whoever comes from there and has four now lives here. */

@@ -34,6 +34,7 @@ export const doctena: PersonList = {
         'never-seen': persons.filter(({ seen }) => !seen).length,
         'shared-mailboxes': shared,
       },
+      strayQuotes: accounts.table.strayQuotes,
     };
   },
 };

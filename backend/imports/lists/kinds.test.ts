@@ -92,7 +92,7 @@ test('Praxis: a datapacket of one or several rows', async () => {
   await expect(read('praxis', path)).rejects.toThrow('import_damaged');
 });
 
-test('a CSV with the separator in its first line, and one whose numbers Excel has rounded', async () => {
+test('a CSV with the separator in its first line, a stray quotation mark, or numbers that Excel has rounded', async () => {
   const path = join(folder, 'list.csv');
   const columns = { socialSecurityNumber: 0, surName: 1 };
   const persons = (text: string) => {
@@ -104,6 +104,10 @@ test('a CSV with the separator in its first line, and one whose numbers Excel ha
       persons: [{ matricule: '1980010112345', surname: 'Weber' }],
     },
   );
+  expect(await persons('Matricule;Nom\n1980010112345;"Weber\n1990020212345;Ries')).toMatchObject({
+    persons: [{ surname: '"Weber' }, { surname: 'Ries' }],
+    strayQuotes: [2],
+  });
   await expect(persons('Matricule;Nom\n1,98001E+12;Weber')).rejects.toMatchObject({
     code: 'import_rounded_numbers',
     detail: { file: 'list.csv', number: '1,98001E+12' },

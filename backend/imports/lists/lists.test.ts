@@ -121,6 +121,7 @@ test('a list of telephones changes nothing but telephones, and nobody by its cap
     ...{ locality: 'THIONVILLE', country: 'FRANCE', insurance: 'rcam' },
   };
   expect(await changesBy({ ...capitals, phoneNumber: '621111111', email: 'RENE@PT.LU' })).toEqual({});
+  expect(await changesBy({ phoneNumber: '+33 382 000 000' })).toEqual({});
   expect(await changesBy({ ...capitals, streetname: 'RUE DE L EGLISE' })).toEqual({});
   expect(await changesBy({ streetname: 'rue Haute', zip: '1234', locality: 'Luxembourg' })).toEqual({
     ...{ address: 'rue Haute', house_number: null, postal_code: '1234', city: 'Luxembourg' },
@@ -132,15 +133,18 @@ test('only a card in capitals gets the spelling of a list, and a new one its def
   const { db, add, write } = listPractice();
   const [known, born] = [number('19750505'), number('19900202')];
   add({ surname: 'BECKER', name: 'RENE', matricule: known, insurance: 'CNS' });
+  add({ surname: 'Müller', name: 'Léa', matricule: number('19800101'), insurance: 'CNS' });
   const columns = { socialSecurityNumber: 0, surName: 1, firstName: 2, zip: 3 };
   const options = { columns, flags: { defaultCNSInsurance: true } };
   await write([
     personOfRow([known, 'Becker', 'René', ''], options),
+    personOfRow([number('19800101'), 'MUELLER', 'LEA', ''], options),
     personOfRow([born, 'Weber', 'Jos', '57100'], options),
     personOfRow([number('19910303'), 'Ries', 'Pol', '1234'], options),
   ]);
   expect(db.all`SELECT surname, name, country, insurance FROM patients ORDER BY id`).toEqual([
     { surname: 'Becker', name: 'René', country: null, insurance: 'CNS' },
+    { surname: 'Müller', name: 'Léa', country: null, insurance: 'CNS' },
     { surname: 'Weber', name: 'Jos', country: null, insurance: 'CNS' },
     { surname: 'Ries', name: 'Pol', country: 'Luxembourg', insurance: 'CNS' },
   ]);

@@ -9,11 +9,12 @@ import { numberOf, titleOf } from './values.ts';
 /** The list that Perfactive exports as text with semicolons. */
 export const perfactive: PersonList = {
   async read([file], options) {
-    const rows = readMappedRows(await readListTable(file!), file!, options.columns);
-    return personsOf(rows, (row) => {
+    const table = await readListTable(file!);
+    const list = await personsOf(readMappedRows(table, file!, options.columns), (row) => {
       const person = perfactivePerson(row, options);
       return person.surname || person.name ? person : 'without-name';
     });
+    return { ...list, strayQuotes: table.strayQuotes };
   },
 };
 

@@ -19,6 +19,8 @@ export interface ReadList {
   persons: ListPerson[];
   /** How many entries are no persons to import, by reason. */
   leftOut: Record<string, number>;
+  /** The lines of a text file in which a quotation mark lacks its counterpart. */
+  strayQuotes?: readonly number[];
 }
 
 /** One kind of list of patients. What becomes of its persons is the same for all kinds. */

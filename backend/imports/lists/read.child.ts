@@ -60,11 +60,14 @@ async function readInto(
   options: ListOptions,
   earlier?: string,
 ): Promise<number> {
-  const { persons, leftOut } = await personLists[list.kind].read(files, options);
+  const { persons, leftOut, strayQuotes } = await personLists[list.kind].read(files, options);
   const before = earlier ? readStagedList(earlier) : { persons: [], leftOut: {} };
   for (const [reason, count] of Object.entries(before.leftOut))
     leftOut[reason] = (leftOut[reason] ?? 0) + count;
   const all = [...before.persons, ...persons];
-  writeFileAtomic(target, stagedText({ ...list, leftOut, persons: all }));
+  writeFileAtomic(
+    target,
+    stagedText({ ...list, leftOut, ...(strayQuotes && { strayQuotes }), persons: all }),
+  );
   return all.length;
 }

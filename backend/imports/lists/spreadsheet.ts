@@ -8,11 +8,12 @@ import { filled, titleOf } from './values.ts';
 /** Any spreadsheet, whose columns the user names. */
 export const spreadsheet: PersonList = {
   async read([file], options) {
-    const rows = readMappedRows(await readListTable(file!), file!, options.columns);
-    return personsOf(rows, (row) => {
+    const table = await readListTable(file!);
+    const list = await personsOf(readMappedRows(table, file!, options.columns), (row) => {
       const person = personOfRow(row, options);
       return person.matricule ? person : 'without-number';
     });
+    return { ...list, strayQuotes: table.strayQuotes };
   },
 };
 

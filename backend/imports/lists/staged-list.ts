@@ -11,6 +11,7 @@ export interface StagedList {
   kind: ListOrigin;
   /** Entries that are no persons to import, by reason. */
   leftOut: Record<string, number>;
+  strayQuotes?: readonly number[];
   persons: ListPerson[];
 }
 interface Head extends Pick<StagedList, 'id' | 'kind'> {

@@ -9,16 +9,15 @@ import { readWorkbook } from '../readers/workbook.ts';
 import type { SourceTable } from '../source.ts';
 import type { ListFile } from './person-list.ts';
 
-export interface ListTable {
-  columns: readonly string[];
+export interface ListTable extends Pick<SourceTable, 'columns' | 'strayQuotes'> {
   /** Every cell as text. */
   rows: AsyncIterable<readonly string[]>;
 }
 
 /** Reads the first table of a file, by its ending. The first row names the columns. */
 export async function readListTable(file: ListFile): Promise<ListTable> {
-  const { columns, rows } = await openTable(file);
-  return { columns, rows: textsOf(rows) };
+  const table = await openTable(file);
+  return { ...table, rows: textsOf(table.rows) };
 }
 
 /**
@@ -38,7 +37,7 @@ export async function* readMappedRows(
   }
 }
 
-function openTable(file: ListFile): Promise<Pick<SourceTable, 'columns' | 'rows'>> {
+function openTable(file: ListFile): Promise<Pick<SourceTable, 'columns' | 'rows' | 'strayQuotes'>> {
   const ending = extname(file.name).toLowerCase();
   if (ending === '.xlsx') return readWorkbook(file.path, file.name);
   if (ending === '.xls') return readOldWorkbook(file);

@@ -57,7 +57,7 @@ export function matchTempPatientsToPatients(
     }))
     .filter(({ phone, matricule }) => phone || matricule);
   const phones = [...new Set(known.flatMap(({ phone }) => phone || []))];
-  const written = phones.flatMap((phone) => [phone, `352${phone}`, `00352${phone}`]);
+  const written = phones.flatMap((phone) => [phone, `00${phone}`, `352${phone}`, `00352${phone}`]);
   const byPhone = phones.length
     ? liveCards(
         db,

@@ -17,11 +17,14 @@ const reasons = {
   adult: text('personLists.adults', 'Adultes laissés de côté : {{count}}.'),
 };
 
-/** How many entries of the list aren't in the review, and why. */
-export function LeftOut({ of: { leftOut } }: { of: ReviewedList }) {
+/** How many lines are named. */
+const MOST_LINES = 10;
+
+/** How many entries of the list aren't in the review, and why. Lines that may have been misread are named. */
+export function LeftOut({ of: { leftOut, strayQuotes = [] } }: { of: ReviewedList }) {
   const { t } = useTranslation();
   const entries = Object.entries(reasons).filter(([reason]) => leftOut[reason]);
-  if (!entries.length) return null;
+  if (!entries.length && !strayQuotes.length) return null;
   return (
     <Text c="dimmed" mb="md">
       {entries.map(([reason, { key, french }]) => `${t(key, french, { count: leftOut[reason] })} `)}
@@ -30,6 +33,10 @@ export function LeftOut({ of: { leftOut } }: { of: ReviewedList }) {
           {t('personLists.withAdults', 'Les reprendre aussi')}
         </Anchor>
       )}
+      {strayQuotes.length > 0 &&
+        t('personLists.strayQuotes', 'Guillemet isolé, à vérifier dans la liste : ligne {{lines}}.', {
+          lines: strayQuotes.slice(0, MOST_LINES).join(', ') + (strayQuotes.length > MOST_LINES ? '…' : ''),
+        })}
     </Text>
   );
 }
