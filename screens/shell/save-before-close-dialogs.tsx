@@ -40,7 +40,7 @@ function CutOffDialog({ count }: { count: number }) {
         count,
       })}
     >
-      <Text>{t('closeServer.message', 'Si vous fermez Vuzo ici, plus personne ne peut y travailler.')}</Text>
+      <Text>{t('closeServer.message', 'Si vous fermez Vuzo ici, il s’arrête aussi pour les autres.')}</Text>
       <Group justify="end" mt="lg">
         <Button id="close-server-btn" variant="default" onClick={() => saveAndClose()}>
           {t('closeServer.close', 'Fermer quand même')}
