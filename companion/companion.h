@@ -8,7 +8,7 @@
 
 /** What was given after the program's name. What is missing is an empty text. */
 typedef struct {
-  const wchar_t *command, *detail, *app, *data, *result, *status, *return_marker, *pipe, *account;
+  const wchar_t *command, *detail, *app, *data, *result, *status, *return_marker, *pipe, *account, *ports;
 } Options;
 
 // Commands. Each returns the exit code.
@@ -18,6 +18,7 @@ int run_elevated(const Options *options);
 int elevated_step(const Options *options);
 int write_owner_file(const Options *options);
 int session_drives(const Options *options);
+int firewall_status(const Options *options);
 int remote_input(const Options *options);
 int remote_input_elevated(const Options *options);
 int service(const Options *options);

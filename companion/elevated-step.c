@@ -22,7 +22,12 @@ int elevated_step(const Options *options) {
 
   Json *json = json_begin();
   if (wcscmp(options->detail, L"register") == 0) register_service(options, wide, json);
-  else remove_service(options, json);
+  else if (wcscmp(options->detail, L"remove") == 0) remove_service(options, json);
+  else {
+    const DWORD error = allow_workstations(options);
+    if (error) report_failure(json, L"firewall_refused", error);
+    else json_flag(json, "success", true);
+  }
   SecureZeroMemory(wide, wcslen(wide) * sizeof *wide);
   const char *result = json_end(json);
   const bool is_told = write_all(pipe, result, strlen(result)) && FlushFileBuffers(pipe);

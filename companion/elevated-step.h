@@ -6,6 +6,9 @@
 void register_service(const Options *options, const wchar_t *password, Json *json);
 void remove_service(const Options *options, Json *json);
 
+/** Opens the firewall for the other workstations. Returns an error number of Windows. */
+DWORD allow_workstations(const Options *options);
+
 static inline void report_failure(Json *json, const wchar_t *code, DWORD error) {
   json_flag(json, "success", false);
   json_text(json, "errorCode", code);

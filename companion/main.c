@@ -16,13 +16,15 @@ static const Command commands[] = {
     {L"elevated", elevated_step},
     {L"write-owner-file", write_owner_file},
     {L"session-drives", session_drives},
+    {L"firewall-status", firewall_status},
+    {L"allow-workstations", run_elevated},
     {L"remote-input", remote_input},
     {L"remote-input-elevated", remote_input_elevated},
     {L"service", service},
 };
 
 static Options read_options(int count, wchar_t **arguments) {
-  Options options = {L"", L"", L"", L"", L"", L"", L"", L"", L""};
+  Options options = {L"", L"", L"", L"", L"", L"", L"", L"", L"", L""};
   const struct {
     const wchar_t *name;
     const wchar_t **value;
@@ -30,7 +32,7 @@ static Options read_options(int count, wchar_t **arguments) {
       {L"--app", &options.app},       {L"--data", &options.data},
       {L"--result", &options.result}, {L"--status", &options.status},
       {L"--pipe", &options.pipe},     {L"--return-marker", &options.return_marker},
-      {L"--account", &options.account},
+      {L"--account", &options.account}, {L"--ports", &options.ports},
   };
   if (count > 1) options.command = arguments[1];
   for (int at = 2; at < count; at++) {

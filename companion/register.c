@@ -83,6 +83,8 @@ void register_service(const Options *options, const wchar_t *password, Json *jso
   if (!error) error = create(options, account, password, &is_new);
   if (error == ERROR_SERVICE_MARKED_FOR_DELETE) code = L"service_marked_for_delete";
   if (!error) {
+    // The service serves without it too; the application offers it again.
+    if (options->ports[0]) allow_workstations(options);
     json_flag(json, "success", true);
     json_flag(json, "created", is_new);
     json_flag(json, "rightGranted", is_granted);

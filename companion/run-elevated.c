@@ -90,6 +90,7 @@ static const char *obstacle(const Options *options) {
 int run_elevated(const Options *options) {
   const char *problem = obstacle(options);
   if (problem) return write_result(options->result, problem);
+  if (options->ports[wcsspn(options->ports, L"0123456789,-")]) return fail(L"These are no ports: %ls", options->ports);
   DWORD length;
   char *password = read_input(&length);
 
@@ -98,8 +99,8 @@ int run_elevated(const Options *options) {
   if (pipe == INVALID_HANDLE_VALUE) return fail(L"No pipe: %ls", message_of(GetLastError()));
   const wchar_t *command = service_command(options->app, options->data);
   const HANDLE process =
-      start_as_administrator(format(L"elevated %ls --pipe %ls --account %ls %ls", options->command, name,
-                                    sid_text(own_sid()), wcsstr(command, L" --app ")));
+      start_as_administrator(format(L"elevated %ls --pipe %ls --account %ls --ports \"%ls\" %ls", options->command,
+                                    name, sid_text(own_sid()), options->ports, wcsstr(command, L" --app ")));
   if (!process) {
     const DWORD error = GetLastError();
     if (error == ERROR_CANCELLED) return ERROR_CANCELLED;

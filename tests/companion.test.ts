@@ -100,7 +100,9 @@ it('runs the back end as a Windows service, through a restart, a crash and an up
   expect(await step('register', 'Sésame')).toBeNull();
   expect((await status()).state).toBe('off');
 
-  expect(await step('register', 'Sésame')).toMatchObject({ success: true, created: true });
+  // The firewall refuses, and the practice is served all the same.
+  const ports = ['--ports', '54382-54481'];
+  expect(await step('register', 'Sésame', ...ports)).toMatchObject({ success: true, created: true });
   // Wine isn't ready at once.
   await expect.poll(() => ask('service-control', 'start', ...app)).toMatchObject({ success: true });
   const starts = () =>
@@ -150,6 +152,32 @@ it('names the group policy that would take the logon right away again', async ()
   define('SeDenyServiceLogonRight = *S-1-1-0');
   expect(await status()).toMatchObject({ gpoConflict: null, gpoDenied: 'Règles du cabinet' });
   await run('wine', ['reg', 'delete', key, '/f']);
+});
+
+it('sees whether the firewall lets the other workstations in', async () => {
+  const ports = '54382-54481,11112';
+  const firewall = () => ask('firewall-status', ...app, '--ports', ports);
+  const key =
+    'HKLM\\System\\CurrentControlSet\\Services\\SharedAccess\\Parameters\\FirewallPolicy\\FirewallRules';
+  const setRule = (id: string, rule: string) =>
+    run('wine', ['reg', 'add', key, '/v', id, '/d', `v2.31|${rule}|`, '/f']);
+  const incoming = 'Active=TRUE|Dir=In|Protocol=6';
+  const refusedOf = (program: string) =>
+    `Action=Block|${incoming}|Profile=Public|App=${program}|Name=node.exe`;
+  await setRule('{1}', refusedOf('C:\\Other\\node.exe'));
+  expect(await firewall()).toEqual({ allowed: false, blocked: false });
+
+  const own = `LPort=11112|LPort2_10=54382-54481|Name=Vuzo|Desc=Lets the other workstations of the practice in: `;
+  await setRule('{2}', `Action=Allow|${incoming}|${own}${ports}`);
+  await setRule('{3}', refusedOf('c:\\vuzo\\versions\\1.0.0\\node.exe'));
+  expect(await firewall()).toEqual({ allowed: true, blocked: true });
+  await setRule('{3}', refusedOf('c:\\vuzo\\versions\\1.0.0\\node.exe').replace('TRUE', 'FALSE'));
+  await setRule('{2}', `Action=Allow|${incoming}|${own}54382-54481`);
+  expect(await firewall()).toEqual({ allowed: false, blocked: false });
+
+  // Wine's firewall takes no rules.
+  const refused = { success: false, errorCode: 'firewall_refused' };
+  expect(await step('allow-workstations', '', '--ports', ports)).toMatchObject(refused);
 });
 
 it('reads where network drives lead, and writes a file that nobody else can read', async () => {

@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { writeJson } from '#backend/core/files.ts';
+import { freePort } from '#backend/server/testing-ports.ts';
 import { served } from './practice.ts';
 import { serviceComputer } from './service-computer.ts';
 
@@ -64,6 +65,21 @@ const troubles: Record<string, [prepare: () => () => void, told: object, passwor
     { reason: 'secrets_unreadable', undone: true },
   ],
 };
+
+test('other workstations are let through the firewall, again once the imaging devices send elsewhere', async () => {
+  await computer.ask('open-doctor', { doctor: served.code });
+  const isClosed = () => computer.ask('is-firewall-closed') as Promise<unknown>;
+  expect(await isClosed()).toBe(true);
+  const end = companionFails({ 'allow-workstations': 'decline' })();
+  expect(await computer.ask('allow-workstations')).toMatchObject({ errorCode: 'uac_declined' });
+  end();
+  expect(await computer.ask('allow-workstations')).toMatchObject({ success: true });
+  expect(await isClosed()).toBe(false);
+  await computer.ask('save-dicom-receiver', { enabled: true, port: await freePort() });
+  expect(await isClosed()).toBe(true);
+  await computer.ask('save-dicom-receiver', { enabled: false });
+  expect(await isClosed()).toBe(false);
+});
 
 test.each(Object.keys(troubles))('%s is named, and the practice is served as before', async (trouble) => {
   const [prepare, told, password = 'x'] = troubles[trouble]!;

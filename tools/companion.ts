@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 
 const sources = join(import.meta.dirname, '..', 'companion');
 const prefix = 'x86_64-w64-mingw32-';
-const libraries = ['advapi32', 'shell32', 'ole32', 'mpr'];
+const libraries = ['advapi32', 'shell32', 'ole32', 'oleaut32', 'mpr'];
 
 export const buildCompanion = (program: string): Promise<void> =>
   buildProgram(

@@ -7,3 +7,4 @@ export { dbswinPlace, dbswinSister, listDbswinPlaces, listKnownKeys } from './in
 export { logImaging } from './inbox/log.ts';
 export { matchImagePatient } from './inbox/match-patient.ts';
 export { answerTransferFile } from './programs/patient-request.ts';
+export { getReceiverSettings } from './receiver/settings.ts';

@@ -21,6 +21,12 @@ export const MULTI_SERVER_PORT_FALLBACK_MAX = 44481;
 const ordinary = portsFrom(MULTI_SERVER_PORT_MIN, MULTI_SERVER_PORT_MAX);
 const fallback = portsFrom(MULTI_SERVER_PORT_FALLBACK_MIN, MULTI_SERVER_PORT_FALLBACK_MAX);
 
+/** For Windows' firewall. */
+export const servedPortRanges: readonly string[] = [
+  `${MULTI_SERVER_PORT_MIN}-${MULTI_SERVER_PORT_MAX}`,
+  `${MULTI_SERVER_PORT_FALLBACK_MIN}-${MULTI_SERVER_PORT_FALLBACK_MAX}`,
+];
+
 export const isMultiServerPort = (port: number): boolean => [...ordinary, ...fallback].includes(port);
 
 /** Returns the matching port of the other range, which a workstation tries next. */

@@ -1,9 +1,11 @@
+import { announce } from '../core/events.ts';
 import { flag, shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { isServiceClient } from '../core/service-mode.ts';
 import { workstationOperations } from '../workstation/operations.ts';
 import { awaitedVersion, followVersion } from './client/connection.ts';
 import { readServiceClientState } from './client/state.ts';
+import { isFirewallClosed, portOperations, portsOfServer } from './firewall.ts';
 import { handOverToService } from './hand-over/hand-over.ts';
 import { oneAtATime } from './hand-over/one-at-a-time.ts';
 import { changeHandOver } from './hand-over/record.ts';
@@ -17,6 +19,25 @@ const acts = { needs: 'first-start', seconds: 1200 } as const;
 
 /** The actions must work while the service is dead and no password can be checked: "first-start" allows that. */
 export const serviceOperations = {
+  ...portOperations,
+  'is-firewall-closed': operation('desktop', {
+    needs: 'start-page',
+    reads: ['service', 'installation', 'imaging-receiver'],
+    run: (_, call) => isFirewallClosed(call),
+  }),
+  /** Windows asks for administrator rights. */
+  'allow-workstations': operation('desktop', {
+    needs: 'start-page',
+    seconds: acts.seconds,
+    run: (_, call) =>
+      oneAtATime(async () => {
+        const ports = await portsOfServer(call);
+        if (!ports) return { success: false, errorCode: 'service_silent' };
+        const result = await runElevatedStep('allow-workstations', null, ['--ports', ports]);
+        announce('service', null);
+        return result;
+      }),
+  }),
   'get-service-state': operation('desktop', {
     needs: 'start-page',
     reads: 'service',
@@ -37,9 +58,10 @@ export const serviceOperations = {
   'repair-service': operation('desktop', {
     ...acts,
     input: { password: shortText },
-    run: ({ password }) =>
+    run: ({ password }, call) =>
       oneAtATime(async () => {
-        const result = await runElevatedStep('register', password);
+        const ports = await portsOfServer(call);
+        const result = await runElevatedStep('register', password, ports ? ['--ports', ports] : []);
         return result.success ? startService() : { ...result, step: 'register' };
       }),
   }),

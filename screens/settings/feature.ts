@@ -7,6 +7,7 @@ import {
   IconSchool,
   IconSettings,
 } from '@tabler/icons-react';
+import { useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { headerItems } from '../shell/extension-points.ts';
 import { defineFeature } from '../shell/feature.ts';
@@ -16,6 +17,11 @@ import { useIsUpdating, useUpdateCount } from '../updates/use-update.ts';
 import { useAlertCount, useIsSingleDoctor } from './alerts.ts';
 import { alerts } from './extension-points.ts';
 import { refusals } from './refusals.ts';
+
+function useFirewallCount(): number {
+  const { data: isClosed } = useAnswer('is-firewall-closed', {}, { refetchInterval: 300_000 });
+  return Number(isClosed === true);
+}
 
 export const settings = defineFeature({
   pages: [
@@ -118,6 +124,11 @@ export const settings = defineFeature({
       useCount: useUpdateCount,
       useIsShown: useIsUpdating,
       load: async () => (await import('../updates/update-alert.tsx')).UpdateAlert,
+    }),
+    alerts.add({
+      order: 15,
+      useCount: useFirewallCount,
+      load: async () => (await import('../service/firewall-alert.tsx')).FirewallAlert,
     }),
     alerts.add({
       order: 30,

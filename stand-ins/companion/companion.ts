@@ -31,6 +31,7 @@ const { positionals, values } = parseArgs({
     result: { type: 'string' },
     status: { type: 'string' },
     'return-marker': { type: 'string' },
+    ports: { type: 'string' },
   },
 });
 const [command = '', detail = ''] = positionals;
@@ -43,6 +44,8 @@ const commands: Record<string, () => Promise<Answer> | Answer> = {
   register,
   remove,
   'session-drives': () => ({ drives: {} }),
+  'firewall-status': () => ({ allowed: readState('firewall.json') === values.ports, blocked: false }),
+  'allow-workstations': openFirewall,
 };
 
 if (command === 'service') await runHost();
@@ -151,8 +154,14 @@ async function register(): Promise<Answer> {
   const password = await readInput();
   if (password === 'wrong') return { success: false, errorCode: 'wrong_password', account, logonError: 1326 };
   const created = !readState('service.json');
+  if (values.ports) openFirewall();
   writeState('service.json', { account, app: values.app, data: values.data } satisfies Registration);
   return { success: true, account, created, rightGranted: created };
+}
+
+function openFirewall(): Answer {
+  writeState('firewall.json', values.ports);
+  return { success: true };
 }
 
 async function remove(): Promise<Answer> {

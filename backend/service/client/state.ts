@@ -18,11 +18,11 @@ export type ServiceClientState = (ServiceStatus | { available: false }) & {
 };
 
 /** The service mode exists on Windows, or where another companion is named, and only at the practice's server. */
-const isOffered = () => process.platform === 'win32' || Boolean(process.env.VUZO_COMPANION);
+export const isServiceOffered = () => process.platform === 'win32' || Boolean(process.env.VUZO_COMPANION);
 
 export async function readServiceClientState(whenOffline: boolean): Promise<ServiceClientState> {
   const isClient = isServiceClient();
-  if (!isOffered() || (!isClient && (getIsClient() || !getIsServer()))) return { available: false };
+  if (!isServiceOffered() || (!isClient && (getIsClient() || !getIsServer()))) return { available: false };
   const { failure: lastFailure, createdService, phase } = readHandOver();
   const role = isClient ? 'serviceClient' : 'server';
   if (isClient && whenOffline && isServing()) return { available: true, role, serving: true, lastFailure };

@@ -8,6 +8,7 @@ import { isWorkRunning } from '../../core/work.ts';
 import { getMultiPorts, getMultiPortsConfigPath } from '../../network/ports.ts';
 import { isUpdateSettled } from '../../updates/updates.ts';
 import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';
+import { openPorts } from '../firewall.ts';
 import { isOurs, windowProfileOf } from '../profile/profiles.ts';
 import type { ServiceResult } from '../results.ts';
 import { controlService } from '../status/control.ts';
@@ -90,7 +91,7 @@ async function requireStopped(): Promise<ServiceResult> {
 
 async function register(password: string): Promise<ServiceResult> {
   const wasThere = (await readServiceStatus('server')).state !== 'off';
-  const result = await runElevatedStep('register', password);
+  const result = await runElevatedStep('register', password, ['--ports', openPorts()]);
   const isCreated = result.created || (result.indeterminate && !wasThere);
   if (isCreated && (await readServiceStatus('server')).state !== 'off')
     changeHandOver({ createdService: true });

@@ -52,7 +52,10 @@ it('registers the service, runs the back end in it, and removes it with its mark
 
   const marker = join(folder, 'marker');
   writeFileSync(marker, '');
-  expect(await runElevatedStep('remove', null, marker)).toMatchObject({ success: true, removed: true });
+  expect(await runElevatedStep('remove', null, ['--return-marker', marker])).toMatchObject({
+    success: true,
+    removed: true,
+  });
   expect(existsSync(marker)).toBe(false);
   expect(await stateNow()).toBe('off');
   expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('Sésame');
@@ -62,7 +65,7 @@ it('names a prompt that is declined or not answered, a step without a result, an
   fail({ register: 'decline' });
   expect(await runElevatedStep('register', 'x')).toMatchObject({ errorCode: 'uac_declined' });
   fail({ register: 'stall' });
-  expect(await runElevatedStep('register', 'x', null, 500)).toMatchObject({ errorCode: 'uac_timeout' });
+  expect(await runElevatedStep('register', 'x', [], 500)).toMatchObject({ errorCode: 'uac_timeout' });
   for (const fault of ['crash', 'crash-after', { success: 'yes' }]) {
     fail({ register: fault, 'service-control start': fault });
     expect(await runElevatedStep('register', 'x')).toMatchObject({ success: false, indeterminate: true });
@@ -95,7 +98,7 @@ it('waits for a step whose prompt was answered, however long it takes', async ()
      }, 20);`,
   );
   vi.stubEnv('VUZO_COMPANION', slow);
-  const step = runElevatedStep('register', 'x', null, 3000);
+  const step = runElevatedStep('register', 'x', [], 3000);
   const messages = () => vi.mocked(console.log).mock.calls.flat();
   await expect.poll(messages).toContain('[vuzo-service] the elevated step runs on: waited for to its end');
   writeFileSync(join(folder, 'go-on'), '');

@@ -8,25 +8,25 @@ import { serverFolder } from '../../core/service-mode.ts';
 import { applicationOption, HELPER_MISSING, objectIn } from './companion.ts';
 import { codeOf, filled } from './fields.ts';
 
-export type ElevatedStep = 'register' | 'remove';
+export type ElevatedStep = 'register' | 'remove' | 'allow-workstations';
 
 /** Windows itself withdraws an administrator prompt after two minutes. */
 const PROMPT_MS = 150_000;
 
 /**
  * Runs a step for which Windows asks for administrator rights. The password reaches the companion through its input
- * only. With a marker, removing the service also deletes that file. Never throws.
+ * only. `more` are further options of the companion. Never throws.
  */
 export async function runElevatedStep(
   step: ElevatedStep,
   password: string | null = null,
-  marker: string | null = null,
+  more: readonly string[] = [],
   promptMs: number = PROMPT_MS,
 ): Promise<ElevatedStepResult> {
   const result = join(tmpdir(), `zuv-vuzo-service-${randomUUID()}.json`);
   const status = `${result}.status`;
   console.log('[vuzo-service] launching elevated step:', step);
-  const files = ['--result', result, '--status', status, ...(marker ? ['--return-marker', marker] : [])];
+  const files = ['--result', result, '--status', status, ...more];
   const child = startCompanion([step, ...files, ...applicationOption(), '--data', serverFolder()]);
   if (!child) return failure('helper_missing', HELPER_MISSING);
 
