@@ -17,6 +17,9 @@ export type ExternalSystemField = Described['fields'][number];
 export type ExternalSystemChoice = Described['choices'][number];
 export type ExternalSystemSettings = Partial<Record<ExternalSystemField | ExternalSystemChoice, string>>;
 
+/** What counts for Gecamed where a field is left empty. */
+export const gecamedDefaults = { port: '5432', database: 'geca' };
+
 /** Those whose patients are taken over regularly, while the other program is still in use. */
 export const synchronised = ['gestomed', 'praxis', 'provisu'] as const;
 export type SynchronisedSystem = (typeof synchronised)[number];

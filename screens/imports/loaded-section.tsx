@@ -32,7 +32,7 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
       title: t('imports.chooseOtherTitle', 'Choisir un autre export ?'),
       message: t(
         'imports.chooseOtherHint',
-        'Cet export a été vérifié, peut-être par un collègue. Pour l’importer, il faudra le charger et le vérifier de nouveau. Ce qui a été décidé reste gardé pendant un mois.',
+        'Cet export a été vérifié, peut-être par un collègue. Pour l’importer, il faudra le charger et le vérifier de nouveau. Ce qui a été décidé est gardé un mois.',
       ),
       yes: t('imports.chooseOther', 'Choisir un autre export'),
     };

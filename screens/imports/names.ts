@@ -257,7 +257,7 @@ export const noteNames: Readonly<Record<string, Text>> = {
     'Les factures ne sont pas venues : ce compte n’a pas encore de médecin dans les réglages',
   ),
   'among-incoming': text('imports.notes.incoming', 'ses images attendent parmi les documents reçus'),
-  'already-here': text('imports.notes.alreadyHere', 'image déjà importée'),
+  'already-here': text('imports.notes.alreadyHere', 'Image déjà importée'),
   removed: text('imports.notes.removed', 'parmi les patients supprimés'),
   changed: text('imports.notes.changed', 'Modifié depuis : reste'),
   'changed-since': text('imports.notes.changedSince', 'la fiche a changé depuis la vérification'),

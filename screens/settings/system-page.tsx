@@ -7,6 +7,7 @@ import {
   type ExternalSystemField,
   type ExternalSystemSettings,
   externalSystems,
+  gecamedDefaults,
 } from '#shared/external-systems.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { type Text, text } from '../data/text.ts';
@@ -101,6 +102,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
     // Once it is stored, nobody sees it again.
     setSettings(({ password: _, ...others }) => others);
   };
+  const defaults: ExternalSystemSettings = name === 'gecamed' ? gecamedDefaults : {};
   const fieldProps = (field: ExternalSystemField) => ({
     label: t(labels[field].key, labels[field].french),
     value: settings[field] ?? '',
@@ -130,7 +132,7 @@ function OtherProgram({ stored }: { stored: AnswerOf<'get-external-system'> }) {
               placeholder={name === stored.name && stored.hasPassword ? '••••••••' : undefined}
             />
           ) : (
-            <TextInput key={field} {...fieldProps(field)} />
+            <TextInput key={field} {...fieldProps(field)} placeholder={defaults[field]} />
           ),
         )}
       {name &&

@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
+import { gecamedDefaults } from '#shared/external-systems.ts';
 import { personKinds } from '#shared/imports/collisions.ts';
 import { decodeText } from '#shared/text.ts';
 import { announce } from '../../core/events.ts';
@@ -51,8 +52,8 @@ export const gecamedOperations = {
       if (!host || !user || !password) return refuse('sync_not_set_up');
       const server = {
         host: host.trim(),
-        port: Number(port) || 5432,
-        database: database?.trim() || 'geca',
+        port: Number(port) || Number(gecamedDefaults.port),
+        database: database?.trim() || gecamedDefaults.database,
         user,
         password,
       };

@@ -82,8 +82,8 @@ export async function* readDatabase(server: PostgresServer): AsyncGenerator<Sour
 const asSent = { getTypeParser: () => (text: string) => text } as never;
 const dumpSettings = [
   'DateStyle = ISO',
-  'IntervalStyle = postgres',
-  'extra_float_digits = 3',
+  // All digits. The oldest servers know no 3.
+  'extra_float_digits = 2',
   // Each scan begins with the first row.
   'synchronize_seqscans = off',
   'statement_timeout = 0',

@@ -78,7 +78,7 @@ function Images({ doctor }: { doctor: string }) {
           onKeyDown={(event) => event.key === 'Enter' && start()}
         />
         {(scan.isPending || scan.isError) && <WorkProgress work="dbswin-scan" />}
-        {found && <Summary found={found} />}
+        {found && <Summary found={found} isOver={!!run.data} />}
         {found ? (
           <Group>
             <Button variant="default" disabled={!folder.trim() || isBusy} onClick={start}>
@@ -147,7 +147,7 @@ function Images({ doctor }: { doctor: string }) {
   );
 }
 
-function Summary({ found }: { found: AnswerOf<'scan-dbswin-folder'> }) {
+function Summary({ found, isOver }: { found: AnswerOf<'scan-dbswin-folder'>; isOver: boolean }) {
   const { t } = useTranslation();
   const { total, pending, unreadable, patients, first, last, bytes, folders } = found;
   const known = total - pending;
@@ -155,8 +155,8 @@ function Summary({ found }: { found: AnswerOf<'scan-dbswin-folder'> }) {
     <>
       <Group gap="sm">
         <Badge variant="default">{t('dbswinImport.total', 'Images : {{count}}', { count: total })}</Badge>
-        <Badge>{t('dbswinImport.pending', 'À importer : {{count}}', { count: pending })}</Badge>
-        {known > 0 && (
+        {!isOver && <Badge>{t('dbswinImport.pending', 'À importer : {{count}}', { count: pending })}</Badge>}
+        {!isOver && known > 0 && (
           <Badge variant="default">
             {t('dbswinImport.already', 'Déjà importées : {{count}}', { count: known })}
           </Badge>

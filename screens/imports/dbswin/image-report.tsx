@@ -7,6 +7,7 @@ import { refusalText } from '../../data/refusals.ts';
 /** What has become of the images of a run. */
 export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder'> }) {
   const { t } = useTranslation();
+  const isHere = t('imports.notes.alreadyHere', 'Image déjà importée');
   const { id, matched, unmatched, skipped, here, failed } = report;
   return (
     <Alert
@@ -28,14 +29,7 @@ export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder
       {skipped > 0 && (
         <Text>{t('dbswinImport.wereSkipped', 'Laissées de côté : {{count}}', { count: skipped })}</Text>
       )}
-      {here.length > 0 && (
-        <Text>
-          {t('dbswinImport.here', 'Dont ces fichiers, dont l’image est déjà dans Vuzo : {{files}}', {
-            files: here.join(', '),
-          })}
-        </Text>
-      )}
-      <FileList files={failed} />
+      <FileList files={[...failed, ...here.map((file) => ({ file, reason: isHere }))]} />
       <Anchor component={Link} to={`/misc/import?run=${id}`} underline="always">
         {t('dbswinImport.details', 'Voir le rapport, ou annuler cet import')}
       </Anchor>
@@ -43,10 +37,14 @@ export function ImageReport({ report }: { report: AnswerOf<'import-dbswin-folder
   );
 }
 
+/** A whole folder may be concerned. */
+const MOST_SHOWN = 300;
+
 export const FileList = ({ files }: { files: readonly { file: string; reason: string }[] }) => (
   <List mah="14rem" style={{ overflowY: 'auto' }}>
-    {files.map(({ file, reason }, index) => (
+    {files.slice(0, MOST_SHOWN).map(({ file, reason }, index) => (
       <List.Item key={index}>{`${file} — ${refusalText(reason) ?? reason}`}</List.Item>
     ))}
+    {files.length > MOST_SHOWN && <List.Item>…</List.Item>}
   </List>
 );

@@ -1,5 +1,6 @@
 import { PasswordInput, Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
+import { gecamedDefaults } from '#shared/external-systems.ts';
 import { useAction } from '../../data/operations.ts';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
@@ -15,8 +16,7 @@ export function PostgresTestPage() {
     host: 'localhost',
     user: 'admin',
     password: '',
-    database: 'geca',
-    port: '5432',
+    ...gecamedDefaults,
     query: tables,
   });
   const test = useAction('test-postgres-connection');
