@@ -1,6 +1,6 @@
-import { readdirSync, rmSync, statSync } from 'node:fs';
+import { readdirSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { programFolder, readCurrentVersion } from '#desktop/program.ts';
+import { programFolder, readCurrentVersion, startCommand } from '#desktop/program.ts';
 import type { UpdateDownloadState, UpdateFailure, UpdateFailureReason } from '#shared/updates/state.ts';
 import { announce } from '../core/events.ts';
 import { askProcess } from '../core/process.ts';
@@ -41,7 +41,7 @@ const tasks = () => askProcess<typeof updateTasks>('updates-tasks', { signal: st
 export function startUpdater(): void {
   // The service's updater is asked instead.
   if (isServiceClient()) return;
-  if (!programFolder || process.env.IS_TEST === '1' || isOutsideApplications(programFolder)) {
+  if (!programFolder || process.env.IS_TEST === '1' || isOutsideApplications()) {
     console.log('Auto-updater disabled for this launch');
     return;
   }
@@ -63,8 +63,8 @@ export async function stopUpdater(): Promise<void> {
 }
 
 /** macOS runs a program that was never moved out of the downloads from a temporary place, which can't be written. */
-const isOutsideApplications = (folder: string) =>
-  process.platform === 'darwin' && !/\/Applications\//.test(folder);
+const isOutsideApplications = () =>
+  process.platform === 'darwin' && !/\/Applications\//.test(realpathSync(startCommand()[0]!));
 
 let checking: Promise<void> | undefined;
 
