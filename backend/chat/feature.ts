@@ -1,12 +1,10 @@
 import { defineFeature } from '../core/feature.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { liveEventReaders } from '../online/online.ts';
-import {
-  broadcastOperations,
-  chatFileOperations,
-  chatOperations,
-  practiceChatOperations,
-} from './operations.ts';
+import { broadcastOperations } from './broadcast-operations.ts';
+import { chatFileOperations } from './file-operations.ts';
+import { chatOperations } from './operations.ts';
+import { practiceChatOperations } from './practice-operations.ts';
 import { liveChat } from './sync.ts';
 
 export const chat = defineFeature({

@@ -1,65 +1,37 @@
-import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
-import {
-  type ChatConversation,
-  type ChatMessage,
-  MAX_CHAT_FILE_BYTES,
-  practiceRoles,
-} from '#shared/chat/chat.ts';
+import type { ChatConversation, ChatMessage } from '#shared/chat/chat.ts';
 import { fullName } from '#shared/documents/people.ts';
-import { safePatientFileName } from '#shared/files/file-types.ts';
 import { asObject } from '#shared/json.ts';
-import { file } from '../core/bytes.ts';
 import { type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { count, flag, oneOf, rowId, shortText, text, whole } from '../core/fields.ts';
-import { type Call, operation } from '../core/operation.ts';
-import { requirePermission } from '../core/permission.ts';
+import { count, flag, rowId, shortText, text } from '../core/fields.ts';
+import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { saveAs, storeDocument } from '../files/files.ts';
-import { ONLINE_SECONDS, sendBackendRequest } from '../online/online.ts';
+import { sendBackendRequest } from '../online/online.ts';
 import { prepareSearch, searchPatientCards } from '../patients/patients.ts';
-import { documentSignature } from '../printing/printing.ts';
-import { listPatientDocuments } from '../record/record.ts';
 import { hasUsers } from '../users/users.ts';
-import {
-  countRecipients,
-  deleteBroadcast,
-  editBroadcast,
-  listBroadcasts,
-  sendBroadcast,
-} from './broadcasts.ts';
 import { messagesWhere } from './cache.ts';
 import { refreshPage } from './conversation.ts';
-import { type ChatFileSource, readChatFile, requireOwnCard, sendFile } from './files.ts';
 import { accountOfCard, cardOfAccount, countUnread, listConversations, readConversations } from './inbox.ts';
+import {
+  changed,
+  clientMsgId,
+  conversation,
+  lang,
+  message,
+  needs,
+  remote,
+  senderRole,
+  writtenAfter,
+} from './inputs.ts';
 import { refusalsWith } from './refusals.ts';
 import { deleteMessage, editMessage, forgetUnsent, listUnsent, react, sendMessage } from './sending.ts';
 import { isChatSetUp, syncChat, syncProgress, syncSoon } from './sync.ts';
 
-const needs = 'chat.access';
 /** Of a conversation's messages, only so many are read anew; the sync has brought the earlier ones. */
 const MOST_READ = 200;
-const senderRole = oneOf(...practiceRoles);
-const conversation = { backendPatientId: rowId };
-const message = { ...conversation, messageId: rowId };
-const lang = shortText.nullish().transform((given) => given || 'fr');
-/** Other programs leave it out, and then can't safely repeat a send. */
-const clientMsgId = shortText.nullish().transform((given) => given?.trim() || crypto.randomUUID());
-
-/** Only for a further try: see `Attempt`. */
-const writtenAfter = rowId.or(z.literal(0)).nullish();
-
-const refusals = refusalsWith();
 const eitherId = 'Invalid patient or message ID';
 const ofMessage = refusalsWith({ backendPatientId: eitherId, messageId: eitherId });
-const ofBroadcast = refusalsWith({ chat_empty: 'Empty broadcast content' });
-
-/** What asks the online service. A text may need the patient's new key, and then a second attempt. */
-const remote = { needs, refusals, seconds: 2 * ONLINE_SECONDS } as const;
-
-const changed = ({ doctor }: DoctorData, backendPatientId: number | null) =>
-  announce('chat', doctor, { backendPatientId });
 
 /** Changes the stored conversation as the online service has, so that the list needn't wait for the next sync. */
 function changeConversation(here: DoctorData, account: number, change: Sql): void {
@@ -339,183 +311,6 @@ export const chatOperations = {
   }),
 };
 
-const broadcast = { broadcastId: rowId };
-export const broadcastOperations = {
-  'get-chat-broadcasts': operation('GET chat/broadcasts', {
-    ...remote,
-    reads: 'chat',
-    input: { limit: count(100) },
-    run: async ({ limit }, call) => ({ success: true, broadcasts: await listBroadcasts(call, limit) }),
-  }),
-  'send-chat-broadcast': operation('POST chat/broadcasts', {
-    ...remote,
-    refusals: ofBroadcast,
-    input: {
-      content: text(),
-      sender_role: senderRole,
-      /** The highest id from before the first try. */ after: rowId.or(z.literal(0)).nullish(),
-    },
-    run: async ({ content, sender_role: senderRole, after }, call) => {
-      const sent = await sendBroadcast(call, { content, senderRole }, after ?? null);
-      announce('chat', call.doctor);
-      return { success: true, broadcast: sent };
-    },
-  }),
-  'edit-chat-broadcast': operation('PUT chat/broadcasts/:broadcastId', {
-    ...remote,
-    refusals: ofBroadcast,
-    input: { ...broadcast, content: text() },
-    run: async ({ broadcastId, content }, call) => {
-      await editBroadcast(call, broadcastId, content);
-      announce('chat', call.doctor);
-      return { success: true };
-    },
-  }),
-  'delete-chat-broadcast': operation('DELETE chat/broadcasts/:broadcastId', {
-    ...remote,
-    input: broadcast,
-    run: async ({ broadcastId }, call) => {
-      await deleteBroadcast(call, broadcastId);
-      announce('chat', call.doctor);
-      return { success: true };
-    },
-  }),
-  'count-chat-recipients': operation('GET chat/broadcast-recipients-count', {
-    ...remote,
-    reads: 'chat',
-    run: async (_, call) => ({ success: true, count: await countRecipients(call) }),
-  }),
-};
-
-const fileMessage = { needs, refusals, seconds: 300, input: message } as const;
-const getChatFile = operation('GET chat/conversations/:backendPatientId/messages/:messageId/content', {
-  ...fileMessage,
-  run: async ({ backendPatientId, messageId }, call) => {
-    const { name, type, bytes } = await readChatFile(call, backendPatientId, messageId);
-    return file(bytes, { name, type });
-  },
-});
-
-export const chatFileOperations = {
-  'send-chat-file': operation('POST chat/conversations/:backendPatientId/files', {
-    needs,
-    refusals,
-    seconds: 300,
-    upload: { maxBytes: MAX_CHAT_FILE_BYTES + 1, isOptional: true },
-    input: {
-      ...conversation,
-      sender_role: senderRole,
-      file_name: shortText.optional(),
-      kind: shortText.optional(),
-      document_id: rowId.optional(),
-      addressee: whole.optional(),
-      local_patient_id: rowId.optional(),
-      caption: text().nullish(),
-      lang,
-      client_msg_id: clientMsgId,
-      after: writtenAfter,
-      media_group_id: z.uuid().nullish(),
-    },
-    run: async (input, call) => {
-      const { backendPatientId: account, media_group_id, client_msg_id, sender_role } = input;
-      const sent = await sendFile(call, {
-        ...{ account, clientMsgId: client_msg_id, senderRole: sender_role, lang: input.lang },
-        caption: input.caption ?? null,
-        mediaGroupId: media_group_id ?? null,
-        userId: call.user?.userId ?? null,
-        after: input.after ?? null,
-        source: await sourceOf(input, call),
-      });
-      changed(call, account);
-      syncSoon(call); // The live events may be down.
-      return { success: true, message: sent };
-    },
-  }),
-  /** For other programs, whose answer is JSON. */
-  'download-chat-file': operation('GET chat/conversations/:backendPatientId/messages/:messageId/file', {
-    ...fileMessage,
-    run: async ({ backendPatientId, messageId }, call) => {
-      const { name, type, extension, bytes } = await readChatFile(call, backendPatientId, messageId);
-      return { success: true, name, mime: type, extension, data: Buffer.from(bytes).toString('base64') };
-    },
-  }),
-  'get-chat-file': getChatFile,
-  /** To where the user of this computer chooses. */
-  'save-chat-file-copy': operation('desktop', {
-    needs: 'delegated',
-    input: { ...message, name: shortText },
-    run: async ({ name, ...place }, call) =>
-      saveAs(
-        {
-          name: safePatientFileName(name),
-          isUntrusted: true,
-          open: async () => (await call.ask(getChatFile, place)).open().body,
-        },
-        call.language,
-      ),
-  }),
-  'save-chat-file': operation(
-    'POST chat/conversations/:backendPatientId/messages/:messageId/save-to-dossier',
-    {
-      ...fileMessage,
-      once: true,
-      input: { ...message, local_patient_id: rowId },
-      run: async ({ backendPatientId, messageId, local_patient_id: patient }, call) => {
-        requirePermission(call, 'patients.profile');
-        requireOwnCard(call, backendPatientId, patient);
-        const { name, extension, bytes } = await readChatFile(call, backendPatientId, messageId);
-        return storeDocument(call, {
-          source: 'from-patient',
-          patient,
-          parts: [{ name, type: extension ?? undefined, bytes }],
-          place: (_, insert) => call.once(() => ({ success: true, fileId: insert() })),
-        });
-      },
-    },
-  ),
-  'get-chat-signature-status': operation('GET chat/signature-status', {
-    needs,
-    reads: 'settings',
-    run: (_, { db }) => ({ hasSignature: documentSignature(db) !== null }),
-  }),
-  'get-chat-documents': operation('GET chat/dossier-documents/:patientId', {
-    needs,
-    refusals,
-    reads: 'record',
-    input: { patientId: rowId },
-    run: ({ patientId }, call) => {
-      requirePermission(call, 'patients.profile');
-      return { success: true, types: listPatientDocuments(call, patientId) };
-    },
-  }),
-};
-
-/** The inboxes of the whole practice. A doctor whose chat this person may not use is left out. */
-export const practiceChatOperations = {
-  'get-practice-chat': operation('desktop', {
-    needs: 'delegated',
-    others: true,
-    reads: ['chat', 'patients'],
-    run: (_, call) => call.ofPractice(chatOperations['get-chat-inbox'], {}),
-  }),
-  'has-practice-chat': operation('desktop', {
-    needs: 'delegated',
-    others: true,
-    reads: ['chat', 'settings'],
-    run: async (_, call) =>
-      (await call.ofPractice(chatOperations['has-chat'], {})).answers.some(({ answer }) => answer),
-  }),
-  'count-practice-chat-unread': operation('desktop', {
-    needs: 'delegated',
-    others: true,
-    reads: 'chat',
-    run: async (_, call) => {
-      const { answers } = await call.ofPractice(chatOperations['count-chat-unread'], {});
-      return answers.reduce((sum, { answer }) => sum + answer, 0);
-    },
-  }),
-};
-
 export interface MessagePage {
   success: true;
   /** The oldest first. */
@@ -533,19 +328,3 @@ const blockedPatient = z.object({
   birth_date: z.string().nullish(),
   blocked_at: z.string().nullish(),
 });
-
-interface SourceInput {
-  kind?: string;
-  document_id?: number;
-  addressee?: number;
-  local_patient_id?: number;
-  file_name?: string;
-}
-
-async function sourceOf(input: SourceInput, call: Call): Promise<ChatFileSource> {
-  const { kind, document_id: documentId, local_patient_id: localPatientId, addressee, file_name } = input;
-  if (!kind) return { name: file_name ?? '', bytes: await buffer(call.upload) };
-  requirePermission(call, 'patients.profile');
-  if (!documentId || !localPatientId) refuse('invalid_input', { field: 'document_id' });
-  return { kind, documentId, addressee, localPatientId };
-}
