@@ -8,6 +8,7 @@ import { BEST_RANK, inParts, type ListDecision } from './decide-list.ts';
 import type { DoctenaDecision } from './doctena-operations.ts';
 import { type ListCards, shownCard } from './list-cards.ts';
 import { matchRank } from './match-rank.ts';
+import { asCard } from './review-list.ts';
 
 /** A review like that of any list, by rules that know how people book: for children, and with misspelt addresses. */
 export function reviewDoctenaList(
@@ -21,8 +22,11 @@ export function reviewDoctenaList(
     rules.known === 'emails' ? 'email' : 'all',
   );
   const isFree = (matricule: string) => !cards.holdersOf(matricule).length;
+  const wasRemoved = (person: DoctenaPerson) =>
+    cards.matchesOf(asCard(person)).some(({ verdict, card }) => verdict === 'same' && card.isRemoved);
   return rows.map(({ index: at, person, found }): ListRow => {
-    if (found.kind === 'unmatched') return { index: at, person, status: 'unmatched' };
+    if (found.kind === 'unmatched')
+      return { index: at, person, status: wasRemoved(person) ? 'removed' : 'unmatched' };
     if (found.kind === 'conflict')
       return {
         index: at,

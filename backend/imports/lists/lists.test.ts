@@ -9,6 +9,7 @@ import {
   type ListPerson,
   type ListRules,
   listFieldGroups,
+  type PersonListKind,
   withDefaults,
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
@@ -151,10 +152,16 @@ test('only a card in capitals gets the spelling of a list, and a new one its def
 });
 
 /** Stages a list with one person, as the reader does. */
-function loadList(doctor: DoctorCode, id: string, name: string): void {
+function loadList(
+  doctor: DoctorCode,
+  id: string,
+  name: string,
+  kind: PersonListKind = 'spreadsheet',
+  known: Partial<ListPerson> = {},
+): void {
   mkdirSync(listsFolder(), { recursive: true });
-  const persons = [{ ...emptyPerson, surname: 'Ries', name }];
-  writeFileAtomic(stagedListFile(doctor), stagedText({ id, kind: 'spreadsheet', leftOut: {}, persons }));
+  const persons = [{ ...emptyPerson, surname: 'Ries', name, ...known }];
+  writeFileAtomic(stagedListFile(doctor), stagedText({ id, kind, leftOut: {}, persons }));
 }
 
 test('whoever misses the answer of an import finds its result in the review, until it is closed or undone', async () => {
@@ -169,6 +176,34 @@ test('whoever misses the answer of an import finds its result in the review, unt
   expect(await ask('review-person-list')).toMatchObject({ id: 'missed' });
   await ask('undo-person-list', { id: result.id! });
   expect(await ask('review-person-list')).toBeNull();
+});
+
+test.each([
+  ['spreadsheet', {}, 'unmatched'],
+  ['spreadsheet', { birthDate: '1980-03-07' }, 'removed'],
+  // What Doctena's reader adds.
+  [
+    'doctena',
+    {
+      birthDate: '1980-03-07',
+      ...{ birthDates: ['1980-03-07'], bookedBirthDates: [], bookedFor: [], companions: [] },
+      ...{ nameVariants: ['Ries Anna'], foreignEmails: [], seen: true, rowCount: 1 },
+    },
+    'removed',
+  ],
+] as const)('a list brings back nobody who was deleted since: %s %o', async (kind, known, status) => {
+  const { db, doctor, ask } = testPractice();
+  const list = { rules: replace, choices: {}, emails: {} };
+  loadList(doctor, 'first', 'Anna', kind, known);
+  const { id } = await ask('import-person-list', { id: 'first', ...list });
+  await ask('delete-patient', { id: 1, force: true });
+  loadList(doctor, 'again', 'Anna', kind, known);
+  expect((await ask('review-person-list'))!.rows).toMatchObject([{ status }]);
+  expect(await ask('import-person-list', { id: 'again', ...list })).toMatchObject({ created: 0 });
+  expect(db.value`SELECT count(*) FROM patients`).toBe(0);
+  // Two people may press the button.
+  await ask('undo-person-list', { id: id! });
+  await ask('undo-person-list', { id: id! });
 });
 
 test('a list that is loaded while another one is written stays', async () => {

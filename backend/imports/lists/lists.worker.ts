@@ -40,7 +40,8 @@ export const listTasks = serveTasks({
   },
   reviewDoctena(database: string, persons: readonly DoctenaPerson[], rules: ListRules) {
     const rows = reviewDoctenaList(readListCards(readingConnection(database)), persons, rules);
-    return encodeJson({ ok: true, scope: rules.known === 'emails' ? 'email' : 'all', rows });
+    const living = rows.filter(({ status }) => status !== 'removed');
+    return encodeJson({ ok: true, scope: rules.known === 'emails' ? 'email' : 'all', rows: living });
   },
   decideDoctena: (database: string, decisions: readonly DoctenaDecision[], rules: ListRules) =>
     decideDoctena(readListCards(readingConnection(database)), decisions, rules),

@@ -220,10 +220,15 @@ export const personListOperations = {
       requirePermission(call, 'patients.profile');
       const { doctor, db } = call;
       const list = openList(doctor, input.id);
-      // The first answer got lost.
+      // The first answer got lost, or a colleague was faster.
       const known = readListResult(doctor);
       if (known) return known;
-      const parts = await compare.decide(db.file, stagedListFile(doctor), input);
+      const parts = await compare
+        .decide(db.file, stagedListFile(doctor), input)
+        .catch((error) => (readListResult(doctor) ? [] : Promise.reject(error)));
+      openList(doctor, input.id);
+      const meanwhile = readListResult(doctor);
+      if (meanwhile) return meanwhile;
       const result = await importList(doctor, { kind: list.kind, rules: input.rules, parts });
       // Another window may have loaded the next list meanwhile.
       if (readStagedHead(doctor)?.id === input.id)

@@ -13,6 +13,7 @@ import { heldUntil } from '../../db/hold-writes.ts';
 import {
   cardOfMatricule,
   changeImportedPatient,
+  getDeletedPatient,
   insertImportedPatient,
   judgeCards,
   type PatientCard,
@@ -156,6 +157,7 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
   const isHolder = holder && !holder.deleted_at && judgeCards(here.db, personOf(holder), card) === 'same';
   // Somebody has added him since the review, or a workstation has missed the answer and sends its list again.
   const known = isHolder ? holder : findCreatedCard(here.db, books.source, decision);
+  if (known?.deleted_at) return void books.result.skipped++;
   if (known)
     return void updateCard(here, known, decision, { known: 'complete', groups: [], creates: true }, books);
   const number = own && !holder ? { matricule: own, noMatricule: false } : madeUpNumber(here, person);
@@ -171,7 +173,7 @@ function createCard(here: DoctorData, decision: ListDecision, books: Books): voi
   if (renumbered) books.result.changedMatricules.push({ patientName: nameOf(person), ...renumbered });
 }
 
-/** The card that the same entry of the same list has become before. */
+/** The card that the same entry of the same list has become before, also if somebody has deleted it since. */
 function findCreatedCard(
   db: Database,
   source: string,
@@ -179,7 +181,7 @@ function findCreatedCard(
 ): PatientRow | undefined {
   const id = db.value<number>`SELECT patient_id FROM import_identities
     WHERE source = ${source} AND person = ${String(index)} AND digest = ${digestOf(person)} ORDER BY id DESC`;
-  const card = id === undefined ? undefined : readCard(db, id);
+  const card = id === undefined ? undefined : (readCard(db, id) ?? getDeletedPatient(db, id)?.card);
   // The id may be somebody else's by now.
   return card && judgeCards(db, personOf(card), cardOfPerson(person)) !== 'different' ? card : undefined;
 }

@@ -31,7 +31,9 @@ export const undoImport = (
     if (!all.length) refuse('not_found');
     // One that was cut off goes on with the doctors who are left.
     const runs = all.filter(({ run }) => run.state !== 'undone');
-    if (!runs.length || runs.some(({ run }) => !run.hasJournal)) refuse('import_final');
+    // The first answer got lost, or a colleague was faster.
+    if (!runs.length) return { needsRestart: false };
+    if (runs.some(({ run }) => !run.hasJournal)) refuse('import_final');
     let needsRestart = false;
     const people = runs.map(({ db, run }) => listPeople(db, run, 'DESC'));
     const total = people.reduce((sum, each) => sum + each.length, 0);
