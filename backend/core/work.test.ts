@@ -39,3 +39,9 @@ test('work in pieces shows its progress, lets others in between, and cleans up o
   expect(await result).toBe('all');
   expect(workState('import', null)).toMatchObject({ state: 'done', part: 1, result: 'all' });
 });
+
+test('a second call joins the running one, but waits for one about something else', async () => {
+  const scan = (folder: string, outcome: string) => work('scan', null, async () => outcome, folder);
+  const [first, again, other] = [scan('pr1', 'first'), scan('pr1', 'second'), scan('pr2', 'other')];
+  expect(await Promise.all([first, again, other])).toEqual(['first', 'first', 'other']);
+});

@@ -18,6 +18,8 @@ export interface WorkState {
 }
 
 interface Work {
+  /** What it is about, such as a folder. */
+  about: string;
   state: WorkState;
   abort: AbortController;
   done: Promise<unknown>;
@@ -37,16 +39,22 @@ interface Tools {
 }
 
 /**
- * Runs long work once per key and doctor: a second call joins the running one. The progress and result stay available
- * to windows that ask later. A loop is a generator, which `inPieces` runs; what only waits may be a promise.
+ * Runs long work once per key and doctor: a second call joins the running one, or waits for its end if that is `about`
+ * something else. The progress and result stay available to windows that ask later. A loop is a generator, which
+ * `inPieces` runs; what only waits may be a promise.
  */
 export function work<Result>(
   key: string,
   doctor: DoctorCode | null,
   run: (tools: Tools) => Promise<Result> | Pieces<Result>,
+  about = '',
 ): Promise<Result> {
   const known = works.get(idOf(key, doctor));
-  if (known?.state.state === 'running') return known.done as Promise<Result>;
+  if (known?.state.state === 'running') {
+    if (known.about === about) return known.done as Promise<Result>;
+    const next = () => work(key, doctor, run, about);
+    return known.done.then(next, next);
+  }
 
   const abort = new AbortController();
   const state: WorkState = { key, state: 'running', part: null, step: null, result: null, error: null };
@@ -74,7 +82,7 @@ export function work<Result>(
       throw error;
     },
   );
-  works.set(idOf(key, doctor), { state, abort, done });
+  works.set(idOf(key, doctor), { about, state, abort, done });
   announce('work', doctor, { key });
   return done;
 }

@@ -21,7 +21,7 @@ import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
 import { SegmentedControl } from '../ui/segmented-control.tsx';
 import { fieldsOf } from '../ui/use-fields.ts';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../ui/work-progress.tsx';
 import { DocumentsDisk } from './documents-disk.tsx';
 import {
   type Completion,
@@ -52,7 +52,10 @@ export function Choices({
   const [request, setRequest] = useState(() => completed(requestFor(loaded, doctor), completion));
   const change = (changes: Partial<ImportRequest>) => setRequest((before) => ({ ...before, ...changes }));
   const field = fieldsOf(request, change);
-  const review = useAction('review-import', { onError() {}, onSuccess: onReviewed });
+  const review = useAction('review-import', {
+    onError: useRefusedWork('import-review'),
+    onSuccess: onReviewed,
+  });
   const { isPractice, mode, own } = request;
   // A whole practice brings everything: there is no scope to choose.
   const ownChoices = Object.entries(loaded.ownChoices).filter(([name]) => !isPractice || name !== 'scope');

@@ -2,7 +2,7 @@ import { Select } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { text } from '../data/text.ts';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../ui/work-progress.tsx';
 import type { LoadedImport } from './names.ts';
 
 export const AS_WRITTEN = 'written';
@@ -18,8 +18,7 @@ type Props = NonNullable<LoadedImport['codePage']> & { path: string };
 /** Shows names with accents. If they look wrong, the export is read again in another code page. */
 export function CodePage({ path, chosen, samples }: Props) {
   const { t } = useTranslation();
-  // The progress below says what went wrong.
-  const load = useAction('load-import', { onError() {} });
+  const load = useAction('load-import', { onError: useRefusedWork('import-load') });
   if (!samples.length && !chosen) return null;
   return (
     <>

@@ -7,7 +7,7 @@ import { useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { MainAction } from '../ui/main-action.tsx';
 import { Section } from '../ui/section.tsx';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../ui/work-progress.tsx';
 import { RunningDatabase } from './gecamed/running-database.tsx';
 import { exportForms, toolPages } from './names.ts';
 import { PathField } from './path-field.tsx';
@@ -24,8 +24,7 @@ export function LoadSection({ only }: { only?: string | undefined }) {
   useEffect(() => {
     if (sample) setPath((typed) => typed || sample);
   }, [sample]);
-  // The progress below says what went wrong.
-  const load = useAction('load-import', { onError() {} });
+  const load = useAction('load-import', { onError: useRefusedWork('import-load') });
   const start = () => path.trim() && !load.isPending && load.mutate({ path: path.trim() });
   return (
     <Section title={t('imports.export', 'Export')}>

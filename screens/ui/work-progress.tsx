@@ -1,9 +1,24 @@
 import { Button, Group, Progress, Stack, Text as Words } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../data/bridge.ts';
-import { useAction, useAnswer } from '../data/operations.ts';
+import { connectionProblemOf } from '../data/connection-problem.ts';
+import { notifyError } from '../data/notifications.ts';
+import { useAction, useAnswer, useRequest } from '../data/operations.ts';
 import type { Text } from '../data/text.ts';
 import { Failed } from './states.tsx';
+
+/**
+ * For the `onError` of an action whose progress is shown. The progress says what went wrong in the work, but not what was
+ * refused before it began, such as for somebody else's.
+ */
+export function useRefusedWork(work: string): (error: Error) => Promise<void> {
+  const request = useRequest();
+  return async (error) => {
+    if (connectionProblemOf(error)) return;
+    const state = await request('get-work', { key: work }).catch(() => null);
+    if (state?.error !== error.message) notifyError(error);
+  };
+}
 
 /** Shows the progress of long work in the back end, found by its key. Renders nothing while there is none. */
 export function WorkProgress({ work, steps = {} }: { work: string; steps?: Record<string, Text> }) {

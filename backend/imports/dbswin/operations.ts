@@ -8,7 +8,7 @@ import { databaseOf } from '../../db/doctor-databases.ts';
 import { dbswinReader } from '../../imaging/imaging.ts';
 import { requireImportRights } from '../rights.ts';
 import { requireNoRun } from '../run/report.ts';
-import { runningImport } from '../run/run.ts';
+import { type RunTools, runningImport } from '../run/run.ts';
 import { findImageOwners, ownerKey, searchImageOwner } from './find-owners.ts';
 import { importImages } from './import-images.ts';
 import { tellApart } from './tell-apart.ts';
@@ -30,7 +30,7 @@ export const dbswinOperations = {
     paths: [['folder']],
     async run({ folder }, call) {
       const doctor = await requireDoctor(call);
-      return work('dbswin-scan', doctor, async ({ progress, signal }) => {
+      const scan = async ({ progress, signal }: Pick<RunTools, 'progress' | 'signal'>) => {
         const { items, folders, unreadable } = await dbswinReader(signal)
           .scan(folder, { report: (part) => progress(part) })
           .catch((error) => refuseMissing(error, folder));
@@ -46,7 +46,8 @@ export const dbswinOperations = {
           bytes: items.reduce((sum, { bytes }) => sum + bytes, 0),
           owners: await findImageOwners(db, pending),
         };
-      });
+      };
+      return work('dbswin-scan', doctor, scan, folder);
     },
   }),
 

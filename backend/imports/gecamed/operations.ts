@@ -68,8 +68,11 @@ export const gecamedOperations = {
     paths: [['folder']],
     async run({ folder }, call) {
       await requireRightsSomewhere(call);
-      return work('gecamed-collisions', null, ({ progress, signal }) =>
-        scanProcess(signal).collisions(folder, { report: progress }),
+      return work(
+        'gecamed-collisions',
+        null,
+        ({ progress, signal }) => scanProcess(signal).collisions(folder, { report: progress }),
+        folder,
       );
     },
   }),
@@ -90,8 +93,11 @@ export const gecamedOperations = {
     async run({ folder, direction }, call) {
       await requireRightsSomewhere(call);
       const { file } = loadedDump();
-      return work('gecamed-comparison', null, ({ progress, signal }) =>
-        scanProcess(signal).compare(file, folder, direction, { report: progress }),
+      return work(
+        'gecamed-comparison',
+        null,
+        ({ progress, signal }) => scanProcess(signal).compare(file, folder, direction, { report: progress }),
+        `${direction} ${folder}`,
       );
     },
   }),

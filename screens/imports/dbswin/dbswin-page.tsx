@@ -11,7 +11,7 @@ import { SettingsPage } from '../../ui/layouts.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Section } from '../../ui/section.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
-import { WorkProgress } from '../../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../../ui/work-progress.tsx';
 import { DocumentsDisk } from '../documents-disk.tsx';
 import { runSteps } from '../names.ts';
 import { OnServer } from '../on-server.tsx';
@@ -36,9 +36,8 @@ function Images({ doctor }: { doctor: string }) {
   const [decisions, setDecisions] = useState<Decisions>({});
   const [skipsKnown, setSkipsKnown] = useState(true);
   const [documentsDisk, setDocumentsDisk] = useState<string | null>(null);
-  // The progress below says what went wrong.
   const scan = useAction('scan-dbswin-folder', {
-    onError() {},
+    onError: useRefusedWork('dbswin-scan'),
     onSuccess: ({ owners }) =>
       setDecisions((before) =>
         Object.fromEntries(
@@ -46,7 +45,7 @@ function Images({ doctor }: { doctor: string }) {
         ),
       ),
   });
-  const run = useAction('import-dbswin-folder', { onError() {} });
+  const run = useAction('import-dbswin-folder', { onError: useRefusedWork('import-run') });
   useUnsaved(Object.keys(decisions).length > 0 && (run.isIdle || run.isError));
   const isBusy = scan.isPending || run.isPending;
   const found = scan.data;

@@ -15,7 +15,7 @@ import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
-import { WorkProgress } from '../../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../../ui/work-progress.tsx';
 import { FolderForm } from './folder-form.tsx';
 
 const kinds: Record<PersonKind, Words> = {
@@ -32,7 +32,7 @@ const nameOf = ({ firstName, lastName, maidenName }: CollidingPerson) =>
 /** Different people who have one matricule in an XML export, before anybody imports it. */
 export function Collisions() {
   const { t } = useTranslation();
-  const scan = useAction('scan-gecamed-collisions', { onError() {} });
+  const scan = useAction('scan-gecamed-collisions', { onError: useRefusedWork('gecamed-collisions') });
   const save = useAction('save-csv');
   const found = scan.data;
   return (

@@ -1,13 +1,13 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../../data/operations.ts';
+import { useRefusedWork } from '../../ui/work-progress.tsx';
 
 /** Offers to read the running database in place of an export, once its connection is filled in under "Système". */
 export function RunningDatabase() {
   const { t } = useTranslation();
   const system = useAnswer('get-external-system', {}).data;
-  // The progress below says what went wrong.
-  const load = useAction('load-gecamed-database', { onError() {} });
+  const load = useAction('load-gecamed-database', { onError: useRefusedWork('import-load') });
   const { host, user } = system?.settings ?? {};
   if (system?.name !== 'gecamed' || !host || !user || !system.hasPassword) return null;
   return (
