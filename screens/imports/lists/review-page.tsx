@@ -129,6 +129,10 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
       return next;
     });
   const shown = tab ? rowsOf(tab) : [];
+  const nameOf = (status: Status) =>
+    status === 'unmatched' && !rules.creates
+      ? t('personLists.unknown', 'Inconnus')
+      : t(statusNames[status].key, statusNames[status].french);
   return (
     <ListPage
       actions={
@@ -152,7 +156,7 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
                   <Badge color={status === 'conflict' ? 'yellow' : 'gray'}>{rowsOf(status).length}</Badge>
                 }
               >
-                {t(statusNames[status].key, statusNames[status].french)}
+                {nameOf(status)}
               </Tabs.Tab>
             ))}
           </Tabs.List>
@@ -178,7 +182,7 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
       {tab && tab !== 'conflict' && (
         <PersonsTable
           key={tab}
-          label={t(statusNames[tab].key, statusNames[tab].french)}
+          label={nameOf(tab)}
           rows={shown}
           hasChanges={tab === 'update'}
           {...(list.kind === 'doctena' && {
