@@ -1,9 +1,8 @@
 import { isTrueCell, valueText } from '#shared/imports/values.ts';
-import { isOneHolder, personOfReport } from '#shared/labs/person.ts';
-import type { Person } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { reportAlive } from '../../core/process.ts';
 import { findDocument, readImportFile } from '../documents.ts';
+import { ownerOfReport } from '../lab-owner.ts';
 import { beginsWith, pathKey } from '../named-files.ts';
 import type { NamedFile, Staged } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
@@ -56,37 +55,14 @@ export async function readLabFiles(db: Database): Promise<void> {
   for (const row of files) {
     reportAlive();
     const found = findDocument(db, namesOf(row), row.holder ?? null);
-    const person = typeof found === 'string' ? null : await personIn(found.file);
+    // One that can't be read is listed with everybody whose it may be.
+    const read = typeof found === 'string' ? null : await readImportFile(found.file).catch(() => null);
     const cards = db.all<StagedRow>`SELECT * FROM own_patient
       WHERE id_patients IN (SELECT patient FROM own_lab_files WHERE document = ${row.id_ext_document})
       GROUP BY id_patients`;
-    const owner = ownerOf(person, cards);
+    const people = cards.map((card) => ({ reference: card.id_patients!, card: mediproCard(card) }));
+    const owner = await ownerOfReport(read?.bytes, people);
     db.run`UPDATE own_lab_files SET is_his = ${owner ? sql`patient = ${owner}` : sql`NULL`}
       WHERE document = ${row.id_ext_document}`;
   }
-}
-
-async function personIn(file: Parameters<typeof readImportFile>[0]): Promise<Person | null> {
-  // One that can't be read is listed with everybody whose it may be.
-  const bytes = await readImportFile(file).then(
-    (read) => read.bytes,
-    () => null,
-  );
-  const { readLabReport } = await import('#shared/labs/report.ts');
-  const report = bytes && readLabReport(bytes);
-  const person = report && personOfReport(report);
-  return person?.name ? person : null;
-}
-
-/**
- * Of the people with the number, the one whom the file names. The birth date that follows from the number is the mother's
- * on either card, so that only the names tell.
- */
-function ownerOf(person: Person | null, cards: readonly StagedRow[]): string | null {
-  const named = cards.filter((card) => {
-    const { name, surname, maidenName } = mediproCard(card);
-    if (!person || !name) return cards.length === 1;
-    return isOneHolder({ name: person.name, surname: person.surname }, { name, surname, maidenName });
-  });
-  return named.length === 1 ? named[0]!.id_patients! : null;
 }

@@ -99,6 +99,30 @@ test('what the physicians’ own imports leave out comes with the completing one
   expect(taken('colleaguesInvoices')).toEqual([['P2', '2']]);
 });
 
+test('a laboratory’s report without a patient goes to the one who has its number, and whom it names', async () => {
+  const [ofMother, other] = ['1985071412345', '1990010112345'];
+  const report = (UID: string, MATRICULE: string, name: string) => ({
+    ...{ REFPAT: '', UID, MATRICULE, DATERECEIVED: '2024-03-05' },
+    XML: `<File><Record><Body><Patient><Person><FirstName>${name}</FirstName></Person></Patient></Body></Record></File>`,
+  });
+  const staged = await stageTables({
+    Patients: [
+      { PATCODE: 'P1', NAME: 'Weber', FORNAME: 'Anna', MATRICULE: ofMother },
+      { PATCODE: 'P2', NAME: 'Weber', FORNAME: 'Max', MATRICULE: ofMother },
+      { PATCODE: 'P3', NAME: 'Klein', FORNAME: 'Rosa', MATRICULE: other },
+    ],
+    Labo: [
+      ...[report('1', ofMother, 'Max'), report('2', ofMother, 'Anna'), report('3', ofMother, '')],
+      ...[report('4', other, 'Tom'), report('5', other, '')],
+    ],
+  });
+  const results = read(staged).map(({ records }) =>
+    records.flatMap((record) => (record.kind === 'lab-result' ? record.reference : [])),
+  );
+  expect(results).toEqual([['Labo:2'], ['Labo:1'], ['Labo:5']]);
+  expect(praxis.problems(staged)).toContainEqual({ kind: 'record-of-nobody', table: 'Labo', rows: 2 });
+});
+
 test('documents come as what they hold, whatever their names say', async () => {
   const lab = '<?xml version="1.0"?><File><Record><Body/></Record></File>';
   const row = { REFPAT: 'P1', DSFDATE: '2024-03-05' };

@@ -1,8 +1,10 @@
 import { importDay, valueText } from '#shared/imports/values.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
+import { ownerOfReport } from '../lab-owner.ts';
 import type { NamedFile, SourceProblem, Staged } from '../source.ts';
 import { ownRows, recordsOfNobody, type StagedRow, stagedTables } from '../staged-rows.ts';
 import { createOwnViews, missingKeys, refuseIncomplete, unknownParts } from '../table-layout.ts';
+import { praxisCard } from './card.ts';
 import { blobText, labXmlOf } from './contents.ts';
 import { referencedFile, referencedPath } from './document-files.ts';
 import { type PraxisTable, praxisLayout, praxisTables } from './layout.ts';
@@ -24,8 +26,7 @@ export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
   register('file_in', (value) => referencedFile(blobText(value as Uint8Array)));
   register('path_in', (value) => referencedPath(blobText(value as Uint8Array)));
   register('is_lab', (value) => Number(labXmlOf(value as Uint8Array) !== null));
-  placeLabReports(db);
-  yield;
+  yield* placeLabReports(db);
   placeDocuments(db);
   yield;
   countCnsPayments(db);
@@ -33,16 +34,33 @@ export async function* preparePraxis({ db }: Staged): AsyncGenerator<void> {
   yield* countActivity(db);
 }
 
-/** A report that names no patient belongs to the one who bears its number, if nobody else does. */
-function placeLabReports(db: Database): void {
+/** A report without a patient belongs to the one who has its number, unless it names somebody else. */
+async function* placeLabReports(db: Database): AsyncGenerator<void> {
   db.script(`DROP TABLE IF EXISTS own_numbers; DROP TABLE IF EXISTS own_lab_patients;
-    CREATE TABLE own_numbers AS SELECT digits_of(MATRICULE) AS number, min(PATCODE) AS patient FROM own_Patients
-      WHERE digits_of(MATRICULE) <> '' GROUP BY 1 HAVING count(DISTINCT PATCODE) = 1;
+    CREATE TABLE own_numbers AS SELECT digits_of(MATRICULE) AS number, min(row_number) AS card FROM own_Patients
+      WHERE digits_of(MATRICULE) <> '' AND PATCODE IS NOT NULL GROUP BY 1, PATCODE;
     CREATE INDEX own_numbers_number ON own_numbers (number);
-    CREATE TABLE own_lab_patients AS SELECT row_number AS row, coalesce(REFPAT,
-      (SELECT patient FROM own_numbers WHERE number = digits_of(MATRICULE))) AS patient FROM own_Labo;
+    CREATE TABLE own_lab_patients (row INTEGER PRIMARY KEY, patient TEXT);
+    INSERT INTO own_lab_patients SELECT row_number, REFPAT FROM own_Labo;
     CREATE INDEX own_lab_patients_patient ON own_lab_patients (patient)`);
+  const reports = db.all<{
+    row: number;
+    number: string;
+  }>`SELECT row_number AS row, digits_of(MATRICULE) AS number
+    FROM own_Labo WHERE REFPAT IS NULL`;
+  for (const [index, { row, number }] of reports.entries()) {
+    if (index % REPORTS_AT_ONCE === 0) yield;
+    const cards = db.all<StagedRow>`SELECT patient.* FROM own_numbers
+      JOIN own_Patients AS patient ON row_number = card WHERE number = ${number}`;
+    if (!cards.length) continue;
+    const people = cards.map((card) => ({ reference: card.PATCODE!, card: praxisCard(card) }));
+    const xml = labXmlOf(db.value<Uint8Array>`SELECT XML FROM own_Labo WHERE row_number = ${row}`);
+    db.run`UPDATE own_lab_patients SET patient = ${await ownerOfReport(xml, people)} WHERE row = ${row}`;
+  }
+  yield;
 }
+
+const REPORTS_AT_ONCE = 100;
 
 /**
  * A file belongs to the first row that names it; under the same name in another folder lies another one. The PDF of a
