@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { Database } from '../core/database.ts';
 import { findDocument, indexDocuments } from './documents.ts';
+import { listNamedFiles } from './named-files.ts';
 import { writeGecamedSample } from './sample/gecamed.ts';
 import { writeGestomedSample } from './sample/gestomed.ts';
 import { writeMedicusSample } from './sample/medicus.ts';
@@ -13,7 +14,7 @@ import { writePraxisSample } from './sample/praxis.ts';
 import { writeDbf } from './sample/write-dbf.ts';
 import { writeParadoxTables } from './sample/write-paradox.ts';
 import { writeTables } from './sample/write-tables.ts';
-import type { LeftOut } from './source.ts';
+import type { LeftOut, NamedFile } from './source.ts';
 import { importSources } from './sources.ts';
 import { everythingOf, readExport, stage, temporaryFolder } from './testing.ts';
 
@@ -130,6 +131,8 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
       ['leaflet.pdf'],
     ]);
     const nobody = [['file-of-others'], ['file-of-others']];
+    // A scanner writes each page over the one before.
+    expect(await documentsOf(same('C:\\SCANS\\Scan 1.pdf'), ['Scan 1.pdf'])).toEqual(nobody);
     expect(await documentsOf(same('scan.pdf'), ['scan.pdf'])).toEqual(nobody);
     expect(await documentsOf(own, ['scan.pdf'])).toEqual(nobody);
     // Two cards of one person.
@@ -160,6 +163,21 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
       ]);
     },
   );
+});
+
+test.each<[string, Partial<NamedFile>[], boolean]>([
+  ['the same leaflet', [{ title: 'Diabète', day: '1' }, { title: 'DIABETE', day: '2' }, { day: '3' }], true],
+  ['different titles', [{ title: 'IRM genou' }, { title: 'Labo' }], false],
+  ['pages of several days for one patient', [{ day: '1' }, { day: '2' }, { patient: '0', day: '3' }], false],
+])('of %s under one path, everybody gets the file: %#', async (_, records, isShared) => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, 'feuille.pdf'), 'x');
+  const db = new Database(':memory:');
+  const names = ['C:\\DOCS\\feuille.pdf'];
+  const files = records.map((record, index) => ({ patient: String(index), names, ...record }));
+  listNamedFiles(db, files, () => []);
+  await indexDocuments(db, folder);
+  expect(typeof findDocument(db, names, '0') !== 'string').toBe(isShared);
 });
 
 test('nobody gets a document out of another patient’s ZIP file', async () => {

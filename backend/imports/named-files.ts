@@ -1,3 +1,4 @@
+import { foldName } from '#shared/patients/names.ts';
 import { compareCards } from '#shared/patients/same-person.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
 import type { PatientCard } from '../patients/patients.ts';
@@ -27,8 +28,10 @@ export const startsOf = (key: string): string[] =>
 export const beginsWith = (start: string): Sql => sql`key >= ${start} AND key < ${`${start.slice(0, -1)}0`}`;
 
 export function createNamedFiles(db: Database): void {
-  db.script(`CREATE TABLE IF NOT EXISTS own_named_files (key TEXT, name TEXT, place INTEGER, patient TEXT, is_deleted INTEGER);
+  db.script(`CREATE TABLE IF NOT EXISTS own_named_files (key TEXT, name TEXT, place INTEGER, patient TEXT, is_deleted INTEGER,
+      title TEXT, day TEXT);
     CREATE INDEX IF NOT EXISTS own_named_files_key ON own_named_files (key);
+    CREATE TABLE IF NOT EXISTS own_overwritten_files (key TEXT PRIMARY KEY);
     CREATE TABLE IF NOT EXISTS own_archives (name TEXT PRIMARY KEY, patient TEXT);
     CREATE TABLE IF NOT EXISTS own_named_people (patient TEXT PRIMARY KEY, card TEXT)`);
 }
@@ -41,18 +44,37 @@ export function listNamedFiles(
 ): void {
   createNamedFiles(db);
   db.transaction(() => {
-    for (const { patient, names, isDeleted, archive } of files) {
+    for (const { patient, names, isDeleted, title, day, archive } of files) {
       if (archive) db.run`INSERT OR IGNORE INTO own_archives VALUES (${comparableName(archive)}, ${patient})`;
       for (const [place, name] of names.entries())
         if (name && fileNameIn(name))
           db.run`INSERT INTO own_named_files VALUES (${pathKey(name)}, ${comparableName(fileNameIn(name))}, ${place},
-            ${patient}, ${isDeleted})`;
+            ${patient}, ${isDeleted}, ${foldName(title) || null}, ${day})`;
     }
+    listOverwrittenFiles(db);
     if (!db.value`SELECT 1 FROM own_named_files`) return;
     for (const { reference, card } of people())
       db.run`INSERT OR IGNORE INTO own_named_people VALUES (${reference}, ${JSON.stringify(card)})`;
   });
 }
+
+/**
+ * A scanner often writes each page to the same path, so that the last patient's is the only one left. Then its records call
+ * it by different titles, some patients have it of several days, or it has no name of its own. A leaflet is none of that.
+ */
+function listOverwrittenFiles(db: Database): void {
+  const shared = db.all<{ key: string; name: string; titles: number; patients: number; days: number }>`
+    SELECT key, name, count(DISTINCT title) AS titles, count(DISTINCT patient) AS patients,
+      count(DISTINCT patient || ' ' || coalesce(day, '')) AS days
+    FROM own_named_files WHERE NOT coalesce(is_deleted, 0) GROUP BY key HAVING patients > 1`;
+  for (const { key, name, titles, patients, days } of shared)
+    if (titles > 1 || days > patients * 1.1 || SCANNERS_NAME.test(foldName(name.replace(/\.\w+$/, ''))))
+      db.run`INSERT OR IGNORE INTO own_overwritten_files VALUES (${key})`;
+}
+
+/** "scan.pdf", "Image 12.jpg". More digits are a date and time, which no other file has. */
+const SCANNERS_NAME =
+  /^(scan(ner|ned)?|numerisation|image|img|bild|photo|picture|page|doc(ument)?|dokument|fax|file|fichier|datei|sans titre|unbenannt|untitled|te?mp|output)[^a-z\d]*\d{0,4}[^a-z\d]*$/;
 
 /** How many parts of a file's path, from its end, any record writes, and the patient if they are all of one. */
 export function bestAgreement(db: Database, key: string): { agreement: number; holder: string | null } {
@@ -82,7 +104,7 @@ export interface Wanted {
 
 /**
  * Whether another patient's record names a file as well as this one, by the part of the path with which the key starts.
- * Whoever writes the same path with its folder means the same file, such as a leaflet.
+ * Whoever writes the same path with its folder means the same file, such as a leaflet, unless it was overwritten.
  */
 export function isNamedByOthers(
   db: Database,
@@ -91,7 +113,9 @@ export function isNamedByOthers(
   fileName: string,
 ): boolean {
   const key = pathKey(name);
-  const samePath = startsOf(key).length > 1 ? sql`key = ${key}` : sql`0`;
+  const isShared =
+    startsOf(key).length > 1 && !db.value`SELECT 1 FROM own_overwritten_files WHERE key = ${key}`;
+  const samePath = isShared ? sql`key = ${key}` : sql`0`;
   const isOtherName = comparableName(fileNameIn(name)) !== fileName;
   const others = db.all<{ patient: string | null }>`SELECT DISTINCT patient FROM own_named_files
     WHERE ${beginsWith(start)} AND NOT coalesce(is_deleted, 0) AND patient IS NOT ${patient} AND NOT (${samePath})

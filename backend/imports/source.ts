@@ -77,6 +77,9 @@ export interface NamedFile {
   names: readonly (string | null | undefined)[];
   /** It counts only where its path agrees better: who files a misfiled scan again deletes the first record. */
   isDeleted?: boolean;
+  /** What the record calls the file, and its day: they tell a leaflet from scans that overwrote each other. */
+  title?: string | null | undefined;
+  day?: string | null | undefined;
   /** The name, without its ending, of a ZIP file that holds this patient's documents and nobody else's. */
   archive?: string;
 }

@@ -33,12 +33,12 @@ export const requiredTables: readonly GestomedTable[] = ['clients', 'rtfnotes', 
 /** The registers in which a doctor writes freely about a patient, by date. */
 export const noteTables = ['rtfnotes', 'rtfn2', 'rtfn3'] as const satisfies readonly GestomedTable[];
 
-/** The tables of documents, with the column that names the file. */
+/** The tables of documents, with the columns that name the file, its day and what it is. */
 export const documentTables = {
-  cltimage: 'IMAGE',
-  document: 'DOC_NO',
-  patdoc: 'DOC',
-} as const satisfies Partial<Record<GestomedTable, string>>;
+  cltimage: { file: 'IMAGE', day: 'IMG_DT', title: 'REMARQUES' },
+  document: { file: 'DOC_NO', day: 'DOC_DT', title: 'CONCERNE' },
+  patdoc: { file: 'DOC', day: 'DDATE', title: 'EXP' },
+} as const satisfies Partial<Record<GestomedTable, { file: string; day: string; title: string }>>;
 export type DocumentTable = keyof typeof documentTables;
 
 /** What "CONCERNE" says of a document that nobody has described. */

@@ -92,30 +92,25 @@ function* prescriptions(db: Database, patient: string, dates: Dates): Converted 
 }
 
 /** What each table of documents says of a file. */
-const aboutDocuments: Readonly<
-  Record<DocumentTable, { day: string; about(row: StagedRow): (string | null | undefined)[] }>
-> = {
-  cltimage: { day: 'IMG_DT', about: ({ REMARQUES }) => [REMARQUES] },
-  document: {
-    day: 'DOC_DT',
-    about: ({ CONCERNE, REMARQUES }) => [valueText(CONCERNE) === UNDESCRIBED ? '' : CONCERNE, REMARQUES],
-  },
-  patdoc: { day: 'DDATE', about: ({ EXP, SUITES, REM }) => [EXP, SUITES, REM] },
+const aboutDocuments: Readonly<Record<DocumentTable, (row: StagedRow) => (string | null | undefined)[]>> = {
+  cltimage: ({ REMARQUES }) => [REMARQUES],
+  document: ({ CONCERNE, REMARQUES }) => [valueText(CONCERNE) === UNDESCRIBED ? '' : CONCERNE, REMARQUES],
+  patdoc: ({ EXP, SUITES, REM }) => [EXP, SUITES, REM],
 };
 
 function* documents(db: Database, patient: string, dates: Dates): Converted {
   const known: { name: string; key: string }[] = [];
-  for (const [table, column] of Object.entries(documentTables) as [DocumentTable, string][])
+  for (const table of Object.keys(documentTables) as DocumentTable[])
     for (const row of rowsOf(db, table, patient)) {
-      const path = valueText(row[column]);
+      const { file, day } = documentTables[table];
+      const path = valueText(row[file]);
       const [name, key] = [fileNameIn(path), pathKey(path)];
       const namesakes = known.filter((other) => other.name === comparableName(name));
       // Several tables may have the same file, with its folder or without it.
       if (!name || namesakes.some((other) => other.key.startsWith(key) || key.startsWith(other.key)))
         continue;
       known.push({ name: comparableName(name), key });
-      const { day, about } = aboutDocuments[table];
-      const title = about(row).map(textOrRtf).filter(Boolean).join(', ');
+      const title = aboutDocuments[table](row).map(textOrRtf).filter(Boolean).join(', ');
       yield fileRecord(
         db,
         { names: [path], patient, what: [name, title].filter(Boolean).join(' — ') },

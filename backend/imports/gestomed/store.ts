@@ -18,7 +18,7 @@ export async function* prepareGestomed({ db }: Staged): AsyncGenerator<void> {
   const staged = new Map(stagedTables(db).map((table) => [table.name, table]));
   refuseIncomplete(gestomedTables.flatMap((name) => missingKeys(staged.get(name), gestomedLayout[name])));
   yield* createOwnViews(db, gestomedLayout, (name) => staged.get(name));
-  for (const [name, column] of Object.entries(documentTables)) {
+  for (const [name, { file, day, title }] of Object.entries(documentTables)) {
     const table = staged.get(name);
     const isDeleted = sql.named(DELETED_COLUMN);
     if (!table?.columns.includes(DELETED_COLUMN)) continue;
@@ -29,7 +29,7 @@ export async function* prepareGestomed({ db }: Staged): AsyncGenerator<void> {
       db,
       `deleted_${name}`,
       table,
-      { keys: shown.keys, columns: [column] },
+      { keys: shown.keys, columns: [file, day, title] },
       sql`WHERE ${isDeleted} = '1'`,
     );
   }
@@ -53,13 +53,16 @@ function countActivity(db: Database): void {
 }
 
 export function* gestomedFiles({ db }: Staged): Generator<NamedFile> {
-  for (const [table, column] of Object.entries(documentTables))
+  for (const [table, { file, day, title }] of Object.entries(documentTables))
     for (const isDeleted of [false, true]) {
       const view = isDeleted ? `own_deleted_${table}` : `own_${table}`;
       if (!db.value`SELECT 1 FROM sqlite_master WHERE name = ${view}`) continue;
-      const rows = db.all<{ patient: string | null; name: string | null }>`
-        SELECT CLT_NO AS patient, ${sql.named(column)} AS name FROM ${sql.named(view)}`;
-      for (const { patient, name } of rows) yield { patient, names: [valueText(name)], isDeleted };
+      const rows = db.all<
+        Record<'patient' | 'name' | 'day' | 'title', string | null>
+      >`SELECT CLT_NO AS patient,
+        ${sql.named(file)} AS name, ${sql.named(day)} AS day, ${sql.named(title)} AS title FROM ${sql.named(view)}`;
+      for (const { patient, name, ...about } of rows)
+        yield { patient, names: [valueText(name)], ...about, isDeleted };
     }
 }
 

@@ -31,7 +31,13 @@ export const medicus: ImportSource = {
   owners: ({ db }) => listOwners(db),
   *namedFiles({ db }) {
     for (const row of db.all<StagedRow>`SELECT * FROM own_docext`)
-      yield { patient: row.PAT_CLE!, names: [documentPath(row)], isDeleted: Number(row.is_deleted) === 1 };
+      yield {
+        patient: row.PAT_CLE!,
+        names: [documentPath(row)],
+        title: valueText(row.DOC_TXT),
+        day: row.DOC_DCRE,
+        isDeleted: Number(row.is_deleted) === 1,
+      };
   },
   problems: medicusProblems,
   people: ({ db }, choices) => listPeople(db, choices),

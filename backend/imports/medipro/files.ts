@@ -33,7 +33,7 @@ export function* mediproFiles({ db }: Staged): Generator<NamedFile> {
   for (const { patient = null, ...row } of documents) {
     // One that hangs on no record any more counts as deleted.
     const isDeleted = !patient || isTrueCell(row.supprimer) || isTrueCell(row.Doc_Introuvable);
-    yield { patient, names: namesOf(row), isDeleted };
+    yield { patient, names: namesOf(row), title: row.titre, day: row.Date_Doc, isDeleted };
   }
   for (const { patient, text } of db.all<Record<'patient' | 'text', string | null>>`
     SELECT PATIENT_ID_ AS patient, texte AS text FROM own_radio
