@@ -16,6 +16,7 @@ export {
   type ImportedInvoice,
   importContext,
   insertImportedInvoice,
+  isSettledElsewhere,
   replaceImportedInvoice,
   setNextInvoiceId,
 } from './invoices/imported-invoices.ts';

@@ -1,5 +1,6 @@
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
+import { type PaidInvoice, paymentsOf } from '#shared/billing/payments.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
@@ -80,6 +81,26 @@ export function replaceImportedInvoice(
   update(db, 'invoices', id, row);
   announce('invoices', doctor);
   return true;
+}
+
+/** Whether the other program has received more for this invoice, or has cancelled it, and nobody has noted that here. */
+export function isSettledElsewhere(
+  db: Database,
+  id: number,
+  invoice: Omit<ImportedInvoice, 'patientId'>,
+): boolean {
+  const stored = db.get<Invoice>`SELECT * FROM invoices WHERE id = ${id}`!;
+  if (stored.deleted_at) return false;
+  const there = {
+    patient_amount: invoice.patientAmount,
+    paid_by_patient_at: invoice.paidByPatientAt ?? null,
+    patient_amount_2: invoice.patientAmount2 ?? null,
+    paid_by_patient_at_2: invoice.paidByPatientAt2 ?? null,
+    cns_amount: invoice.cnsAmount,
+    paid_by_cns_at: invoice.paidByCnsAt ?? null,
+  };
+  const received = (one: PaidInvoice) => paymentsOf(one).reduce((sum, { amount }) => sum + amount, 0);
+  return !!invoice.deletedAt || received(there) > received(stored);
 }
 
 const rowOf = (invoice: ImportedInvoice, context: ReturnType<typeof importContext>): Columns => ({

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isSettledElsewhere } from '../../billing/billing.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { PreparedDocument } from '../../files/files.ts';
 import type { FixedDataHome } from '../../record/record.ts';
@@ -145,6 +146,8 @@ export class PersonRecords {
       const note = (write: () => void) => known.note(db, item.reference, digest, write);
       if (hisOwn !== undefined) {
         if (!isChanged) note(() => {});
+        if (isSettledElsewhere(db, hisOwn, item.invoice))
+          notes.push({ because: 'changed-here', category: 'invoices', day: item.at.slice(0, 10) });
         return invoices!.fillTeeth(this.#here, hisOwn, item);
       }
       if (isChanged && !row) return false;

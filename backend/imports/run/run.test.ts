@@ -409,14 +409,18 @@ test('an invoice that changes keeps its id, and one that was edited here only ge
   expect(db.all`SELECT id FROM invoices ORDER BY id`.map((row) => (row as { id: number }).id)).toEqual([
     1, 2, 3, 9000,
   ]);
-  db.run`UPDATE invoices SET rappel1_at = ${at} WHERE id = 3`;
+  db.run`UPDATE invoices SET rappel1_at = ${at}, paid_by_patient_at = NULL WHERE id = 3`;
 
   const data = JSON.stringify([{ code: 'C1', dent: '36', tarif: '50,00' }]);
   const changed = two.map((each) => ({ ...each, invoice: { ...each.invoice, data, mailAt: at } }));
-  await runImport(
+  const second = await runImport(
     planOf(doctor, [{ ...anna, records: [], invoices: changed }], { invoiceStartNumber: 12_000 }),
     testTools(),
   );
+  // Whoever reminds a patient here learns that he has paid there.
+  expect(readImportReport(second).doctors[0]!.notes).toMatchObject([
+    { because: 'changed-here', category: 'invoices' },
+  ]);
   const read = (id: number) =>
     db.get`SELECT mail_at AS mailAt, rappel1_at AS reminder, data ->> '$[0].dent' AS tooth FROM invoices WHERE id = ${id}`;
   expect(read(2)).toEqual({ mailAt: at, reminder: null, tooth: '36' });
