@@ -1,7 +1,7 @@
 import { afterCommit } from '../../core/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
-import { type RowChange, readChanges } from './changes.ts';
+import { changesOf, type RowChange, readChanges } from './changes.ts';
 import { findChanged, findStaying, type Staying, searchStaying } from './staying.ts';
 import { keyIs } from './tables.ts';
 
@@ -37,7 +37,10 @@ export function* takeBack(
     db.transaction(() => {
       revertPiece(here, free.slice(first, first + PIECE), staying);
       if (!isLast) return;
-      if (!period) db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
+      if (!period) {
+        handOver(db, personId, staying);
+        db.run`DELETE FROM import_journal WHERE person_id = ${personId}`;
+      }
       end(shownRows(db, staying));
     });
     yield;
@@ -127,6 +130,19 @@ function keepReferences(changes: readonly RowChange[], staying: Staying): void {
   for (const change of changes)
     if (change.table.name === 'import_identities' && kept.has(String(change.key)))
       staying.set(change, 'in-use');
+}
+
+/** What a later import has changed, replaced or used goes with the undo of that one. */
+function handOver(db: Database, personId: number, staying: Staying): void {
+  const later = db.value<number>`SELECT later.id FROM import_people AS person
+    JOIN import_people AS later ON later.patient_id = person.patient_id AND later.id > person.id
+    JOIN import_runs AS run ON run.id = later.run_id AND run.id <> person.run_id
+    WHERE person.id = ${personId} AND has_journal AND later.outcome NOT IN ('undone', 'kept') ORDER BY later.id`;
+  if (later === undefined) return;
+  const written = changesOf(db, sql`person_id = ${later}`);
+  for (const { table, key } of [...staying.keys(), ...written])
+    db.run`UPDATE import_journal SET person_id = ${later} WHERE person_id = ${personId} AND row_key = ${key}
+      AND table_id IN (SELECT id FROM import_journal_tables WHERE name = ${table.name})`;
 }
 
 /** The bytes of a document that the run has added go with its row. */

@@ -179,6 +179,22 @@ test.each(['with its journal', 'after its undo was given up'])(
   },
 );
 
+test('of two imports of the same people, the first can be undone first', async () => {
+  const { doctor, db } = testPractice();
+  const before = contentOf(db);
+  const first = await runImport(planOf(doctor, [anna]), testTools());
+  const paidLater = { ...invoice, invoice: { ...invoice.invoice, paidByPatientAt: null } };
+  const later = [visit('v1', 'Toux, fièvre'), visit('v2', 'Contrôle')];
+  const second = await runImport(
+    planOf(doctor, [{ ...anna, records: later, invoices: [paidLater] }]),
+    testTools(),
+  );
+  for (const id of [first, second]) await undoImport(id, testTools());
+  const withoutBooks = (content: ReturnType<typeof contentOf>) =>
+    Object.entries(content).filter(([table]) => !table.startsWith('import_'));
+  expect(withoutBooks(contentOf(db))).toEqual(withoutBooks(before));
+});
+
 test('the undo of a period takes back its records alone, and the next import brings them again', async () => {
   const { doctor, db } = testPractice();
   const records = ['2018', '2019', '2020'].map((year) => ({
