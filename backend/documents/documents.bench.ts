@@ -9,7 +9,7 @@ import { compare, type Figure, timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
 import { sampleBodies } from './demo/samples.ts';
-import { documentStore, pageContext } from './documents.ts';
+import { formStore, pageContext } from './documents.ts';
 
 /** A stored work-incapacity certificate to its PDF, against a bare browser that loads and prints the finished page. */
 export async function bench(): Promise<Figure[]> {
@@ -23,8 +23,8 @@ export async function bench(): Promise<Figure[]> {
     const card = { matricule: '1893120105732', title: '', name: 'Jean', surname: 'Muller', address: '' };
     const patientId = insert(here.db, 'patients', card);
     const body = { ...sampleBodies(localDay()).certTravail, createdAt: localMoment() };
-    const id = documentStore('certTravail').add(here, patientId, body);
-    const { get } = documentStore('certTravail');
+    const id = formStore('certTravail').add(here, patientId, body);
+    const { get } = formStore('certTravail');
     const pageOf = async () =>
       printable(await renderRecord('certTravail', get(here.db, id)!, pageContext(here.db, patientId)));
     const [html, page] = [await pageOf(), await browser.newPage()];

@@ -9,7 +9,7 @@ import { insert, listTableColumns } from '../core/database.ts';
 import { onChange } from '../core/events.ts';
 import { sampleBodies } from './demo/samples.ts';
 import { pageContext } from './page-context.ts';
-import { documentStore, printedPatient } from './store.ts';
+import { formStore, printedPatient } from './store.ts';
 
 const kinds = Object.keys(documentKinds) as DocumentKind[];
 const matricule = '1893120105732';
@@ -53,7 +53,7 @@ test('every kind stores the row that its form previews, and prints it with no pl
       patientId,
       ...body,
     });
-    const row = documentStore(kind).get(db, id)!;
+    const row = formStore(kind).get(db, id)!;
     expect(row).toMatchObject(rowOf(kind, body, printedPatient(db, patientId)));
 
     const page = printable(await renderRecord(kind, row, pageContext(db, patientId)));
@@ -207,7 +207,7 @@ test('unreadable JSON is no empty form, prints nothing, and leaves the other doc
   const { ask, db, patientId } = withPatient();
   for (const data_json of [JSON.stringify('{"nationalite":"belge"}'), '{"nation'])
     insert(db, 'certificates_schengen', { patient_id: patientId, data_json });
-  const rows = documentStore('certSchengen').list(db, [patientId]);
+  const rows = formStore('certSchengen').list(db, [patientId]);
   expect(rows).toMatchObject([{ data: undefined }, { data: { nationalite: 'belge' } }]);
   const printed = renderRecord('certSchengen', rows[0]!, pageContext(db, patientId));
   await expect(printed).rejects.toThrow('cannot be read');

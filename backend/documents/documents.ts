@@ -7,7 +7,7 @@ import type { pdfATasks } from './pdf-a/pdf-a.worker.ts';
 export { documentBody } from './kind-operations.ts';
 export { pageContext } from './page-context.ts';
 export { printedDocument } from './patient-documents.ts';
-export { documentStore, printedPatient } from './store.ts';
+export { formStore, printedPatient } from './store.ts';
 export { templateInUse } from './templates.ts';
 export { transmissionStore } from './transmission.ts';
 export { readWordDocumentText } from './word/word-text.ts';

@@ -6,7 +6,7 @@ import { historyReaders, patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';
 import { documentOperations } from './operations.ts';
 import { formDocuments } from './patient-documents.ts';
-import { documentStore } from './store.ts';
+import { formStore } from './store.ts';
 
 export const documents = defineFeature({
   operations: documentOperations,
@@ -14,7 +14,7 @@ export const documents = defineFeature({
   demo: { step: 'certificates', weight: 1, seed: seedDemo },
   extensions: [
     ...(Object.keys(documentKinds) as DocumentKind[]).map((kind) =>
-      historyReaders.add({ [recordKinds[kind].member]: documentStore(kind).list }),
+      historyReaders.add({ [recordKinds[kind].member]: formStore(kind).list }),
     ),
     ...formDocuments.map(patientDocuments.add),
     ...(Object.keys(documentKinds) as DocumentKind[]).map((kind) =>

@@ -6,7 +6,7 @@ import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
 import * as field from '../core/fields.ts';
 import { type BaseInput, type Operation, type Operations, operation } from '../core/operation.ts';
 import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
-import { type Changes, documentStore, isSent, type SentBody } from './store.ts';
+import { type Changes, formStore, isSent, type SentBody } from './store.ts';
 
 const columnInputs: Record<ColumnType, z.ZodType> = {
   flag: field.flag,
@@ -30,7 +30,7 @@ export const kindOperations = Object.assign(
 
 function operationsOf(kind: DocumentKind): Operations {
   const { route, stem, isSentToCns, numberPrefix }: RecordKind = recordKinds[kind];
-  const store = documentStore(kind);
+  const store = formStore(kind);
   const needs = 'patients.profile';
   const reads = 'record';
   const byId = { id: field.whole };

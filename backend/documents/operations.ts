@@ -7,12 +7,12 @@ import { atColleague, byPatient, latestMeasures } from '../record/record.ts';
 import { workLeaveDiagnosisCodes } from './diagnosis-codes.ts';
 import { kindOperations } from './kind-operations.ts';
 import { blankContext, pageContext } from './page-context.ts';
-import { documentStore } from './store.ts';
+import { formStore } from './store.ts';
 import { templateOperations } from './templates.ts';
 import { readWordDocumentText } from './word/word-text.ts';
 
 const needs = 'patients.profile';
-const workCertificates = documentStore('certTravail');
+const workCertificates = formStore('certTravail');
 
 const favourite = z.object({
   code: z.string().min(1).max(20),

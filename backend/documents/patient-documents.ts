@@ -7,14 +7,14 @@ import type { DoctorData } from '../core/database.ts';
 import { documentSignature } from '../printing/printing.ts';
 import { authorOf, type PatientDocument, type PatientDocumentKind, pdfOf } from '../record/record.ts';
 import { pageContext } from './page-context.ts';
-import { documentStore } from './store.ts';
+import { formStore } from './store.ts';
 
 /** The kinds that are filled in as forms. */
 export const formDocuments: PatientDocumentKind[] = listedKinds.filter(isDocumentKind).map(formKind);
 
 function formKind(kind: DocumentKind): PatientDocumentKind {
   const { labelKey, title } = recordKinds[kind];
-  const { list } = documentStore(kind);
+  const { list } = formStore(kind);
   return {
     kind,
     labelKey,

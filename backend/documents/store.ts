@@ -19,7 +19,7 @@ import { lastNumber } from '../db/numbers.ts';
 import { readCard } from '../patients/patients.ts';
 import { NOW, patientStore, requireOwnDocument } from '../record/record.ts';
 
-export interface DocumentStore<Kind extends DocumentKind> {
+export interface FormStore<Kind extends DocumentKind> {
   /** Highest id first, without what was exchanged with the CNS. */
   list(db: Database, patientIds: readonly number[]): StoredRow<Kind>[];
   get(db: Database, id: number): StoredRow<Kind> | null;
@@ -48,7 +48,7 @@ export type Changes = { changes: number };
 const unchanged = { changes: 0 };
 
 /** The store of one kind of record document. Each write announces a change of its patient's record. */
-export function documentStore<Kind extends DocumentKind>(kind: Kind): DocumentStore<Kind> {
+export function formStore<Kind extends DocumentKind>(kind: Kind): FormStore<Kind> {
   const { table, storage, isSentToCns, isStamped }: RecordKind = recordKinds[kind];
   const rows = patientStore<TableRow>(table, {
     omit: ['cns_response', 'cns_send_payload', 'cns_send_response'],

@@ -6,7 +6,7 @@ import { renderTextPrescription } from '#shared/prescriptions/pages.ts';
 import { headOf } from '#shared/prescriptions/prescription.ts';
 import { normalizeLetterDoctorRecipient } from '#shared/records/letter-recipients.ts';
 import { testPractice } from '../app/testing.ts';
-import { documentStore } from '../documents/documents.ts';
+import { formStore } from '../documents/documents.ts';
 
 function withPatient() {
   const here = testPractice();
@@ -98,7 +98,7 @@ test('an edited letter template serves letters and attendance certificates until
   expect(await letter()).toMatch(
     /Cabinet du Parc, 04\/03\/2026 .*Dr Kieffer<br>Wiltz.*&#60;b&#62; &#38; Léa/,
   );
-  const [row] = documentStore('certPresence').list(db, [patientId]);
+  const [row] = formStore('certPresence').list(db, [patientId]);
   const attendance = await renderRecord(
     'certPresence',
     row!,

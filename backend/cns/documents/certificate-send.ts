@@ -6,7 +6,7 @@ import { recordKinds } from '#shared/records/kinds.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
-import { documentStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
+import { formStore, printedPatient, transmissionStore } from '../../documents/documents.ts';
 import { requireOwnDocument } from '../../record/record.ts';
 import { econnectorTransport } from '../econnector/transport.ts';
 import { readDocumentAnswer } from '../exchange/answers.ts';
@@ -41,7 +41,7 @@ export async function sendCertificate(
   base?: object | null,
 ) {
   const { kind, id, patientId } = certificate;
-  const store = documentStore(kind);
+  const store = formStore(kind);
   const thing = sendableCertificate(here, certificate);
   const row = store.get(here.db, id) ?? refuse('cns_certificate_changed');
   requireOwnDocument(here.db, recordKinds[kind].table, row);
@@ -87,7 +87,7 @@ export async function sendNewCertificate(
   request: SendRequest,
   body: BodyOf<CertificateKind>,
 ) {
-  const store = documentStore(kind);
+  const store = formStore(kind);
   documentOfBody(here.db, kind, patientId, body);
   const { idOfRequest, write } = transmissionStore(kind);
   const add = () => {
@@ -139,7 +139,7 @@ export const settleRevocation = (
 
 function revocationOf(here: DoctorData, kind: CertificateKind, given: Revocation) {
   const { certificateId, identifiantExterneDocumentAnnule: documentId } = given;
-  const store = documentStore(kind);
+  const store = formStore(kind);
   const holds = (id: number, document: string | null | undefined) =>
     !!document && store.get(here.db, id)?.identifiant_externe_document === document;
   if (certificateId && !holds(certificateId, documentId)) refuse('cns_document_not_held');
@@ -212,7 +212,7 @@ function sendableCertificate(
       if (edit) {
         // An open send would freeze the row.
         store.write(here, id, { cns_send_state: null });
-        documentStore(kind).update(here, id, edit);
+        formStore(kind).update(here, id, edit);
       }
       store.write(here, id, {
         identifiant_externe_document: documentId,

@@ -3,7 +3,7 @@ import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
 import type { DoctorData } from '../../core/database.ts';
 import type { DemoPractice } from '../../core/demo-practice.ts';
 import { identityOf, patientIdsOf } from '../../record/record.ts';
-import { documentStore, printedPatient } from '../store.ts';
+import { formStore, printedPatient } from '../store.ts';
 import { sampleBodies } from './samples.ts';
 
 /** A few certificates for the adult, the senior and the child who have the fullest records, and one of the colleague's. */
@@ -15,7 +15,7 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
     for (const [kind, daysAgo] of certificates) {
       const day = addDays(localDay(), -daysAgo);
       const body = { ...sampleBodies(day)[kind], createdAt: `${day} 10:05:00` };
-      documentStore(kind).add(here, patientId, kind === 'pai' ? withPupil(body, here, patientId) : body);
+      formStore(kind).add(here, patientId, kind === 'pai' ? withPupil(body, here, patientId) : body);
     }
     return patientId;
   };
@@ -23,7 +23,7 @@ export function* seedDemo({ doctors: [here, colleague] }: DemoPractice): Iterabl
     const [patientId] = identity ? patientIdsOf(colleague.db, identity) : [];
     if (!patientId) return;
     const day = addDays(localDay(), -6);
-    documentStore('certPresence').add(colleague, patientId, {
+    formStore('certPresence').add(colleague, patientId, {
       ...sampleBodies(day).certPresence,
       createdAt: `${day} 10:05:00`,
     });
