@@ -168,13 +168,15 @@ test('whoever misses the answer of an import finds its result in the review, unt
   const { db, doctor, ask } = testPractice();
   loadList(doctor, 'missed', 'Anna');
   const list = { id: 'missed', rules: replace, choices: {}, emails: {} };
-  const result = await ask('import-person-list', list);
+  // A connection that gets lost at once comes back while the import runs.
+  const [result, repeated] = await Promise.all([1, 2].map(() => ask('import-person-list', list)));
+  expect(repeated).toEqual(result);
   expect(await ask('review-person-list')).toEqual({ id: 'missed', result });
   expect(await ask('import-person-list', list)).toEqual(result);
   expect(db.value`SELECT count(*) FROM patients`).toBe(1);
   await ask('discard-person-list', { id: 'another' });
   expect(await ask('review-person-list')).toMatchObject({ id: 'missed' });
-  await ask('undo-person-list', { id: result.id! });
+  await ask('undo-person-list', { id: result!.id! });
   expect(await ask('review-person-list')).toBeNull();
 });
 

@@ -4,6 +4,7 @@ import { basename, extname, join } from 'node:path';
 import { z } from 'zod';
 import {
   isSourceOfList,
+  type ListAnswers,
   type ListChoice,
   type ListRow,
   type ListRules,
@@ -11,6 +12,7 @@ import {
   personListKinds,
 } from '#shared/imports/lists/person.ts';
 import { splitUpload } from '../../core/bytes.ts';
+import type { DoctorData } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
@@ -96,6 +98,25 @@ async function withFiles<Result>(
 function openList(doctor: DoctorCode, id: string) {
   const list = readStagedHead(doctor);
   return list?.id === id ? list : refuse('changed_meanwhile');
+}
+
+/** What the running imports will have done, by their lists. */
+const importing = new Map<string, Promise<ListResult>>();
+
+async function importOpenList(
+  answers: ListAnswers & Pick<StagedList, 'id'>,
+  { doctor, db }: DoctorData,
+): Promise<ListResult> {
+  const list = openList(doctor, answers.id);
+  const parts = await compare.decide(db.file, stagedListFile(doctor), answers);
+  // It may have been given up meanwhile.
+  openList(doctor, answers.id);
+  const result = await importList(doctor, { kind: list.kind, rules: answers.rules, parts });
+  // Another window may have loaded the next list meanwhile.
+  if (readStagedHead(doctor)?.id === list.id)
+    writeFileAtomic(stagedListFile(doctor), importedText(list, result));
+  announce('imports', null);
+  return result;
 }
 
 type ListReview = Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[]; result?: never };
@@ -218,22 +239,12 @@ export const personListOperations = {
     },
     async run(input, call) {
       requirePermission(call, 'patients.profile');
-      const { doctor, db } = call;
-      const list = openList(doctor, input.id);
-      // The first answer got lost, or a colleague was faster.
-      const known = readListResult(doctor);
+      const { id } = openList(call.doctor, input.id);
+      // The first answer got lost, perhaps before the import had ended, or a colleague was faster.
+      const known = readListResult(call.doctor) ?? importing.get(id);
       if (known) return known;
-      const parts = await compare
-        .decide(db.file, stagedListFile(doctor), input)
-        .catch((error) => (readListResult(doctor) ? [] : Promise.reject(error)));
-      openList(doctor, input.id);
-      const meanwhile = readListResult(doctor);
-      if (meanwhile) return meanwhile;
-      const result = await importList(doctor, { kind: list.kind, rules: input.rules, parts });
-      // Another window may have loaded the next list meanwhile.
-      if (readStagedHead(doctor)?.id === input.id)
-        writeFileAtomic(stagedListFile(doctor), importedText(list, result));
-      announce('imports', null);
+      const result = importOpenList(input, call).finally(() => importing.delete(id));
+      importing.set(id, result);
       return result;
     },
   }),

@@ -9,7 +9,7 @@ import {
   type ListRules,
   proposalFor,
 } from '#shared/imports/lists/person.ts';
-import { notifyError } from '../../data/notifications.ts';
+import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { ListPage } from '../../ui/layouts.tsx';
@@ -72,16 +72,14 @@ export function ListReviewPage() {
             list={list}
             onRules={setRules}
             onDone={(result) => setOwn({ id: list.id, result })}
-            onFailed={async (error) => {
-              const { data } = await review.refetch();
-              if (!data?.result) notifyError(error);
-            }}
           />
         )
       }
     </Answered>
   );
 }
+
+const MOST_RETRIES = 3;
 
 const statusNames: Record<Status, Text> = {
   conflict: text('personLists.conflicts', 'À décider'),
@@ -95,11 +93,9 @@ interface Props {
   list: ReviewedList;
   onRules(rules: ListRules): void;
   onDone(result: Result): void;
-  /** The answer may have got lost, not the import. */
-  onFailed(error: unknown): void;
 }
 
-function Review({ list, onRules, onDone, onFailed }: Props) {
+function Review({ list, onRules, onDone }: Props) {
   const { rules } = list;
   const { t } = useTranslation();
   const statuses = (Object.keys(statusNames) as Status[]).filter((status) =>
@@ -109,7 +105,11 @@ function Review({ list, onRules, onDone, onFailed }: Props) {
   const tab = chosenTab && statuses.includes(chosenTab) ? chosenTab : statuses[0];
   const [choices, setChoices] = useState<Record<number, ListChoice>>({});
   const [emails, setEmails] = useState<Record<number, string>>({});
-  const write = useAction('import-person-list', { onSuccess: onDone, onError: onFailed });
+  const write = useAction('import-person-list', {
+    // The answer may have got lost, not the import: the same list gives the same result.
+    retry: (attempts, error) => attempts < MOST_RETRIES && connectionProblemOf(error) !== null,
+    onSuccess: onDone,
+  });
   const discard = useAction('discard-person-list');
   const isChanged = Object.keys(choices).length + Object.keys(emails).length > 0;
   const { giveUp } = useUnsaved(isChanged, write.isPending);
