@@ -65,3 +65,24 @@ test('during an import the doctor’s own calls wait and succeed, a colleague’
   });
   expect(await waiting).toBe('database_missing');
 });
+
+test('of two imports into one database, the second waits for the first, and another doctor’s goes on', async () => {
+  const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  const done: string[] = [];
+  const write = (who: typeof doctor, name: string, ms: number, longestWaitMs?: number) =>
+    holdWrites(
+      [who],
+      async () => {
+        await wait(ms);
+        done.push(name);
+      },
+      longestWaitMs,
+    );
+  const first = write(doctor, 'first', 150);
+  await expect(write(doctor, 'impatient', 0, 30)).rejects.toMatchObject({ code: 'database_busy' });
+  expect(db.value`PRAGMA busy_timeout`).toBe(0);
+  await Promise.all([first, write(doctor, 'second', 0), write(colleague.doctor, 'colleague’s', 0)]);
+  expect(done).toEqual(['colleague’s', 'first', 'second']);
+  expect(db.value`PRAGMA busy_timeout`).toBeGreaterThan(0);
+});

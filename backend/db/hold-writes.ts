@@ -11,7 +11,8 @@ const USUAL_TIMEOUT_MS = 5000;
 
 /**
  * Runs work that writes to these doctors' databases from another process, in one long transaction. Meanwhile their
- * calls that write wait, without blocking anybody; reading goes on, and so do the other doctors.
+ * calls that write wait, without blocking anybody; reading goes on, and so do the other doctors. A second such work
+ * for one of them begins when the first has ended.
  */
 export async function holdWrites<Result>(
   doctors: readonly DoctorCode[],
@@ -23,9 +24,14 @@ export async function holdWrites<Result>(
   holds.add(hold);
   try {
     const deadline = performance.now() + longestWaitMs;
-    for (let left = runningFor(hold); left.length; left = runningFor(hold)) {
-      if (performance.now() >= deadline)
+    for (;;) {
+      const isTaken = doctors.some(heldUntil);
+      const left = runningFor(hold);
+      if (!isTaken && !left.length) break;
+      if (performance.now() >= deadline) {
+        if (isTaken) refuse('database_busy');
         refuse('writes_running', { running: left.map(({ name }) => name).join(', ') });
+      }
       await wait(20);
     }
     hold.hasBegun = true;
