@@ -27,6 +27,7 @@ import { saveAllWindows } from '../workstation/save-before-close.ts';
 import { getOpenAtLogin } from '../workstation/settings.ts';
 import { dispatch, findPasswordAt, runCall, runOperation } from './dispatch.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
+import { exit } from './exit.ts';
 import { showAfterCrash, showAgain, showMainWindow } from './main-window.ts';
 import type { InstanceLock } from './one-instance.ts';
 import { operations, operationsForWindows } from './operations.ts';
@@ -58,7 +59,7 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
     leaveToService();
     only.release();
   });
-  const quit = () => void stop().finally(() => process.exit(isService() ? process.exitCode : 0));
+  const quit = () => void stop().finally(() => exit(isService() ? process.exitCode : 0));
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, quit);
   }

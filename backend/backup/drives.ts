@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
 import { desktop } from '../core/desktop.ts';
-import { askDisk } from '../core/disk-answers.ts';
+import { AWAKE_MS, askDisk } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { getDbPath } from '../core/installation.ts';
 
@@ -19,9 +19,6 @@ export async function listBackupDrives(doctor: DoctorCode | null): Promise<strin
   );
   return drives.length ? drives.map(({ path }) => path) : null;
 }
-
-/** What a drive that is awake needs at most. */
-const AWAKE_MS = 3000;
 
 interface Drive {
   path: string;

@@ -2,6 +2,8 @@ import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { refuse } from './refusal.ts';
 
+/** What a drive that is awake needs at most. */
+export const AWAKE_MS = 3000;
 /** What a drive that sleeps needs to start. */
 const STARTING_MS = 20_000;
 
@@ -38,8 +40,8 @@ async function look(path: string): Promise<Found> {
 }
 
 /** Refuses with "disk_silent" if the path's disk doesn't answer. The path itself may be missing. */
-export async function requireAnswer(path: string): Promise<void> {
-  if ((await askDisk(path)) === 'silent') refuse('disk_silent', { path });
+export async function requireAnswer(path: string, longestMs?: number): Promise<void> {
+  if ((await askDisk(path, longestMs)) === 'silent') refuse('disk_silent', { path });
 }
 
 /** Returns false for a missing path, and for one whose disk doesn't answer. */

@@ -4,7 +4,7 @@ import { join, parse } from 'node:path';
 import { z } from 'zod';
 import type { DoctorData } from '../core/database.ts';
 import { desktop } from '../core/desktop.ts';
-import { askDisk, isThere, requireAnswer } from '../core/disk-answers.ts';
+import { AWAKE_MS, askDisk, isThere, requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { documentsDiskId } from '../core/documents-disk.ts';
 import { readJsonIfWhole, writeJson } from '../core/files.ts';
@@ -13,9 +13,6 @@ import { refuse } from '../core/refusal.ts';
 
 const registration = z.object({ folder: z.string(), diskId: z.string() });
 type Registration = z.output<typeof registration>;
-
-/** What a disk that is awake needs at most. */
-const AWAKE_MS = 3000;
 
 const fileOf = (doctor: DoctorCode) => userDataFile('doctors', doctor, 'documentsDisk.json');
 const held = new Map<string, Registration | null>();

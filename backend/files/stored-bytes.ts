@@ -12,7 +12,7 @@ import {
   SIGNATURE_BYTES,
 } from '#shared/files/file-types.ts';
 import type { DoctorData } from '../core/database.ts';
-import { requireAnswer } from '../core/disk-answers.ts';
+import { AWAKE_MS, requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
 import { normalizeUuidHex } from '../core/uuid.ts';
@@ -236,10 +236,10 @@ async function removeUnnamed(
 
 /**
  * Removes what killed uploads left behind. Other bytes without a row stay: after a restore or an undo they may be wanted
- * again.
+ * again. The application's start waits for it, so a disk that sleeps or hangs is left for the next one.
  */
 export async function removeKilledUploads(doctor: DoctorCode): Promise<void> {
-  await requireAnswer(filesRootOfDoctor(doctor));
+  await requireAnswer(filesRootOfDoctor(doctor), AWAKE_MS);
   const folder = incomingFolder(doctor);
   const names = existsSync(folder) ? await readdir(folder) : [];
   const noted = names.flatMap((name) => {

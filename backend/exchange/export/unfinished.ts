@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { requireAnswer } from '../../core/disk-answers.ts';
+import { AWAKE_MS, requireAnswer } from '../../core/disk-answers.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { readJson, writeJson } from '../../core/files.ts';
 import { heldDoctors, userDataFile } from '../../core/installation.ts';
@@ -18,12 +18,12 @@ export function noteUnfinished(doctor: DoctorCode, path: string): void {
 }
 
 /** Removes what is left of the doctor's last export, if that didn't end. */
-export async function removeUnfinished(doctor: DoctorCode): Promise<void> {
+export async function removeUnfinished(doctor: DoctorCode, longestMs?: number): Promise<void> {
   const note = noteOf(doctor);
   if (!existsSync(note)) return;
   try {
     const { path } = readJson(note) as { path: string };
-    await requireAnswer(dirname(path));
+    await requireAnswer(dirname(path), longestMs);
     const isPart = (name: string) =>
       name.startsWith(`${basename(path)}.`) && /\.[\da-f]{12}\.part$/.test(name);
     for (const name of readdirSync(dirname(path)).filter(isPart)) rmSync(join(dirname(path), name));
@@ -34,6 +34,7 @@ export async function removeUnfinished(doctor: DoctorCode): Promise<void> {
   }
 }
 
+/** The application's start waits for it. */
 export async function removeAllUnfinished(): Promise<void> {
-  await Promise.all(heldDoctors().map(removeUnfinished));
+  await Promise.all(heldDoctors().map((doctor) => removeUnfinished(doctor, AWAKE_MS)));
 }
