@@ -1,9 +1,10 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isSettledElsewhere } from '../../billing/billing.ts';
-import type { DoctorData } from '../../core/database.ts';
+import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import type { PreparedDocument } from '../../files/files.ts';
 import type { FixedDataHome } from '../../record/record.ts';
 import { bankAccountOf, categoriesOf } from '../categories.ts';
+import type { RowChange } from '../journal/changes.ts';
 import type { ImportInvoice, ImportRecord, LeftOut, SourcePerson } from '../source.ts';
 import type { PersonDetails } from './books.ts';
 import { EarlierRows } from './earlier-rows.ts';
@@ -158,6 +159,15 @@ export class PersonRecords {
       if (isWritten) notes.push(...(item.notes ?? []));
       return isWritten;
     }
+    if (isChanged && item.kind === 'lab-result' && !item.pdf) {
+      const parts = storedParts(db, known.rowsOf(db, item.reference));
+      // The folder with the documents is away this time: the PDF that came with the result stays.
+      if (parts.some(({ type }) => type !== 'xml')) {
+        const isSame = parts.some(({ sha256 }) => sha256 === stored!.parts[0]!.sha256);
+        if (!isSame) notes.push({ because: 'file-missing', what: item.name.replace(/xml$/, 'pdf') });
+        return false;
+      }
+    }
     // Fixed texts and memos are merged with what is here.
     const isReplaced = isChanged && item.kind !== 'fixed-text' && item.kind !== 'memo';
     if (isReplaced && !removeUntouched(this.#here, known.rowsOf(db, item.reference))) {
@@ -185,6 +195,10 @@ export class PersonRecords {
     return isWritten && !isRefused;
   }
 }
+
+const storedParts = (db: Database, rows: readonly RowChange[]) =>
+  db.all<{ type: string; sha256: string | null }>`SELECT type, regibox_sha256 AS sha256 FROM files
+    WHERE id IN ${sql.list(rows.filter(({ table }) => table.name === 'files').map(({ key }) => Number(key)))}`;
 
 const writeRecord = (writing: Writing, record: ImportRecord, stored?: PreparedDocument<unknown>): unknown =>
   (recordWriters[record.kind] as (...given: unknown[]) => unknown)(writing, record, stored);

@@ -512,7 +512,7 @@ test('while an exchange file is taken in, a run waits', async () => {
   expect(visitsOf(db)).toEqual(['Chute']);
 });
 
-test('a laboratory’s report is completed once the export has its PDF', async () => {
+test('a laboratory’s report is completed once the export has its PDF, and keeps it when the folder is away', async () => {
   const { doctor, db } = testPractice();
   const xml = '<File><Record><Body><ReferenceValue>A1</ReferenceValue></Body></Record></File>';
   const report = { kind: 'lab-result', reference: 'r1', at, name: 'labo.xml', xml, title: null } as const;
@@ -520,10 +520,17 @@ test('a laboratory’s report is completed once the export has its PDF', async (
     runImport(planOf(doctor, [{ ...anna, records: [record] }]), testTools());
   await importing(report);
   await importing({ ...report, pdf: { ...bytes('report'), name: 'labo.pdf' } });
-  expect(db.all`SELECT name, parent_id IS NULL AS isMain FROM files ORDER BY id`).toEqual([
+  const both = [
     { name: 'labo.pdf', isMain: 1 },
     { name: 'labo.xml', isMain: 0 },
-  ]);
+  ];
+  const stored = () => db.all`SELECT name, parent_id IS NULL AS isMain FROM files ORDER BY id`;
+  expect(stored()).toEqual(both);
+  const notesOf = (id: string) => readImportReport(id).doctors[0]!.notes;
+  expect(notesOf(await importing(report))).toEqual([]);
+  const changed = await importing({ ...report, xml: xml.replace('A1', 'A1 ') });
+  expect(notesOf(changed)).toMatchObject([{ because: 'file-missing', what: 'labo.pdf' }]);
+  expect(stored()).toEqual(both);
 });
 
 test('the results of twins under their mother’s number, of one request, come both', async () => {
