@@ -47,7 +47,7 @@ export function CancelVideoSession({
           >
             {t(
               'calendar.video.cancelOnline',
-              'La consultation est peut-être en cours. Après l’annulation, qui perd la connexion ne peut plus revenir.',
+              'La consultation est peut-être en cours. Après l’annulation, une personne déconnectée ne peut plus revenir.',
             )}
           </Alert>
         )}
