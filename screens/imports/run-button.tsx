@@ -12,7 +12,8 @@ export function RunButton({ review }: { review: Review }) {
   const [, setQuery] = useSearchParams();
   const run = useAction('run-import', { onSuccess: (id) => setQuery({ run: id }) });
   const { open } = review.people;
-  const isReplacing = review.request.mode === 'replace';
+  const { mode, withInvoices } = review.request;
+  const isReplacing = mode === 'replace';
   async function start() {
     const question = {
       title: t('imports.startTitle', 'Importer maintenant ?'),
@@ -20,10 +21,15 @@ export function RunButton({ review }: { review: Review }) {
         <>
           {isReplacing && (
             <Text fw={600}>
-              {t(
-                'imports.startReplacing',
-                'Tous les dossiers et toutes les factures de ce médecin dans Vuzo sont remplacés.',
-              )}
+              {withInvoices
+                ? t(
+                    'imports.startReplacing',
+                    'Tous les dossiers et toutes les factures de ce médecin dans Vuzo sont remplacés.',
+                  )
+                : t(
+                    'imports.startWithoutInvoices',
+                    'Tous les dossiers de ce médecin dans Vuzo sont remplacés, et toutes ses factures supprimées : cet import n’en apporte pas.',
+                  )}
             </Text>
           )}
           {open > 0 && (

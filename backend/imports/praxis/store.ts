@@ -43,11 +43,8 @@ async function* placeLabReports(db: Database): AsyncGenerator<void> {
     CREATE TABLE own_lab_patients (row INTEGER PRIMARY KEY, patient TEXT);
     INSERT INTO own_lab_patients SELECT row_number, REFPAT FROM own_Labo;
     CREATE INDEX own_lab_patients_patient ON own_lab_patients (patient)`);
-  const reports = db.all<{
-    row: number;
-    number: string;
-  }>`SELECT row_number AS row, digits_of(MATRICULE) AS number
-    FROM own_Labo WHERE REFPAT IS NULL`;
+  const reports = db.all<{ row: number; number: string }>`
+    SELECT row_number AS row, digits_of(MATRICULE) AS number FROM own_Labo WHERE REFPAT IS NULL`;
   for (const [index, { row, number }] of reports.entries()) {
     if (index % REPORTS_AT_ONCE === 0) yield;
     const cards = db.all<StagedRow>`SELECT patient.* FROM own_numbers
