@@ -2,11 +2,13 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { utcMoment } from '#shared/dates.ts';
 import { guessColumns, listColumns } from '#shared/imports/lists/columns.ts';
 import {
   emptyPerson,
   type ListChoices,
   type ListPerson,
+  type ListRow,
   type ListRules,
   listFieldGroups,
   type PersonListKind,
@@ -206,6 +208,23 @@ test.each([
   // Two people may press the button.
   await ask('undo-person-list', { id: id! });
   await ask('undo-person-list', { id: id! });
+});
+
+test('what somebody types in a card after the review is never replaced by the list', async () => {
+  const { db, doctor, ask } = testPractice();
+  const birthDate = '1980-03-07';
+  const anna = { surname: 'Ries', name: 'Anna', birthDate, matricule: number('19800307') };
+  const id = insertImportedPatient(db, { ...anna, phone: '621111111' });
+  loadList(doctor, 'list', 'Anna', 'spreadsheet', { birthDate, phones: ['621111111'] });
+  const { rows, seenAt } = (await ask('review-person-list')) as { rows: ListRow[]; seenAt: string };
+  expect(rows).toMatchObject([{ status: 'unchanged' }]);
+  db.run`UPDATE patients SET phone = '691222222', edited_at = ${utcMoment()} WHERE id = ${id}`;
+  const list = { id: 'list', seenAt, rules: replace, choices: {}, emails: {} };
+  expect(await ask('import-person-list', list)).toMatchObject({
+    ...{ id: null, updated: 0 },
+    errors: [{ patientName: 'Ries Anna', message: 'changed_meanwhile' }],
+  });
+  expect(db.value`SELECT phone FROM patients`).toBe('691222222');
 });
 
 test('a list that is loaded while another one is written stays', async () => {

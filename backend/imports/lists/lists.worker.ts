@@ -1,3 +1,4 @@
+import { utcMoment } from '#shared/dates.ts';
 import type { DoctenaPerson } from '#shared/imports/doctena/persons.ts';
 import { type ListAnswers, type ListRow, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
 import { writeFileAtomic } from '../../core/files.ts';
@@ -14,12 +15,13 @@ import { readStagedList, stagedText } from './staged-list.ts';
 function review(database: string, file: string, given?: ListRules) {
   const { persons, ...list } = readStagedList(file);
   const rules = given ?? rulesOf(list.kind);
+  const seenAt = utcMoment();
   const cards = readListCards(readingConnection(database));
   const rows =
     list.kind === 'doctena'
       ? reviewDoctenaList(cards, persons as DoctenaPerson[], rules)
       : reviewList(cards, persons, rules, { asksByPhone: list.kind === 'perfactive' });
-  return { ...list, rules, rows };
+  return { ...list, rules, rows, seenAt };
 }
 
 /** Runs in a worker, because these compare whole lists with every card. */

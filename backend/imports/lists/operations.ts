@@ -39,7 +39,7 @@ import {
   type StagedList,
   stagedListFile,
 } from './staged-list.ts';
-import type { ListResult } from './write-list.ts';
+import type { ListResult, ListToWrite } from './write-list.ts';
 
 const needs = 'settings.access';
 const upload = { maxBytes: 200 * 1024 ** 2 };
@@ -104,14 +104,14 @@ function openList(doctor: DoctorCode, id: string) {
 const importing = new Map<string, Promise<ListResult>>();
 
 async function importOpenList(
-  answers: ListAnswers & Pick<StagedList, 'id'>,
+  { seenAt, ...answers }: ListAnswers & Pick<StagedList, 'id'> & Pick<ListToWrite, 'seenAt'>,
   { doctor, db }: DoctorData,
 ): Promise<ListResult> {
   const list = openList(doctor, answers.id);
   const parts = await compare.decide(db.file, stagedListFile(doctor), answers);
   // It may have been given up meanwhile.
   openList(doctor, answers.id);
-  const result = await importList(doctor, { kind: list.kind, rules: answers.rules, parts });
+  const result = await importList(doctor, { kind: list.kind, rules: answers.rules, parts, seenAt });
   // Another window may have loaded the next list meanwhile.
   if (readStagedHead(doctor)?.id === list.id)
     writeFileAtomic(stagedListFile(doctor), importedText(list, result));
@@ -119,7 +119,13 @@ async function importOpenList(
   return result;
 }
 
-type ListReview = Omit<StagedList, 'persons'> & { rules: ListRules; rows: ListRow[]; result?: never };
+interface ListReview extends Omit<StagedList, 'persons'> {
+  rules: ListRules;
+  rows: ListRow[];
+  /** When the cards were read. */
+  seenAt: string;
+  result?: never;
+}
 interface ImportedList {
   id: string;
   result: ListResult;
@@ -236,6 +242,8 @@ export const personListOperations = {
       rules,
       choices: z.record(z.string(), choice),
       emails: z.record(z.string(), shortText),
+      /** Of the review. What somebody has typed in a card since is never replaced. */
+      seenAt: shortText.optional(),
     },
     async run(input, call) {
       requirePermission(call, 'patients.profile');

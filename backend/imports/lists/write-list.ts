@@ -34,6 +34,8 @@ export interface ListToWrite {
   rules: ListRules;
   /** Of `decideList`. */
   parts: readonly string[];
+  /** When the user saw the cards. */
+  seenAt?: string | undefined;
   /** Nobody has asked for it: an undo switches it off. */
   isSync?: true;
 }
@@ -58,7 +60,7 @@ export interface ListResult {
  */
 export async function writeList(
   doctor: DoctorCode,
-  { kind, rules, parts, isSync }: ListToWrite,
+  { kind, rules, parts, seenAt, isSync }: ListToWrite,
   { progress, signal }: Pick<RunTools, 'progress' | 'signal'>,
 ): Promise<ListResult> {
   const result: ListResult = {
@@ -93,6 +95,7 @@ export async function writeList(
           writeDecision(at(doctor), decision, rules, {
             result,
             source: sourceOfList(kind),
+            seenAt,
             run: () => run ?? open(),
           });
           await nextTurn();
@@ -112,6 +115,7 @@ const at = (doctor: DoctorCode): DoctorData => ({ doctor, db: databaseOf(doctor)
 interface Books {
   result: ListResult;
   source: string;
+  seenAt: string | undefined;
   run(): Run;
 }
 
@@ -136,10 +140,12 @@ function updateCard(
   card: PatientRow,
   { index, person }: ListDecision,
   rules: ListRules,
-  { result, run }: Books,
+  { result, seenAt, run }: Books,
 ): void {
   const changes = listChanges(card, person, rules, (matricule) => !cardOfMatricule(here.db, matricule));
   if (!changes.length) return void result.unchanged++;
+  const isReplacing = rules.known === 'replace' || rules.known === 'update';
+  if (isReplacing && seenAt && card.edited_at && card.edited_at >= seenAt) refuse('changed_meanwhile');
   const details: PersonDetails = { counts: {}, known: 0, notes: [], isCardChanged: true };
   note(here, run(), { index, person, patientId: card.id, outcome: 'added', details }, () => {
     const values: PatientCard = Object.fromEntries(changes.map(({ field, to }) => [field, to]));

@@ -199,7 +199,7 @@ function Review({ list, onRules, onDone }: Props) {
         <Button
           disabled={!count}
           loading={write.isPending}
-          onClick={() => write.mutate({ id: list.id, rules, choices, emails })}
+          onClick={() => write.mutate({ id: list.id, seenAt: list.seenAt, rules, choices, emails })}
         >
           {t('personLists.import', 'Importer ({{count}})', { count })}
         </Button>
