@@ -56,7 +56,10 @@ test('answers outlast a colleague’s review, another choice, a restart and the 
   await colleague.ask('review-import', { request: requestOf(colleague.doctor) });
   await review({ withInvoices: false });
   expect(await choices()).toEqual(answered);
+  const half = join(folder, 'imports', 'staged.part');
+  writeFileSync(half, 'of an export that was being read');
   discardLeftExport();
+  expect(existsSync(half)).toBe(false);
   expect(await ask('get-import')).toBeNull();
   await load();
   await review();

@@ -25,6 +25,8 @@ export interface StagedExport extends Staged {
 
 const folder = () => userDataFile('imports');
 const stagingFile = () => join(folder(), 'staged.db');
+/** While an export is being read. */
+const partFile = () => join(folder(), 'staged.part');
 /** Where an export that came as one ZIP file is unpacked. Its documents are read from there during the run. */
 const unpackedFolder = () => join(folder(), 'unpacked');
 let open: StagedExport | null = null;
@@ -111,7 +113,7 @@ const reportTo = (progress: Tools['progress']) => ({
 
 async function replaceStaged(write: (part: string) => Promise<void>, isUnpacked = false): Promise<void> {
   mkdirSync(folder(), { recursive: true });
-  const part = join(folder(), 'staged.part');
+  const part = partFile();
   removeDatabase(part);
   try {
     await write(part);
@@ -148,6 +150,8 @@ export const hasStagedExport = (): boolean => existsSync(stagingFile());
 export function discardStagedExport(): void {
   closeStagedExport();
   removeDatabase(stagingFile());
+  // The application may have been killed while it read one.
+  removeDatabase(partFile());
   removeUnpacked();
 }
 
