@@ -60,6 +60,8 @@ test('before a doctor is chosen, the practice’s types of documents lead back t
   await see(page, 'Icône');
   await page.locator('div:has(> h1) > a').click();
   await see(page, 'Qui a accès, et à quoi');
+  // There is only one doctor whose patients could be compared.
+  expect(await page.$('::-p-text(Patients du cabinet)')).toBeNull();
 });
 
 test('a user who is denied everything finds a patient and bills her, and sees her card in place of her record', async () => {

@@ -33,6 +33,7 @@ export const patients = defineFeature({
       group: hubGroups.patients,
       about: text('about.practicePatients', 'Comparer les fiches de tous les médecins'),
       under: '/practice',
+      shownTo: ({ doctors }) => doctors.length > 1,
       atStart: { hasData: true },
       order: 130,
       load: async () => (await import('./practice/practice-page.tsx')).PracticePatientsPage,
