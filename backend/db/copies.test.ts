@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -95,6 +95,7 @@ test.each([
   closeAllDatabases();
   copyFileSync(join(folder, 'yesterday.db'), file);
   copyFileSync(join(folder, 'log'), `${file}-wal`);
+  utimesSync(`${file}-wal`, new Date(), new Date());
 
   const copy = databaseOf(doctor);
   expect(copy.value`PRAGMA integrity_check`).toBe('ok');
@@ -122,4 +123,42 @@ test('after a crash, the practice’s own log stays', () => {
   for (const end of ['', '-wal']) copyFileSync(join(folder, `crashed${end}`), file + end);
   expect(readSetting(databaseOf(doctor), 'typed last')).toBe('kept');
   expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(0);
+});
+
+test('after a crash, a backup from after the last mark isn’t mixed with the lost log either', async () => {
+  const { doctor, folder, file } = markedPractice();
+  const db = databaseOf(doctor);
+  storeSetting(db, 'shown', 'before');
+  renewMarks();
+  const snapshot = await takeSnapshot(file, join(folder, 'work'));
+  storeSetting(db, 'shown', 'since');
+  copyFileSync(`${file}-wal`, join(folder, 'log'));
+  closeAllDatabases();
+  renameSync(snapshot, file);
+  copyFileSync(join(folder, 'log'), `${file}-wal`);
+
+  const copy = databaseOf(doctor);
+  expect(copy.value`PRAGMA integrity_check`).toBe('ok');
+  expect(readSetting(copy, 'shown')).toBe('before');
+  expect(lastNumber(copy, 'invoices')).toBe(200);
+});
+
+test('an older copy keeps the log that was copied with it', () => {
+  const { doctor, folder, file } = markedPractice();
+  storeSetting(databaseOf(doctor), 'in the log', 'kept');
+  const yesterday = new Date(Date.now() - 86_400_000);
+  for (const end of ['', '-wal']) {
+    copyFileSync(file + end, join(folder, `yesterday${end}`));
+    utimesSync(join(folder, `yesterday${end}`), yesterday, yesterday);
+  }
+  vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  renewMarks();
+  closeAllDatabases();
+  for (const end of ['', '-wal']) {
+    copyFileSync(join(folder, `yesterday${end}`), file + end);
+    utimesSync(file + end, yesterday, yesterday);
+  }
+  expect(readSetting(databaseOf(doctor), 'in the log')).toBe('kept');
+  expect(lastNumber(databaseOf(doctor), 'invoices')).toBe(200);
 });

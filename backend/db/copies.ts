@@ -48,8 +48,11 @@ const readMarks = (doctor: DoctorCode): Marks | undefined =>
 const newMark = () => `${utcMoment()} ${randomBytes(8).toString('hex')}`;
 const markOf = (db: Database) => db.value<string | null>`SELECT mark FROM exchange_install` ?? null;
 
-/** Gives the database a mark of its own, and returns it. */
-export function setMark(db: Database, mark = newMark()): void {
+/** Ends the marks of our own copies, which may be newer than that of the database. */
+const COPY = ' copy';
+
+/** Gives the database this mark, or a copy one of its own. */
+export function setMark(db: Database, mark = newMark() + COPY): void {
   db.run`UPDATE exchange_install SET mark = ${mark}`;
 }
 
@@ -58,7 +61,7 @@ export function setMark(db: Database, mark = newMark()): void {
  * replaces, so that log is put aside.
  */
 export function keepLogFromCopy(doctor: DoctorCode, file: string): void {
-  const isForeign = isOlderThanLog(doctor, file) || isSound(file, { readonly: true }) === false;
+  const isForeign = isCopyBesideLog(doctor, file) || isSound(file, { readonly: true }) === false;
   // A file that is damaged by itself may need its log.
   if (!isForeign || !isSound(file, { immutable: true })) return;
   // First, so that it counts as a copy even if the computer fails in between.
@@ -81,15 +84,15 @@ export function removeOldLogs(file: string): void {
   }
 }
 
-/** Marks begin with their moment. */
-function isOlderThanLog(doctor: DoctorCode, file: string): boolean {
+/** Marks begin with their moment. A log that is older than the latest one was copied together with the file. */
+function isCopyBesideLog(doctor: DoctorCode, file: string): boolean {
   const { inFile } = readMarks(doctor) ?? {};
-  if (!inFile) return false;
+  if (!inFile || utcMoment(statSync(`${file}-wal`).mtime) < inFile.slice(0, 19)) return false;
   let alone: Database | undefined;
   try {
     alone = new Database(file, { immutable: true });
     const mark = markOf(alone);
-    return mark !== null && mark < inFile;
+    return mark !== null && (mark < inFile || mark.endsWith(COPY));
   } catch {
     return false;
   } finally {
