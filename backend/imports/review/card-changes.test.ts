@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import type { SourcePerson } from '../source.ts';
@@ -23,4 +24,15 @@ test('a whole import that updates cards takes only what is new, and guesses no c
   expect(changesBy({ ...exported, address: 'rue Basse', houseNumber: '3', phone: '' })).toMatchObject({
     changes: { address: 'rue Basse', houseNumber: '3' },
   });
+});
+
+test('a made-up number gives way to a patient’s own, but not to that of his mother', () => {
+  const { db } = testPractice();
+  const max = { surname: 'Klein', name: 'Max', birthDate: '2025-05-06' };
+  const id = insertImportedPatient(db, { ...max, matricule: '2025050600000', noMatricule: true })!;
+  const changesBy = (matricule: string) =>
+    attachTo(db, id, { card: { ...max, matricule } } as SourcePerson, 'complete');
+  expect(changesBy(withCheckDigits('19900307123'))).toMatchObject({ changes: {} });
+  const own = withCheckDigits('20250506123');
+  expect(changesBy(own)).toMatchObject({ changes: { matricule: own, noMatricule: false } });
 });

@@ -1,5 +1,5 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
-import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/matricule.ts';
 import {
   cardOf,
   diffMissingPatientFields,
@@ -21,13 +21,18 @@ export function cardChanges(
   const keys = policy === 'complete' ? diffMissingPatientFields(stored, incoming) : updatable;
   const changes = newsAbout(known, Object.fromEntries(keys.map((key) => [key, incoming[key]])));
   // His real number takes the place of one that was made up here.
-  const isBetter =
-    trustOfNumber(stored) < 2 &&
-    trustOfNumber({ matricule: incoming.matricule, no_matricule: incoming.noMatricule ? 1 : 0 }) === 2;
+  const isBetter = trustOfNumber(stored) < 2 && trustOfCard(incoming) === 2;
   return isBetter && isNumberFree
     ? { ...changes, matricule: normalizeMatricule(incoming.matricule), noMatricule: false }
     : changes;
 }
+
+/** How far a card's number can be trusted. A newborn under a parent's number has none of his own. */
+export const trustOfCard = ({ matricule, noMatricule, birthDate }: PatientCard): number => {
+  const ofNumber = birthDateFromMatricule(matricule);
+  if (birthDate && ofNumber && birthDate !== ofNumber) return 0;
+  return trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
+};
 
 const updatable = keysOf([
   'names',

@@ -1,6 +1,5 @@
 import { fullName } from '#shared/documents/people.ts';
-import { trustOfNumber } from '#shared/patients/card.ts';
-import { birthDateFromMatricule, isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
+import { isPlaceholder, normalizeMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { birthDateOf, compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
@@ -16,7 +15,7 @@ import { seenCard } from '../plan.ts';
 import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
 import type { StagedExport } from '../staging/staging.ts';
-import { cardChanges } from './card-changes.ts';
+import { cardChanges, trustOfCard } from './card-changes.ts';
 import { CardIndex } from './card-index.ts';
 import { NumberPool } from './numbers.ts';
 import { type Candidate, type Decision, type PersonPlan, storePersonPlans } from './plan-store.ts';
@@ -50,7 +49,7 @@ export async function* planPeople(staged: StagedExport, request: ImportRequest):
     yield { part: index / targets.length, step: 'people' };
     const people: Ranked[] = [];
     for (const person of surveyedPeople(db, index)) {
-      people.push({ person, trust: trustOf(person.card) });
+      people.push({ person, trust: trustOfCard(person.card) });
       yield;
     }
     const places: Places = {
@@ -198,13 +197,6 @@ export function attachTo(
   return { kind: 'attach', patientId, seen: seenCard(stored), changes };
 }
 
-/** A newborn under a parent's number has none of his own. */
-const trustOf = ({ matricule, noMatricule, birthDate }: PatientCard): number => {
-  const ofNumber = birthDateFromMatricule(matricule);
-  if (birthDate && ofNumber && birthDate !== ofNumber) return 0;
-  return trustOfNumber({ matricule, no_matricule: noMatricule ? 1 : 0 });
-};
-
 /** Gives everybody one number for all doctors of the practice. */
 class Numbers {
   readonly pool = new NumberPool();
@@ -223,7 +215,7 @@ class Numbers {
         index.holdersOf(own).some((holder) => compareCards(card, holder) === 'different'),
       );
     const given =
-      trustOf(card) && !isStrangers()
+      trustOfCard(card) && !isStrangers()
         ? own
         : (indexes
             .flatMap((index) => index.matchesOf(card))
