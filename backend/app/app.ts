@@ -98,9 +98,12 @@ export async function run(desktop: Desktop, only: InstanceLock, wantsDemo: boole
   }
   const quitFromTray = async () => {
     const others = countOtherComputers();
+    const hasWindow = () => desktop.windows.list().length > 0;
     // Only a window can ask whether they may be cut off.
-    if (others && !desktop.windows.list().length) await attempt('open a window', showMainWindow);
-    else if (await saveAllWindows(others)) quit();
+    if (others && !hasWindow()) {
+      await attempt('open a window', showMainWindow);
+      if (!hasWindow()) quit();
+    } else if (await saveAllWindows(others)) quit();
   };
   desktop.windows.onAllClosed((hasCrashed) => {
     if (isEnding) return;
