@@ -289,7 +289,11 @@ function Owners({ loaded: { owners }, request, onChange }: OwnersProps) {
               label={name}
               description={[
                 providerCode,
-                t('imports.ofPatients', '{{count}} patients', { count: people }),
+                t('imports.ofPatients', {
+                  defaultValue_one: '{{count}} patient',
+                  defaultValue_other: '{{count}} patients',
+                  count: people,
+                }),
                 lastRecordAt &&
                   t('imports.lastRecord', 'dernier élément le {{day}}', { day: printedDay(lastRecordAt) }),
               ]

@@ -57,11 +57,15 @@ export function LoadedSection({ loaded }: { loaded: LoadedImport }) {
     if (kind === 'unreadable-file')
       return t('imports.unreadableFile', '{{file}} : illisible', { file: table });
     if (kind === 'record-of-nobody')
-      return t('imports.recordsOfNobody', '{{table}} : {{count}} enregistrements sans patient', {
+      return t('imports.recordsOfNobody', {
+        defaultValue_one: '{{table}} : {{count}} enregistrement sans patient',
+        defaultValue_other: '{{table}} : {{count}} enregistrements sans patient',
         table,
         count: rows,
       });
-    return t('imports.unknownTable', '{{table}} : {{count}} lignes ne seront pas importées', {
+    return t('imports.unknownTable', {
+      defaultValue_one: '{{table}} : {{count}} ligne ne sera pas importée',
+      defaultValue_other: '{{table}} : {{count}} lignes ne seront pas importées',
       table: [table, column].filter(Boolean).join('.'),
       count: rows,
     });
