@@ -73,8 +73,13 @@ export class CsvRows {
     if (row === null && text.length - start <= LONG_ROW) return null;
     const line = this.#readLine(text.slice(start, lineEnd), 0);
     if (row !== 'stray' && !this.#hasStrayQuote(row, text, next, line)) return row;
+    // Its other cells may have line breaks.
+    const whole = this.#readLine(text, start);
+    const isCut = !isLast && (whole.isOpen || whole.end >= text.length);
+    if (isCut && text.length - start <= LONG_ROW) return null;
+    const isWhole = this.#isUsual(whole.cells) && !this.#hasStrayQuote(whole, text, next, line);
     this.#strayQuotes.push(this.#line);
-    return { ...line, end: next, isSound: false };
+    return { ...(isWhole ? whole : { ...line, end: next }), isSound: false };
   }
 
   /** Judges a row by its number of cells, and by what it has taken in from the next line on. `line` is its first one. */

@@ -68,6 +68,7 @@ test('a stray quotation mark and a cut character spoil nothing but their own row
     ['11;"Angine" traitée;"Repos"', ['11', '"Angine" traitée', 'Repos']],
     ['11;Müller;"Hb basse', ['11', 'Müller', '"Hb basse']],
     ['11;"Hb basse;', ['11', '"Hb basse', '']],
+    ['11;"Hb basse;"Toux, ""sèche""\r\ndepuis; hier"', ['11', '"Hb basse', 'Toux, "sèche"\r\ndepuis; hier']],
   ] as const) {
     const lines: (string | Uint8Array)[] = visits(1000);
     lines[10] = stray;
