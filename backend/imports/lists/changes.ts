@@ -5,6 +5,7 @@ import { birthDateFromMatricule, normalizeMatricule } from '#shared/patients/mat
 import { stripLuxPhonePrefix } from '#shared/phones.ts';
 import { cardOf, keysOf, type PatientCard, type PatientRow } from '../../patients/patients.ts';
 import { newsAbout } from '../card-news.ts';
+import { trustOfCard } from '../review/card-changes.ts';
 
 /**
  * What a list changes on the card of a patient who is here already. An empty value never replaces anything. `isFree` says
@@ -39,6 +40,7 @@ export function listChanges(
       }),
       ...(rules.known === 'complete' &&
       trustOfNumber(stored) === 0 &&
+      trustOfCard({ matricule: person.matricule, birthDate: person.birthDate }) > 0 &&
       realNumberOf(person) &&
       isFree(person.matricule)
         ? [{ field: 'matricule', from: String(stored.matricule), to: realNumberOf(person)! }]

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import type { ListPerson } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
-import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
+import { insertImportedPatient, type PatientCard, readCard } from '../../patients/patients.ts';
+import { listChanges } from '../lists/changes.ts';
 import type { SourcePerson } from '../source.ts';
 import { attachTo } from './plan-people.ts';
 
@@ -26,13 +28,23 @@ test('a whole import that updates cards takes only what is new, and guesses no c
   });
 });
 
-test('a made-up number gives way to a patient’s own, but not to that of his mother', () => {
+test('a made-up number gives way to a patient’s own, but not to that of his mother, by an export or a list', () => {
   const { db } = testPractice();
   const max = { surname: 'Klein', name: 'Max', birthDate: '2025-05-06' };
   const id = insertImportedPatient(db, { ...max, matricule: '2025050600000', noMatricule: true })!;
   const changesBy = (matricule: string) =>
     attachTo(db, id, { card: { ...max, matricule } } as SourcePerson, 'complete');
-  expect(changesBy(withCheckDigits('19900307123'))).toMatchObject({ changes: {} });
-  const own = withCheckDigits('20250506123');
+  const [mothers, own] = [withCheckDigits('19900307123'), withCheckDigits('20250506123')];
+  expect(changesBy(mothers)).toMatchObject({ changes: {} });
   expect(changesBy(own)).toMatchObject({ changes: { matricule: own, noMatricule: false } });
+
+  const fromList = (matricule: string) =>
+    listChanges(
+      readCard(db, id)!,
+      { ...max, matricule, phones: [], emails: [] } as unknown as ListPerson,
+      { known: 'complete', groups: [], creates: true },
+      () => true,
+    );
+  expect(fromList(mothers)).toEqual([]);
+  expect(fromList(own)).toMatchObject([{ field: 'matricule', to: own }]);
 });
