@@ -5,7 +5,7 @@ export { mergeIntoDraft } from './consultations/drafts.ts';
 export { filedLines, noteFiled } from './consultations/filed-drafts.ts';
 export { latestMeasures } from './consultations/latest-measures.ts';
 export { consultationExists, writeTaskConsultation } from './consultations/task-notes.ts';
-export { importChronicTreatmentList } from './fixed-data/chronic-lists.ts';
+export { importChronicTreatmentList, listChronicTreatmentLists } from './fixed-data/chronic-lists.ts';
 export {
   getFixedDataTypes,
   listFixedData,

@@ -1,12 +1,13 @@
 import { asObject, parseJson } from '#shared/json.ts';
 import type { Database } from '../../core/database.ts';
 import { getMedicationsList } from '../../prescriptions/prescriptions.ts';
+import { listChronicTreatmentLists } from '../../record/record.ts';
 import type { ImportInvoice, ImportRecord } from '../source.ts';
 import type { Lookups } from './lookups.ts';
 
 /**
- * What an earlier version of this application has imported for a patient. It kept no references, so its rows are recognised
- * by date and content.
+ * What an earlier version of this application has imported for a patient, or another installation whose data were taken in
+ * here. There are no references to it, so its rows are recognised by date and content.
  */
 export class EarlierRows {
   readonly #known = new Map<string, number>();
@@ -28,7 +29,7 @@ export class EarlierRows {
       SELECT id, created_at AS at, text FROM texts WHERE patient_id = ${patientId}`)
       for (const when of [at, ANY_DATE]) add('texts', keyOf('text', when, text), id);
     for (const { id, at, name } of db.all<{ id: number; at: string; name: string }>`
-      SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND batch_id IS NOT NULL`)
+      SELECT id, created_at AS at, name FROM files WHERE patient_id = ${patientId} AND (batch_id IS NOT NULL OR source = 'import')`)
       add('files', keyOf('file', at.slice(0, 10), name), id);
     for (const [id, lines] of Map.groupBy(
       getMedicationsList(db, [patientId]),
@@ -41,6 +42,12 @@ export class EarlierRows {
           lines[0]!.medication_created_at ?? '',
           lines.map((line) => line.full_name).join(' '),
         ),
+        id,
+      );
+    for (const { id, lines } of listChronicTreatmentLists(db, [patientId]))
+      add(
+        'chronic_treatment_lists',
+        keyOf('chronic-list', ANY_DATE, lines.map(({ full_name, text }) => full_name ?? text).join(' ')),
         id,
       );
     for (const { id, at, total } of db.all<{ id: number; at: string; total: number }>`
@@ -63,6 +70,12 @@ export class EarlierRows {
         return this.#known.get(keyOf('text', at, record.text));
       case 'medicines':
         return this.#known.get(keyOf('medicines', record.at, record.lines.map(({ name }) => name).join(' ')));
+      case 'chronic-list': {
+        const last = record.versions.toSorted((one, other) => one.date.localeCompare(other.date)).at(-1);
+        return this.#known.get(
+          keyOf('chronic-list', ANY_DATE, last?.lines.map(({ name }) => name).join(' ') ?? ''),
+        );
+      }
       case 'file':
         return this.#known.get(keyOf('file', record.at.slice(0, 10), record.file.name));
       case 'lab-result':

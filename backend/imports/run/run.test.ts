@@ -179,6 +179,17 @@ test.each(['with its journal', 'after its undo was given up'])(
   },
 );
 
+test('what another installation has imported and passed on doesn’t come a second time', async () => {
+  const { doctor, db } = testPractice();
+  await runImport(planOf(doctor, [anna]), testTools());
+  for (const table of ['runs', 'people', 'journal', 'identities', 'references'])
+    db.script(`DELETE FROM import_${table}`);
+  for (const table of ['files', 'texts', 'consultation_data'])
+    db.script(`UPDATE ${table} SET batch_id = NULL`);
+  const id = await runImport(planOf(doctor, [anna]), testTools());
+  expect(readImportReport(id).doctors[0]!.counts).toEqual({});
+});
+
 test('of two imports of the same people, the first can be undone first', async () => {
   const { doctor, db } = testPractice();
   const before = contentOf(db);
