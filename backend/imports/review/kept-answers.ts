@@ -25,7 +25,7 @@ interface KeptAnswer {
   /** As the screen writes it, but a patient stands by the uuid of his card. */
   choice: string | null;
   isLeftOut: 0 | 1;
-  /** Who else he could have been then, as JSON. */
+  /** Who else he could have been, as JSON; kept for somebody who becomes a new patient. */
   candidates: string;
 }
 
@@ -84,7 +84,7 @@ export function keepAnswers({ db, source }: StagedExport): void {
         else
           answers.run`INSERT OR REPLACE INTO answers VALUES (${source.key}, ${doctor}, ${reference}, ${identity},
             ${choice && withUuid(doctor, choice)}, ${isLeftOut}, ${today},
-            ${JSON.stringify(livingOf(doctor, JSON.parse(candidates)))})`;
+            ${makesPatient(choice) && JSON.stringify(livingOf(doctor, JSON.parse(candidates)))})`;
     }),
   );
   db.run`UPDATE plan_people SET is_kept = 1 WHERE is_kept = 0`;
@@ -110,8 +110,7 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
     if (!plan) continue;
     if (isLeftOut) leftOut.push(plan.id);
     const now = choice && withId(doctor, choice);
-    const isNew = now && /^(new$|number:)/.test(now);
-    if (!now || (isNew && mayBeHere(source.key, plan, JSON.parse(candidates)))) continue;
+    if (!now || (makesPatient(now) && mayBeHere(source.key, plan, JSON.parse(candidates)))) continue;
     try {
       answerPerson(db, plan.id, now);
       takenOver.add(plan.id);
@@ -125,6 +124,8 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
   db.run`UPDATE plan_people SET is_kept = 1 WHERE is_kept = 0`;
   db.run`UPDATE plan_request SET taken_over = ${takenOver.size}`;
 }
+
+const makesPatient = (choice: string | null): boolean => /^(new$|number:)/.test(choice ?? '');
 
 /** Whoever was new must not get a second card: he may have got one since, or one may have turned out to be his. */
 function mayBeHere(source: string, plan: StoredPlan, earlier: readonly string[]): boolean {
