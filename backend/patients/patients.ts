@@ -38,6 +38,7 @@ export {
   discardNewPatient,
   getDeletedPatient,
   listDeletedPatients,
+  listMergedCards,
   movePatientToDeleted,
   type RestoreAnswer,
   restorePatientFromDeleted,

@@ -7,9 +7,10 @@ import type { Database } from '../../core/database.ts';
 import {
   listActivePatientIdentities,
   listDeletedPatients,
+  listMergedCards,
   type PatientRow,
 } from '../../patients/patients.ts';
-import { CardIndex } from '../review/card-index.ts';
+import { CardIndex, removedCard } from '../review/card-index.ts';
 
 /** A doctor's cards, to find the persons of a list among them. */
 export interface ListCards {
@@ -32,7 +33,8 @@ export function readListCards(db: Database): ListCards {
       else byPhone.set(phone, [card]);
     }
   }
-  for (const row of listDeletedPatients(db)) index.add({ ...personOf(row), id: row.id, isRemoved: true });
+  const merged = listMergedCards(db);
+  for (const row of listDeletedPatients(db)) index.add({ ...personOf(row), ...removedCard(row.id, merged) });
   return { byId: new Map(rows.map((row) => [row.id, row])), index, byPhone };
 }
 

@@ -182,19 +182,27 @@ test('whoever misses the answer of an import finds its result in the review, unt
   expect(await ask('review-person-list')).toBeNull();
 });
 
+const born = { birthDate: '1980-03-07' };
+/** What Doctena's reader adds. */
+const booked = {
+  ...{ ...born, birthDates: [born.birthDate], bookedBirthDates: [], bookedFor: [], companions: [] },
+  ...{ nameVariants: ['Ries Anna'], foreignEmails: [], seen: true, rowCount: 1 },
+};
+
+test('whoever stood on a merged card is the patient who has its record', async () => {
+  const { db, doctor, ask } = testPractice();
+  const maiden = { surname: 'Ries', name: 'Anna', ...born, matricule: '1980030700000', noMatricule: true };
+  const otherId = insertImportedPatient(db, maiden)!;
+  const id = insertImportedPatient(db, { surname: 'Weber', name: 'Anna', matricule: number('19800307') })!;
+  expect(await ask('merge-patients', { id, otherId })).toEqual({ patientId: id });
+  loadList(doctor, 'list', 'Anna', 'spreadsheet', { ...born, phones: ['621111111'] });
+  expect((await ask('review-person-list'))!.rows).toMatchObject([{ status: 'update', patient: { id } }]);
+});
+
 test.each([
   ['spreadsheet', {}, 'unmatched'],
-  ['spreadsheet', { birthDate: '1980-03-07' }, 'removed'],
-  // What Doctena's reader adds.
-  [
-    'doctena',
-    {
-      birthDate: '1980-03-07',
-      ...{ birthDates: ['1980-03-07'], bookedBirthDates: [], bookedFor: [], companions: [] },
-      ...{ nameVariants: ['Ries Anna'], foreignEmails: [], seen: true, rowCount: 1 },
-    },
-    'removed',
-  ],
+  ['spreadsheet', born, 'removed'],
+  ['doctena', booked, 'removed'],
 ] as const)('a list brings back nobody who was deleted since: %s %o', async (kind, known, status) => {
   const { db, doctor, ask } = testPractice();
   const list = { rules: replace, choices: {}, emails: {} };

@@ -3,7 +3,7 @@ import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
 import { isSamePerson } from '#shared/patients/names.ts';
 import { birthDateOf, type Person } from '#shared/patients/same-person.ts';
 import { phoneKeysOf } from '#shared/phones.ts';
-import { CardIndex } from '../review/card-index.ts';
+import { CardIndex, eachPatient } from '../review/card-index.ts';
 import { listChanges } from './changes.ts';
 import { joinPersons } from './join-persons.ts';
 import { type IndexedCard, type ListCards, shownCard } from './list-cards.ts';
@@ -69,17 +69,17 @@ function findCard(
   const card = asCard(person);
   // A list may name the patients by their numbers alone.
   const isNumber = !person.surname && !person.name && isCheckedRealMatricule(person.matricule);
-  const holders = isNumber ? index.holdersOf(person.matricule).filter(({ isRemoved }) => !isRemoved) : [];
+  const holders = isNumber ? livingOf(index.holdersOf(person.matricule)) : [];
   if (holders.length === 1) return holders[0]!.id;
   const matches = index.matchesOf(card);
   const certain = matches.filter(({ verdict }) => verdict === 'same').map((match) => match.card);
-  const living = certain.filter(({ isRemoved }) => !isRemoved);
+  const living = livingOf(certain);
   if (living.length === 1) return living[0]!.id;
   if (certain.length && !living.length) return { status: 'removed' };
 
-  const possible = new Map<IndexedCard, string>();
-  const add = (found: IndexedCard, matchedBy: string) => {
-    if (!found.isRemoved && !possible.has(found)) possible.set(found, matchedBy);
+  const possible = new Map<number, string>();
+  const add = ({ id, isRemoved }: IndexedCard, matchedBy: string) => {
+    if (!isRemoved && !possible.has(id)) possible.set(id, matchedBy);
   };
   for (const match of matches) add(match.card, isSamePerson(match.card, card) ? 'name' : 'similarName');
   // Also under another name: the number may be mistyped here or there.
@@ -88,9 +88,12 @@ function findCard(
     // A family often has one telephone.
     for (const key of phoneKeysOf(...person.phones))
       for (const each of byPhone.get(key) ?? []) if (haveOneBirthDate(each, card)) add(each, 'phone');
-  const candidates = [...possible].map(([{ id }, matchedBy]) => ({ ...shownCard(byId.get(id)!), matchedBy }));
+  const candidates = [...possible].map(([id, matchedBy]) => ({ ...shownCard(byId.get(id)!), matchedBy }));
   return candidates.length ? { status: 'conflict', candidates } : null;
 }
+
+const livingOf = (cards: readonly IndexedCard[]): IndexedCard[] =>
+  eachPatient(cards.filter(({ isRemoved }) => !isRemoved));
 
 const haveOneBirthDate = (one: Person, other: Person): boolean => {
   const [born, otherBorn] = [birthDateOf(one), birthDateOf(other)];

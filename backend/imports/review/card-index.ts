@@ -8,6 +8,16 @@ export interface Match<Card extends Person> {
   verdict: Exclude<SamePerson, 'different'>;
 }
 
+/** A deleted card as an index has it. Who was on one that was merged is the patient who has its record now. */
+export function removedCard(id: number, merged: ReadonlyMap<number, number>) {
+  const survivor = merged.get(id);
+  return { id: survivor ?? id, isRemoved: survivor === undefined };
+}
+
+/** Each patient once, also if a merged card names him too. */
+export const eachPatient = <Card extends { id: number }>(cards: readonly Card[]): Card[] =>
+  cards.filter(({ id }, place) => cards.findIndex((card) => card.id === id) === place);
+
 /** Finds the cards that may be a person's, without comparing him with everybody. */
 export class CardIndex<Card extends Person> {
   readonly #byNumber = new Map<string, Card[]>();

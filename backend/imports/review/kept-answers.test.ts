@@ -101,9 +101,10 @@ test('an answer gives way to a card that was written since, and follows one that
     { surname: 'Weber', name: 'Léa' },
     { surname: 'Ries', name: 'Pol' },
   ];
+  const eva = { surname: 'Faber', name: 'Eva', birthDate: '1990-02-02' };
   writeMediproSample(path, 'csv', {
     doctors: [{ firstName: 'Jos', lastName: 'Thill', providerCode: doctor }],
-    people: people.map((card) => ({ card, doctor: 0 })),
+    people: [...people, eva].map((card) => ({ card, doctor: 0 })),
   });
   let last = 9_999_999_900_000;
   const add = ({ surname, name }: PatientCard) =>
@@ -126,11 +127,18 @@ test('an answer gives way to a card that was written since, and follows one that
   const own = insertImportedPatient(db, { ...anna, matricule })!;
   const { patientId } = await ask('merge-patients', { id: 2, otherId: lea });
   expect(patientId).toBe(2);
+  // Eva has married. Nobody was asked about her.
+  const maiden = insertImportedPatient(db, { ...eva, matricule: '1990020200000', noMatricule: true })!;
+  const married = insertImportedPatient(db, {
+    ...{ surname: 'Kox', name: 'Eva', matricule: withCheckDigits('19900202101') },
+  })!;
+  await ask('merge-patients', { id: married, otherId: maiden });
   await ask('review-import', { request });
   expect(await found()).toMatchObject({
     'Muller Anna': { choice: `patient:${own}` },
     'Weber Léa': { choice: 'patient:2' },
     'Ries Pol': { choice: 'new' },
+    'Faber Eva': { choice: `patient:${married}` },
   });
 
   // A window that still shows the earlier review decides about nobody of this one.

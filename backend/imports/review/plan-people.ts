@@ -16,7 +16,7 @@ import { digestOf } from '../run/known-records.ts';
 import type { SourcePerson } from '../source.ts';
 import type { StagedExport } from '../staging/staging.ts';
 import { cardChanges, trustOfCard } from './card-changes.ts';
-import { CardIndex } from './card-index.ts';
+import { CardIndex, eachPatient } from './card-index.ts';
 import { NumberPool } from './numbers.ts';
 import { type Candidate, type Decision, type PersonPlan, storePersonPlans } from './plan-store.ts';
 import type { ImportRequest } from './request.ts';
@@ -113,7 +113,7 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
   const known = importedAs(places, person);
   const candidates: Candidate[] = [
     ...(known && !isListed(known.id) ? [{ patientId: known.id, isRemoved: known.isRemoved }] : []),
-    ...locals.map(({ card: { id, isRemoved } }) => ({ patientId: id, isRemoved })),
+    ...eachPatient(locals.map(({ card }) => card)).map(({ id, isRemoved }) => ({ patientId: id, isRemoved })),
     ...twins.flatMap((twin) => (isListed(twin.card.patientId) ? [] : [{ reference: twin.card.reference }])),
   ];
   const matricule = numbers.numberOf(reference, card);

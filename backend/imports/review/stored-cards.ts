@@ -1,6 +1,7 @@
 import { type Person, personOf } from '#shared/patients/same-person.ts';
 import type { Database } from '../../core/database.ts';
-import { CardIndex } from './card-index.ts';
+import { listMergedCards } from '../../patients/patients.ts';
+import { CardIndex, removedCard } from './card-index.ts';
 import type { NumberPool } from './numbers.ts';
 
 export interface StoredCard extends Person {
@@ -35,8 +36,9 @@ export function* indexStoredCards(
   const removed = db.all<StoredRow>`
     SELECT id, lower(hex(uuid)) AS uuid, surname, maiden_name, name, CAST(matricule AS TEXT) AS matricule,
       no_matricule, birth_date FROM deleted_patients`;
+  const merged = listMergedCards(db);
   for (const row of removed) {
-    index.add({ ...personOf(row), id: row.id, isRemoved: true });
+    index.add({ ...personOf(row), ...removedCard(row.id, merged) });
     numbers.take(row.matricule);
   }
   return index;

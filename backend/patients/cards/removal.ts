@@ -71,6 +71,19 @@ export function listDeletedPatients(db: Database) {
   return db.all<PatientRow>`SELECT ${cardColumns} FROM deleted_patients ORDER BY deleted_at DESC, id DESC`;
 }
 
+/** The cards that were merged, each with the one that has its record now. */
+export const listMergedCards = (db: Database): Map<number, number> =>
+  new Map(
+    db.all<{ id: number; survivor: number }>`
+      WITH RECURSIVE heir(id, uuid) AS (
+        SELECT id, merged_into FROM deleted_patients WHERE merged_into IS NOT NULL
+        UNION SELECT heir.id, merged_into FROM deleted_patients JOIN heir USING (uuid) WHERE merged_into IS NOT NULL
+      )
+      SELECT heir.id, patients.id AS survivor FROM heir JOIN patients USING (uuid)`.map(
+      ({ id, survivor }) => [id, survivor],
+    ),
+  );
+
 /** A card that somebody may still have open, and the one that took over its record, if any. */
 export function getDeletedPatient(
   db: Database,
