@@ -100,6 +100,7 @@ test('an answer gives way to a card that was written since, and follows one that
     { ...anna, birthDate: '1980-01-01', matricule },
     { surname: 'Weber', name: 'Léa' },
     { surname: 'Ries', name: 'Pol' },
+    { surname: 'Thill', name: 'Jos', birthDate: '1950-05-05' },
   ];
   const eva = { surname: 'Faber', name: 'Eva', birthDate: '1990-02-02' };
   writeMediproSample(path, 'csv', {
@@ -119,7 +120,12 @@ test('an answer gives way to a card that was written since, and follows one that
   await ask('load-import', { path });
   await ask('review-import', { request });
   const first = await found();
-  const answers = { 'Muller Anna': 'new', 'Weber Léa': `patient:${lea}`, 'Ries Pol': 'new' };
+  const answers = {
+    'Muller Anna': 'new',
+    'Weber Léa': `patient:${lea}`,
+    'Ries Pol': 'new',
+    'Thill Jos': 'patient:4',
+  };
   for (const [name, choice] of Object.entries(answers))
     await ask('answer-import-person', { id: first[name]!.id, choice });
   const seen = (await ask('get-import'))!.review!.id;
@@ -127,6 +133,7 @@ test('an answer gives way to a card that was written since, and follows one that
   const own = insertImportedPatient(db, { ...anna, matricule })!;
   const { patientId } = await ask('merge-patients', { id: 2, otherId: lea });
   expect(patientId).toBe(2);
+  const jos = insertImportedPatient(db, { ...people[3]!, matricule: withCheckDigits('19500505101') })!;
   // Eva has married. Nobody was asked about her.
   const maiden = insertImportedPatient(db, { ...eva, matricule: '1990020200000', noMatricule: true })!;
   const married = insertImportedPatient(db, {
@@ -139,6 +146,7 @@ test('an answer gives way to a card that was written since, and follows one that
     'Weber Léa': { choice: 'patient:2' },
     'Ries Pol': { choice: 'new' },
     'Faber Eva': { choice: `patient:${married}` },
+    'Thill Jos': { choice: `patient:${jos}` },
   });
 
   // A window that still shows the earlier review decides about nobody of this one.

@@ -110,7 +110,9 @@ export async function* takeOverAnswers({ db, source }: StagedExport): Pieces {
     if (!plan) continue;
     if (isLeftOut) leftOut.push(plan.id);
     const now = choice && withId(doctor, choice);
-    if (!now || (makesPatient(now) && mayBeHere(source.key, plan, JSON.parse(candidates)))) continue;
+    // By now his card is certain.
+    if (!now || (plan.proposal?.kind === 'attach' && now !== 'leave')) continue;
+    if (makesPatient(now) && mayBeHere(source.key, plan, JSON.parse(candidates))) continue;
     try {
       answerPerson(db, plan.id, now);
       takenOver.add(plan.id);
