@@ -1,12 +1,15 @@
 import fs, { mkdirSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { openSecureStorage } from '#desktop/native/secure.ts';
+import { makeCheckedCopy } from '../backup/backup.ts';
 import { setDesktop } from '../core/desktop.ts';
+import { isThere } from '../core/disk-answers.ts';
 import { getBackupsPath } from '../core/installation.ts';
 import { setFilesBaseFolder, storeDocument } from '../files/files.ts';
+import { removeLeftCopies } from '../imports/run/replace-everything.ts';
 import { testPractice } from './testing.ts';
 
 /**
@@ -83,7 +86,8 @@ test('no other folder that somebody has chosen holds anybody up', async () => {
     keyring: () => Promise.reject(new Error('none')),
   });
   setDesktop({ secure } as Desktop);
-  const [labs, sidexis, backups] = [join(folder, 'labs'), join(folder, 'sidexis'), getBackupsPath(doctor)];
+  const [labs, sidexis] = [join(folder, 'labs'), join(folder, 'sidexis')];
+  const backups = dirname(getBackupsPath(doctor));
   await ask('set-regibox-collection', { enabled: false, path: labs });
   await ask('set-imaging-program', { program: 'sidexis', mailboxPath: join(sidexis, 'mailbox.sdx') });
   await ask('set-imaging-program', { program: 'dswin', exePath: join(sidexis, 'DSWIN.EXE') });
@@ -100,6 +104,10 @@ test('no other folder that somebody has chosen holds anybody up', async () => {
       ask('back-up-now'),
     ]),
   );
+  expect(await waitFor(isThere(backups))).toBe(false);
+  expect(await ask('list-own-backups', {})).toMatchObject({ items: [] });
+  await expect(makeCheckedCopy(doctor, 'import')).rejects.toThrow('disk_silent');
+  await removeLeftCopies();
   expect(answers).toMatchObject([
     { path: labs, found: false },
     { found: false },

@@ -40,7 +40,7 @@ test.each(['several doctors', 'one doctor'])(
     const lost = addType('Lost');
     const ofLost = identityOf(lost);
 
-    const [copy] = listCheckedCopies(doctor, 'import');
+    const [copy] = await listCheckedCopies(doctor, 'import');
     const restart = () => {
       closeAllDatabases();
       applyStagedRestores();
@@ -65,6 +65,6 @@ test.each(['several doctors', 'one doctor'])(
     expect(addType('Next day')).toBe(lost + 2);
     expect(readSetting(databaseOf(doctor), UNKNOWN_SINCE)).toBeNull();
     removeCheckedCopy(doctor, copy!.id);
-    expect(listCheckedCopies(doctor, 'import')).toEqual([]);
+    expect(await listCheckedCopies(doctor, 'import')).toEqual([]);
   },
 );

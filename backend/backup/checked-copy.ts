@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { requireAnswer } from '../core/disk-answers.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { foldersIn } from '../core/files.ts';
 import { freeBytesAt } from '../core/free-space.ts';
@@ -28,6 +29,7 @@ const copiesOf = (doctor: DoctorCode, ...names: string[]) => join(getBackupsPath
 export async function makeCheckedCopy(doctor: DoctorCode, purpose: string): Promise<CheckedCopy> {
   const { file } = databaseOf(doctor);
   const id = `${purpose}-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+  await requireAnswer(getBackupsPath(doctor));
   mkdirSync(copiesOf(doctor), { recursive: true, mode: 0o700 });
   try {
     requireRoomForCopy(file, copiesOf(doctor));
@@ -39,13 +41,15 @@ export async function makeCheckedCopy(doctor: DoctorCode, purpose: string): Prom
   return copyOf(doctor, id);
 }
 
-/** The newest first. */
-export const listCheckedCopies = (doctor: DoctorCode, purpose: string): CheckedCopy[] =>
-  foldersIn(copiesOf(doctor))
+/** The newest first. Refuses if their disk doesn't answer: some practices keep the folder on a network drive. */
+export async function listCheckedCopies(doctor: DoctorCode, purpose: string): Promise<CheckedCopy[]> {
+  await requireAnswer(getBackupsPath(doctor));
+  return foldersIn(copiesOf(doctor))
     .filter((id) => id.startsWith(`${purpose}-`) && existsSync(copiesOf(doctor, id, 'db.db')))
     .sort()
     .reverse()
     .map((id) => copyOf(doctor, id));
+}
 
 export const removeCheckedCopy = (doctor: DoctorCode, id: string): void =>
   rmSync(copiesOf(doctor, id), { recursive: true, force: true });

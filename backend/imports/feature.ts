@@ -36,7 +36,7 @@ export const imports = defineFeature({
     discardLeftExport();
     discardStagedLists();
     forgetOldAnswers();
-    removeLeftCopies();
+    void removeLeftCopies();
   },
   jobs: [
     { name: 'synchronise-patients', when: '11 * * * *', run: runScheduledSynchronisations },

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isCompleteSecret, normalizeSecret } from '#shared/backup.ts';
 import { writeActivityLog } from '../../core/activity-log.ts';
 import { desktop } from '../../core/desktop.ts';
-import { requireAnswer } from '../../core/disk-answers.ts';
+import { isThere, requireAnswer } from '../../core/disk-answers.ts';
 import { DoctorCode } from '../../core/doctor-code.ts';
 import { count, doctorCode, flag, shortText } from '../../core/fields.ts';
 import { foldersIn } from '../../core/files.ts';
@@ -44,7 +44,8 @@ function checkReach(
 
 /** Looks at the remote service, in the backups folders, on the drives, and in the folder that the user chose. */
 async function findRoots(secretPublicKey: string, folder?: string): Promise<(string | null)[]> {
-  const own = foldersIn(userDataFile('backups'))
+  const backups = userDataFile('backups');
+  const own = ((await isThere(backups)) ? foldersIn(backups) : [])
     .flatMap((name) => DoctorCode.parse(name) ?? [])
     .map(getBackupsPath);
   const folders = [...(folder ? [folder] : []), ...(await listSystemDrives()), ...own];

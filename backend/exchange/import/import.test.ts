@@ -189,7 +189,7 @@ test('what was written after a backup comes back beside what was written after i
   };
   addVisits('lost');
   await exportTo(path, own);
-  await stageCheckedCopy(listCheckedCopies(own.doctor, 'test')[0]!);
+  await stageCheckedCopy((await listCheckedCopies(own.doctor, 'test'))[0]!);
   closeAllDatabases();
   applyStagedRestores();
   addVisits('new');

@@ -16,9 +16,10 @@ const KEPT_COPIES = 3;
 
 export async function copyBeforeImport(doctor: DoctorCode, purpose: Purpose): Promise<CheckedCopy> {
   const copy = await makeCheckedCopy(doctor, purpose);
-  const all = listCheckedCopies(doctor, purpose).map(({ id }) => id);
+  const all = (await listCheckedCopies(doctor, purpose)).map(({ id }) => id);
   // Attempts that fail don't push out the copies to which the doctor can go back.
-  const ofImports = listEarlierImports({ doctor, db: databaseOf(doctor) }).map((earlier) => earlier.copy);
+  const earlier = await listEarlierImports({ doctor, db: databaseOf(doctor) });
+  const ofImports = earlier.map(({ copy }) => copy);
   const kept = new Set([...all.slice(0, KEPT_COPIES), ...ofImports.slice(0, KEPT_COPIES - 1)]);
   for (const id of all) if (!kept.has(id)) removeCheckedCopy(doctor, id);
   return copy;
@@ -32,13 +33,18 @@ interface EarlierImport {
 }
 
 /** The imports whose copy from before is still here, the newest first. */
-export const listEarlierImports = ({ db, doctor }: DoctorData): EarlierImport[] =>
-  db.all`SELECT id, created_at AS createdAt, file_name AS fileName, counts ->> 'copy' AS copy FROM exchange_log
-    WHERE direction = 'import' AND counts ->> 'copy' IN ${sql.list(listCheckedCopies(doctor, 'exchange').map(({ id }) => id))}
+export async function listEarlierImports({ db, doctor }: DoctorData): Promise<EarlierImport[]> {
+  const copies = await listCheckedCopies(doctor, 'exchange');
+  return db.all`
+    SELECT id, created_at AS createdAt, file_name AS fileName, counts ->> 'copy' AS copy FROM exchange_log
+    WHERE direction = 'import' AND counts ->> 'copy' IN ${sql.list(copies.map(({ id }) => id))}
     ORDER BY id DESC`;
+}
 
 /** The next start brings back the database from before the import. Colleagues keep what it wrote for them. */
 export async function goBackBefore(own: DoctorData, importId: number): Promise<void> {
-  const { copy } = listEarlierImports(own).find(({ id }) => id === importId) ?? refuse('not_found');
-  await stageCheckedCopy(listCheckedCopies(own.doctor, 'exchange').find(({ id }) => id === copy)!);
+  const earlier = await listEarlierImports(own);
+  const { copy } = earlier.find(({ id }) => id === importId) ?? refuse('not_found');
+  const copies = await listCheckedCopies(own.doctor, 'exchange');
+  await stageCheckedCopy(copies.find(({ id }) => id === copy)!);
 }

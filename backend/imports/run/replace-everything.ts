@@ -37,12 +37,12 @@ export const replaceEverything = (
 const KEPT_MS = 30 * 24 * 3600_000;
 
 /** At start: a copy that no run names any more, since it was brought back, goes after a month. */
-export function removeLeftCopies(now = Date.now()): void {
+export async function removeLeftCopies(now = Date.now()): Promise<void> {
   const oldest = `import-${new Date(now - KEPT_MS).toISOString()}`;
   for (const doctor of heldDoctors()) {
-    const copies = listCheckedCopies(doctor, 'import').filter(({ id }) => id < oldest);
-    if (!copies.length) continue;
     try {
+      const copies = (await listCheckedCopies(doctor, 'import')).filter(({ id }) => id < oldest);
+      if (!copies.length) continue;
       const named = new Set(listRuns(databaseOf(doctor)).map(({ details }) => details.copy));
       for (const { id } of copies) if (!named.has(id)) removeCheckedCopy(doctor, id);
     } catch (error) {

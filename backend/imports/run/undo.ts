@@ -40,7 +40,8 @@ export const undoImport = (
     let done = 0;
     for (const [index, { doctor, run }] of runs.entries()) {
       if (run.details.copy && !period) {
-        const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === run.details.copy);
+        const copies = await listCheckedCopies(doctor, 'import');
+        const copy = copies.find((each) => each.id === run.details.copy);
         await stageCheckedCopy(copy ?? refuse('import_final'));
         saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
         needsRestart = true;
@@ -132,7 +133,7 @@ export const forgetImportJournal = (id: string): Promise<void> =>
 
 /** Removes the documents that only the copy still names. */
 async function deleteBytesOfCopy(doctor: DoctorCode, id: string): Promise<void> {
-  const copy = listCheckedCopies(doctor, 'import').find((each) => each.id === id);
+  const copy = (await listCheckedCopies(doctor, 'import')).find((each) => each.id === id);
   if (!copy) return;
   const earlier = openToRead(copy.file);
   const deletions: Promise<void>[] = [];
