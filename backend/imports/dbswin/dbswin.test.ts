@@ -22,12 +22,12 @@ test('images go to the person whom they name or the user has chosen, the others 
   put('X5', { PatNName: 'Kox', PatVName: 'Pol', PatPNR: 'guid-3' });
   put('X7', { PatNName: 'Faber', PatVName: 'Eva', PatPNR: 'guid-4' });
   writeFileSync(join(images, 'X6.XTF'), 'no image');
-  const addPatient = (surname: string, name: string, birthDate: string) =>
+  const addPatient = (surname: string, name: string, birthDate: string, counter = '12345') =>
     insertImportedPatient(db, {
       surname,
       name,
       birthDate,
-      matricule: `${birthDate.replaceAll('-', '')}12345`,
+      matricule: `${birthDate.replaceAll('-', '')}${counter}`,
     });
   const known = addPatient('Muller', 'Jean', '1985-07-14');
   const lea = addPatient('Weber', 'Lea Marie', '1990-01-02')!;
@@ -46,7 +46,9 @@ test('images go to the person whom they name or the user has chosen, the others 
   });
   expect(await ask('search-dbswin-patients', { q: '2.1.1990' })).toMatchObject([{ id: lea }]);
 
-  // Somebody deletes Eva's card before the import.
+  // Before the import, somebody merges Léa's card with another one, and deletes Eva's.
+  const double = addPatient('Weber', 'Lea', '1990-01-02', '12346')!;
+  expect(await ask('merge-patients', { id: double, otherId: lea })).toEqual({ patientId: double });
   const decisions = { 'guid-1': lea, 'guid-3': 'skip' as const, 'guid-4': 4242 };
   const run = () => ask('import-dbswin-folder', { folder: path, decisions });
   const report = await run();
@@ -62,7 +64,7 @@ test('images go to the person whom they name or the user has chosen, the others 
   ]);
   const owners = () =>
     db.all<{ patient: number | null }>`SELECT patient_id AS patient FROM files ORDER BY id`;
-  expect(owners().map(({ patient }) => patient)).toEqual([known, known, lea, null]);
+  expect(owners().map(({ patient }) => patient)).toEqual([known, known, double, null]);
   // An old image without a patient is nobody's work, and still to be found.
   await expect.poll(() => db.all`SELECT done_at IS NULL AS isOpen FROM tasks`).toEqual([{ isOpen: 0 }]);
   expect(await ask('find-notifications', { view: 'unfiled' })).toHaveLength(1);

@@ -15,6 +15,7 @@ import {
   imageDocument,
   logImaging,
 } from '../../imaging/imaging.ts';
+import { getDeletedPatient } from '../../patients/patients.ts';
 import { findShortDisks } from '../disk-space.ts';
 import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
 import {
@@ -106,7 +107,8 @@ export const importImages = (
           await heldUntil(doctor);
           const here = { doctor, db: databaseOf(doctor) };
           const document = imageDocument(here, 'dbswin', arrival, arrival.content as Uint8Array, {
-            patientId: decision,
+            // Two cards may have been merged since the folder was looked at.
+            patientId: decision && (getDeletedPatient(here.db, decision)?.survivorId ?? decision),
             isAgain: !skipsKnown,
           });
           const prepared = await prepareDocument(here, { ...document, isImport: true, batchId: run.id });
