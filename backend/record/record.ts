@@ -12,7 +12,7 @@ export {
   listFixedDataHistory,
   updateFixedDataTypes,
 } from './fixed-data/fixed-data.ts';
-export { type FixedDataHome, findFixedDataHome } from './fixed-data/home.ts';
+export { type FixedDataHome, findFixedDataHome, fixedDataSeenBy } from './fixed-data/home.ts';
 export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
 export { passAllTextsOn } from './fixed-data/keepers.ts';
 export { keepLaterTexts } from './fixed-data/later-texts.ts';

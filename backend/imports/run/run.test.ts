@@ -206,6 +206,23 @@ test('of two imports of the same people, the first can be undone first', async (
   expect(withoutBooks(contentOf(db))).toEqual(withoutBooks(before));
 });
 
+test('a colleague who has imported the same patient keeps the allergies that he read here', async () => {
+  const here = testPractice();
+  const colleague = addDoctor();
+  const [first, second] = [
+    await runImport(planOf(here.doctor, [anna]), testTools()),
+    await runImport(planOf(colleague.doctor, [anna]), testTools()),
+  ];
+  const allergies = () => colleague.db.all`SELECT text FROM fixed_data WHERE fixed_data_type_id = 3`;
+  expect(allergies()).toEqual([]);
+  await undoImport(first, testTools());
+  expect(allergies()).toEqual([{ text: 'Pénicilline' }]);
+  await undoImport(second, testTools());
+  expect(allergies()).toEqual([]);
+  for (const { db } of [here, colleague])
+    expect(db.value`SELECT (SELECT count(*) FROM patients) + (SELECT count(*) FROM fixed_data)`).toBe(0);
+});
+
 test('the undo of a period takes back its records alone, and the next import brings them again', async () => {
   const { doctor, db } = testPractice();
   const records = ['2018', '2019', '2020'].map((year) => ({

@@ -1,18 +1,22 @@
+import { isStandardType } from '#shared/records/fixed-data.ts';
 import { listCheckedCopies, removeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
 import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { openToRead } from '../../db/database-file.ts';
-import { databaseOf } from '../../db/doctor-databases.ts';
+import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
 import { deleteDoctor } from '../../doctors/doctors.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
+import { readCard } from '../../patients/patients.ts';
+import { addImportedText, fixedDataSeenBy, homeOfImportedText } from '../../record/record.ts';
 import { withdrawArrivals } from '../../tasks/tasks.ts';
 import type { ImportCategory } from '../categories.ts';
 import { changesOf } from '../journal/changes.ts';
+import { journalled, removeTriggers } from '../journal/journal.ts';
 import { isShared, type Period, takeBack } from '../journal/take-back.ts';
 import { pauseSynchronisation } from '../sync/external-system.ts';
-import { listPeople, type Run, savePerson, saveRun } from './books.ts';
+import { listPeople, type Run, type RunPerson, savePerson, saveRun } from './books.ts';
 import { writtenRows } from './known-records.ts';
 import { alone, announceImport, type RunTools, runsOf } from './run.ts';
 
@@ -49,12 +53,14 @@ export const undoImport = (
       }
       if (!period) saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
       let isKept = false;
+      const waiting = new Map<number, (() => void)[]>();
       for (const person of people[index]!) {
         signal.throwIfAborted();
         const here = { doctor, db: databaseOf(doctor) };
         if (person.outcome !== 'undone' && person.outcome !== 'kept') {
           // The board made a task of each document that came without a patient.
           if (person.patientId === null && !period) withdrawArrivals(here, documentsOf(here, person.id));
+          const keepTexts = period ? null : keepTextsOfImporters(here, run, person);
           await inPieces(() =>
             takeBack(
               here,
@@ -72,9 +78,18 @@ export const undoImport = (
               period,
             ),
           );
+          if (keepTexts && person.patientId !== null) {
+            waiting.set(person.patientId, [...(waiting.get(person.patientId) ?? []), keepTexts]);
+            // Another card of the export may have become the same patient: he goes with the last of them.
+            if (!readCard(here.db, person.patientId)) {
+              for (const keep of waiting.get(person.patientId)!) keep();
+              waiting.delete(person.patientId);
+            }
+          }
         }
         progress(++done / total, 'undoing');
       }
+      for (const keep of [...waiting.values()].flat()) keep();
       const here = { doctor, db: databaseOf(doctor) };
       announceImport(doctor);
       if (period) continue;
@@ -84,6 +99,39 @@ export const undoImport = (
     }
     return { needsRestart };
   });
+
+/**
+ * A colleague who has imported the same person found his allergies here already, and reads them here. The function that it
+ * returns writes for him what the undo has taken away; that goes with his own undo.
+ */
+function keepTextsOfImporters(here: DoctorData, { key, source }: Run, person: RunPerson): () => void {
+  const { reference, patientId } = person;
+  const readers = patientId === null ? [] : fixedDataSeenBy(here, patientId);
+  const texts = readers.length
+    ? here.db.all<{ type: number; text: string }>`SELECT fixed_data_type_id AS type, text FROM fixed_data
+        WHERE patient_id = ${patientId} AND text <> ''`
+    : [];
+  return () => {
+    for (const colleague of otherDoctors(here.doctor).filter(({ doctor }) => readers.includes(doctor))) {
+      const { db, doctor } = colleague;
+      const theirs = db.get<{ id: number; patientId: number; hasJournal: number }>`
+        SELECT person.id, patient_id AS patientId, has_journal AS hasJournal
+        FROM import_people AS person JOIN import_runs AS run ON run.id = run_id
+        WHERE source = ${source} AND key <> ${key} AND reference = ${reference} AND outcome IN ('new', 'added')
+          AND patient_id IN (SELECT id FROM patients) ORDER BY person.id`;
+      if (!theirs) continue;
+      // Of types that a doctor has added, each import writes its own.
+      for (const { type, text } of texts.filter((each) => isStandardType(each.type))) {
+        const home = homeOfImportedText(colleague, theirs.patientId, type);
+        const write = () => addImportedText(home, type, text);
+        if (home.doctor === doctor && theirs.hasJournal) journalled(db, theirs.id, write);
+        else write();
+      }
+      removeTriggers(db);
+      return;
+    }
+  };
+}
 
 const documentsOf = ({ db }: DoctorData, personId: number): number[] =>
   db.all<{
