@@ -1,4 +1,13 @@
-import { copyFileSync, mkdtempSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  utimesSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -136,6 +145,13 @@ test('after a crash, a backup from after the last mark isn’t mixed with the lo
   closeAllDatabases();
   renameSync(snapshot, file);
   copyFileSync(join(folder, 'log'), `${file}-wal`);
+  // The first start fails before the log is put aside.
+  vi.useFakeTimers({ now: Date.now(), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const aside = `${file}.${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}-wal`;
+  mkdirSync(aside);
+  expect(() => databaseOf(doctor)).toThrow('database_not_prepared');
+  rmdirSync(aside);
 
   const copy = databaseOf(doctor);
   expect(copy.value`PRAGMA integrity_check`).toBe('ok');

@@ -64,8 +64,8 @@ export function keepLogFromCopy(doctor: DoctorCode, file: string): void {
   const isForeign = isCopyBesideLog(doctor, file) || isSound(file, { readonly: true }) === false;
   // A file that is damaged by itself may need its log.
   if (!isForeign || !isSound(file, { immutable: true })) return;
-  // First, so that it counts as a copy even if the computer fails in between.
-  writeJson(marksFile(doctor), marksOfCopy(doctor, null));
+  // First, so that it counts as a copy even if the computer fails in between. The next start then looks at the log again.
+  writeJson(marksFile(doctor), { ...marksOfCopy(doctor, null), inFile: readMarks(doctor)?.inFile });
   const aside = `${file}.${new Date().toISOString().slice(0, 19).replaceAll(':', '-')}`;
   for (const end of ['-wal', '-shm']) if (existsSync(file + end)) renameSync(file + end, aside + end);
   console.warn(`[db] a copy has replaced the database of doctor ${doctor}, whose log is now ${aside}-wal`);
