@@ -123,6 +123,13 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
     expect(await documentsOf(own, [first!])).toEqual([[first], ['file-missing']]);
   });
 
+  test('nobody gets what a scanner has written over the page before', async () => {
+    const scans = [1, 2].map((patient) => ({ patient, path: 'C:\\SCANS\\Scan1.pdf' }));
+    const [first, second] = await documentsOf(scans, ['Scan1.pdf']);
+    expect(first).toEqual(['file-of-others']);
+    expect(second).toEqual([key === 'praxis' ? 'other-person' : 'file-of-others']);
+  });
+
   // Praxis leaves it with the first of them.
   test.skipIf(key === 'praxis')('a file goes to both only if they write the same path', async () => {
     const same = (path: string) => [1, 2].map((patient) => ({ patient, path }));
@@ -131,8 +138,6 @@ describe.each(Object.keys(programs))('of two patients in %s', (key) => {
       ['leaflet.pdf'],
     ]);
     const nobody = [['file-of-others'], ['file-of-others']];
-    // A scanner writes each page over the one before.
-    expect(await documentsOf(same('C:\\SCANS\\Scan 1.pdf'), ['Scan 1.pdf'])).toEqual(nobody);
     expect(await documentsOf(same('scan.pdf'), ['scan.pdf'])).toEqual(nobody);
     expect(await documentsOf(own, ['scan.pdf'])).toEqual(nobody);
     // Two cards of one person.

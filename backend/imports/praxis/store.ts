@@ -64,9 +64,11 @@ const REPORTS_AT_ONCE = 100;
  * laboratory's report stands in a row of its own, beside the one with the XML.
  */
 function placeDocuments(db: Database): void {
-  db.script(`DROP TABLE IF EXISTS own_files; DROP TABLE IF EXISTS own_lab_files;
-    CREATE TABLE own_files AS SELECT file_in(DSFDATA) AS file, path_in(DSFDATA) AS path, min(row_number) AS row FROM own_Dsf
-      WHERE REFPAT IN (SELECT PATCODE FROM own_Patients) AND file_in(DSFDATA) IS NOT NULL GROUP BY 1, 2;
+  db.script(`DROP TABLE IF EXISTS own_file_rows; DROP TABLE IF EXISTS own_files; DROP TABLE IF EXISTS own_lab_files;
+    CREATE TABLE own_file_rows AS SELECT row_number AS row, REFPAT AS patient, file_in(DSFDATA) AS file,
+      path_in(DSFDATA) AS path, TITLE AS title, DSFDATE AS day FROM own_Dsf
+      WHERE REFPAT IN (SELECT PATCODE FROM own_Patients) AND file_in(DSFDATA) IS NOT NULL;
+    CREATE TABLE own_files AS SELECT file, path, min(row) AS row FROM own_file_rows GROUP BY 1, 2;
     CREATE INDEX own_files_file ON own_files (file);
     CREATE TABLE own_lab_files AS SELECT lab.row AS lab, pdf.row_number AS pdf, path_in(pdf.DSFDATA) AS file
       FROM (SELECT min(row_number) AS row, REFMDS, REFPAT FROM own_Dsf
@@ -78,11 +80,10 @@ function placeDocuments(db: Database): void {
 
 /** Only a folder tells documents of one name apart. */
 export const praxisFiles = ({ db }: Staged): NamedFile[] =>
-  db.all<{ patient: string; path: string }>`SELECT REFPAT AS patient, path FROM own_files
-    JOIN own_Dsf ON row_number = row WHERE path <> file`.map(({ patient, path }) => ({
-    patient,
-    names: [path],
-  }));
+  db.all<
+    Record<'patient' | 'path' | 'title' | 'day', string>
+  >`SELECT patient, path, title, day FROM own_file_rows
+    WHERE path <> file`.map(({ path, ...row }) => ({ ...row, names: [path] }));
 
 /** Reading all payments during the run would hold up everybody. */
 function countCnsPayments(db: Database): void {
