@@ -10,7 +10,6 @@ import { demo } from './demo/feature.ts';
 import { dictation } from './dictation/feature.ts';
 import { doctors } from './doctors/feature.ts';
 import { documents } from './documents/feature.ts';
-import { dossier } from './dossier/feature.ts';
 import { esante } from './esante/feature.ts';
 import { exchange } from './exchange/feature.ts';
 import { executors } from './executors/feature.ts';
@@ -29,10 +28,10 @@ import { patients } from './patients/feature.ts';
 import { portals } from './portals/feature.ts';
 import { prescriptions } from './prescriptions/feature.ts';
 import { record } from './record/feature.ts';
+import { recordExport } from './record-export/feature.ts';
 import { reference } from './reference/feature.ts';
 import { remoteSupport } from './remote-support/feature.ts';
 import { scanning } from './scanning/feature.ts';
-import { service } from './service/feature.ts';
 import { settings } from './settings/feature.ts';
 import { spelling } from './spelling/feature.ts';
 import { start } from './start/feature.ts';
@@ -40,13 +39,14 @@ import { tasks } from './tasks/feature.ts';
 import { updates } from './updates/feature.ts';
 import { users } from './users/feature.ts';
 import { video } from './video/feature.ts';
+import { windowsService } from './windows-service/feature.ts';
 
 /** Every feature of the screens. A feature imports only the features before it. */
 // biome-ignore format: one line per feature keeps merges simple
 export const features = [
   users,
   updates,
-  service,
+  windowsService,
   start,
   settings,
   help,
@@ -59,7 +59,7 @@ export const features = [
   files,
   agreements,
   scanning,
-  dossier,
+  recordExport,
   labs,
   imaging,
   prescriptions,

@@ -16,7 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { statusOf } from '#backend/service/status/status.ts';
+import { statusOf } from '#backend/windows-service/status/status.ts';
 import { buildCompanion, buildProgram } from '../tools/companion.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'companion-'));

@@ -1,5 +1,5 @@
 import { setServiceMode } from '../core/service-mode.ts';
-import { isHandedOver, windowProfileOf } from '../service/profile/profiles.ts';
+import { isHandedOver, windowProfileOf } from '../windows-service/profile/profiles.ts';
 import { acquireInstanceLock, type InstanceLock, waitForInstanceLock } from './one-instance.ts';
 import { withStartNotice } from './start-notice.ts';
 
@@ -15,7 +15,7 @@ export async function openDataFolder(server: string, show: () => string): Promis
     const only = await acquireInstanceLock(() => dueDataFolder(server), show);
     if (!only) return null;
     // Most installations never hand over, and start without it.
-    const { endHandOver, isServedByService } = await import('../service/start/who-serves.ts');
+    const { endHandOver, isServedByService } = await import('../windows-service/start/who-serves.ts');
     if (only.folder === server) {
       try {
         endHandOver(server);

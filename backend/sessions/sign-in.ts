@@ -4,8 +4,8 @@ import { filled, flag, text } from '../core/fields.ts';
 import { getStoredUserPassword, setStoredUserPassword } from '../core/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
+import { sendDebugSnapshot } from '../error-reports/error-reports.ts';
 import { doctorsOnHostOf, findServerAgain } from '../network/discovery.ts';
-import { sendDebugSnapshot } from '../reports/reports.ts';
 import { sessionOf, setSession } from './sessions.ts';
 
 /** Returns the password's user from the doctor's database, and logs the sign-in. */

@@ -128,7 +128,7 @@ export const settings = defineFeature({
     alerts.add({
       order: 15,
       useCount: useFirewallCount,
-      load: async () => (await import('../service/firewall-alert.tsx')).FirewallAlert,
+      load: async () => (await import('../windows-service/firewall-alert.tsx')).FirewallAlert,
     }),
     alerts.add({
       order: 30,

@@ -21,7 +21,7 @@ import { ServerStatus } from './server-status.tsx';
 const clientDoctors = { load: async () => (await import('./client-doctors.tsx')).ClientDoctors };
 const updatePanel = { load: async () => (await import('../updates/update-panel.tsx')).UpdatePanel };
 const serviceStep = {
-  load: async () => (await import('../service/service-step.tsx')).ServiceHandOverStep,
+  load: async () => (await import('../windows-service/service-step.tsx')).ServiceHandOverStep,
 };
 const otherWorkstations = {
   load: async () => (await import('./other-workstations.tsx')).OtherWorkstationsDialog,

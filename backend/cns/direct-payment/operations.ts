@@ -4,7 +4,7 @@ import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { actLines } from '../../billing/billing.ts';
 import { filled, flag, rowId } from '../../core/fields.ts';
 import { operation, type Route } from '../../core/operation.ts';
-import { sendSupportLog } from '../../reports/reports.ts';
+import { sendSupportLog } from '../../error-reports/error-reports.ts';
 import { EXCHANGE_SECONDS } from '../exchange/exchange.ts';
 import { readLastSoapLog } from '../exchange/exchange-log.ts';
 import * as inputs from './inputs.ts';

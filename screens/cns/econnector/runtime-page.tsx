@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { ServiceHandOverStep } from '../../service/service-step.tsx';
 import { Form } from '../../ui/form.tsx';
 import { SettingsPage } from '../../ui/layouts.tsx';
 import { Section } from '../../ui/section.tsx';
 import { Answered } from '../../ui/states.tsx';
+import { ServiceHandOverStep } from '../../windows-service/service-step.tsx';
 import { EconnectorSaasDockerModal } from './setup-modal.tsx';
 
 type Info = AnswerOf<'econnector-saas-image-version-get'>;

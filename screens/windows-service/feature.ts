@@ -1,7 +1,7 @@
 import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
 
-export const service = defineFeature({
+export const windowsService = defineFeature({
   refusals: {
     disk_unreachable: text(
       'refusals.diskUnreachable',

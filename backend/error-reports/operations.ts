@@ -4,7 +4,7 @@ import { isSendReports, setSendReports } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
 import { FailedRequest, reportError } from '../core/reports.ts';
 import { fetchAlertMessage } from './alerts.ts';
-import { hasErrorService, sendErrorReport } from './error-reports.ts';
+import { hasErrorService, sendErrorReport } from './send-report.ts';
 
 /** Receives a workstation's error. The doctor's consent is stored here, so the server decides whether to report it. */
 const reportErrorOfWorkstation = operation('POST report-error', {

@@ -20,8 +20,8 @@ import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { recordedStep } from '../db/migrations.ts';
 import { getMultiPorts, type PracticeServerPort } from '../network/ports.ts';
-import { canReport, mayReport, post, reportOf } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
+import { canReport, mayReport, post, reportOf } from './send-report.ts';
 
 /** The hash prefixes of the machines that support monitors while looking for a fault. */
 const watchedMachines = () => (process.env.VUZO_WATCHED_MACHINES ?? '').split(',').filter(Boolean);

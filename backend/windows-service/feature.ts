@@ -7,7 +7,7 @@ import { serviceOperations } from './operations.ts';
 import { removeStaleWindowProfiles } from './profile/profiles.ts';
 
 /** The practice's server as a Windows service, which works on when nobody is signed in at that computer. */
-export const service = defineFeature({
+export const windowsService = defineFeature({
   operations: serviceOperations,
   changes: ['service'],
   start() {

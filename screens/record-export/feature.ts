@@ -3,7 +3,7 @@ import { text } from '../data/text.ts';
 import { defineFeature } from '../shell/feature.ts';
 import { hubGroups } from '../shell/pages/hub-groups.ts';
 
-export const dossier = defineFeature({
+export const recordExport = defineFeature({
   pages: [
     {
       path: '/misc/patient-dossier-export',

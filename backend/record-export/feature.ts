@@ -58,7 +58,7 @@ const writingOperations = {
 };
 
 /** Exports a patient's record, at the computer that holds the databases. */
-export const dossier = defineFeature({
+export const recordExport = defineFeature({
   operations: {
     ...writingOperations,
     'export-patient-dossier': operation('desktop', {

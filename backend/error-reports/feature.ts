@@ -3,11 +3,11 @@ import { getIsClient } from '../core/installation.ts';
 import { setErrorReporter } from '../core/reports.ts';
 import { fetchAlertMessage, startAlertMessagePoller } from './alerts.ts';
 import { sendDebugHeartbeat } from './debug-reports.ts';
-import { sendErrorReport } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
+import { sendErrorReport } from './send-report.ts';
 import { forwardErrorReport, sendWaitingReports } from './workstation-reports.ts';
 
-export const reports = defineFeature({
+export const errorReports = defineFeature({
   operations: reportOperations,
   jobs: [
     { name: 'alert-message', when: '*/5 * * * *', run: fetchAlertMessage },

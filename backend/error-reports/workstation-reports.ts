@@ -2,8 +2,8 @@ import type { DoctorCode } from '../core/doctor-code.ts';
 import { knownDoctors } from '../core/installation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { askPracticeServer } from '../network/client.ts';
-import { describeError } from './error-reports.ts';
 import { reportOperations } from './operations.ts';
+import { describeError } from './send-report.ts';
 
 const MAX_WAITING = 50;
 

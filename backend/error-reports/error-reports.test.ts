@@ -16,8 +16,8 @@ import {
 } from '../core/installation.ts';
 import { startPracticeServer } from '../server/practice-server.ts';
 import { startTestServer } from '../server/testing.ts';
-import { type ErrorReport, sendErrorReport, sendFullReport } from './error-reports.ts';
-import { reports } from './feature.ts';
+import { errorReports } from './feature.ts';
+import { type ErrorReport, sendErrorReport, sendFullReport } from './send-report.ts';
 import { sendWaitingReports } from './workstation-reports.ts';
 
 const [open, discreet] = ['90000001', '90000002'].map(DoctorCode.from) as [DoctorCode, DoctorCode];
@@ -85,7 +85,7 @@ test('a report that the service refuses is no fault of the server', async () => 
 });
 
 test('a database that can’t be set up is reported once, however many calls fail', async () => {
-  await reports.prepare?.();
+  await errorReports.prepare?.();
   writeFileAtomic(join(getDbPath(open), 'db.db'), 'not a database'.repeat(100));
   const ask = () => expect(askAs(open, null)('get-doctor')).rejects.toThrow('database_damaged');
   await ask();
@@ -96,7 +96,7 @@ test('a database that can’t be set up is reported once, however many calls fai
 });
 
 test('a workstation reports its faults and failed requests through the server, once that is back', async () => {
-  await reports.prepare?.();
+  await errorReports.prepare?.();
   const practice = await startTestServer();
   onTestFinished(practice.stop);
   const [{ doctor, token, port }] = practice.doctors;

@@ -23,7 +23,7 @@ export interface ExportRequest extends DossierSelection {
 /** Reports the progress of a step, and refuses once the user has cancelled. */
 type Advance = (part: number | null, step: 'sections' | 'saving' | 'files') => void;
 
-const worker = askWorker<typeof tasks>('dossier-write');
+const worker = askWorker<typeof tasks>('record-export-write');
 const formats = {
   pdf: writePdf,
   docx: writeWord,
