@@ -78,9 +78,9 @@ const LOG_KEPT_MS = 30 * 24 * 3_600_000;
 export function removeOldLogs(file: string): void {
   const folder = dirname(file);
   for (const name of readdirSync(folder)) {
-    if (!/^db\.db\.[\dT-]{19}-(wal|shm)$/.test(name)) continue;
-    const log = join(folder, name);
-    if (Date.now() - statSync(log).mtimeMs > LOG_KEPT_MS) rmSync(log);
+    const [, day, time] = /^db\.db\.(\d{4}-\d\d-\d\d)T([\d-]{8})-(wal|shm)$/.exec(name) ?? [];
+    if (time && Date.now() - Date.parse(`${day}T${time.replaceAll('-', ':')}Z`) > LOG_KEPT_MS)
+      rmSync(join(folder, name));
   }
 }
 

@@ -117,7 +117,7 @@ export function takeUnchecked(): DoctorCode[] {
 
 /** Opens or creates the doctor's database, and makes it ready to be written to. */
 export function setUpDatabase(doctor: DoctorCode): Database {
-  if (!keptClosed.has(doctor)) lookAfterCrash(doctor);
+  if (!open.has(doctor) && !keptClosed.has(doctor)) lookAfterCrash(doctor);
   const db = ensureDoctorDatabase(doctor, getDbPath(doctor), migrationContextOf(doctor));
   try {
     beginUse(doctor, db);

@@ -69,6 +69,10 @@ export function noteWrite(write: Writing): () => void {
 export const heldUntil = (doctor: DoctorCode): Promise<void> | undefined =>
   [...holds].find(({ doctors, hasBegun }) => hasBegun && doctors.includes(doctor))?.released;
 
+/** The same, also for one that still waits for the writes that run. */
+export const nextHold = (doctor: DoctorCode): Promise<void> | undefined =>
+  [...holds].find(({ doctors }) => doctors.includes(doctor))?.released;
+
 interface Writing {
   name: string;
   doctor: DoctorCode | null;

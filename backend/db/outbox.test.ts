@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
 import { testPractice } from '../app/testing.ts';
@@ -7,6 +8,7 @@ import { DoctorCode } from '../core/doctor-code.ts';
 import { installFeatures } from '../core/feature.ts';
 import { getDbPath } from '../core/installation.ts';
 import { closeDatabase } from './doctor-databases.ts';
+import { holdWrites } from './hold-writes.ts';
 import { enqueue, listStuckEntries, resumeOutboxes, retryOutbox, stopOutboxes } from './outbox.ts';
 import { testDatabase } from './testing.ts';
 
@@ -64,6 +66,15 @@ test('an entry stays until its asynchronous task has succeeded', async () => {
   retryOutbox(owner);
   settle[1]!(true);
   await expect.poll(count).toBe(0);
+});
+
+test('a long queue leaves an import its turn, and goes on after it', async () => {
+  const practice = testPractice();
+  const done: number[] = [];
+  const run = (step: number) => wait(10).then(() => done.push(step));
+  for (const step of [1, 2, 3]) enqueue(practice, { kind: 'test', entry: z.number(), run }, 'a', step);
+  await holdWrites([practice.doctor], async () => expect(done).toEqual([1]));
+  await expect.poll(() => done).toEqual([1, 2, 3]);
 });
 
 test('an entry of an unknown kind is not lost', () => {

@@ -8,7 +8,7 @@ import { heldDoctors } from '../core/installation.ts';
 import type { OutboxTask } from '../core/outbox-task.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
-import { heldUntil, noteWrite } from './hold-writes.ts';
+import { heldUntil, nextHold, noteWrite } from './hold-writes.ts';
 
 /** The outcome of the first attempt at a synchronous task. It is known once the caller's transaction has returned. */
 export interface FirstAttempt<Result> {
@@ -147,12 +147,16 @@ function drain(
   const row = db.get<Row>`SELECT id, kind, entry, attempts FROM outbox WHERE key = ${key} ORDER BY id LIMIT 1`;
   if (!row) return;
 
+  let isSlow = false;
   const succeed = (result: unknown) => {
     running.delete(queue);
     db.run`DELETE FROM outbox WHERE id = ${row.id}`;
     if (row.attempts >= STUCK_AFTER) announce('outbox', doctor);
     report?.(row, { done: true, result });
-    drain(owner, key, known, report);
+    // A long queue must leave an import its turn.
+    const hold = isSlow && nextHold(doctor);
+    if (hold) void hold.then(() => withDatabase(doctor, (now) => drain(now, key, known)));
+    else drain(owner, key, known, report);
     return true;
   };
   const fail = (thrown: unknown) => {
@@ -179,6 +183,7 @@ function drain(
     return;
   }
   if (result instanceof Promise) {
+    isSlow = true;
     const end = noteWrite({ name: row.kind, doctor });
     const hasSucceeded = result.then(succeed, fail).catch((error) => {
       retryLater(doctor, error);

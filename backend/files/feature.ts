@@ -60,7 +60,7 @@ export const files = defineFeature({
   prepare: takeOverCopies,
   jobs: [
     { name: 'edited copies', when: '*/4 * * * * *', run: findEditedCopies },
-    { name: 'old copies', when: '20 3,13 * * *', run: removeOldCopies },
+    { name: 'old copies', when: '20 3,13 * * *', run: () => removeOldCopies() },
   ],
   // Not before a staged restore has put its database into place.
   start: async () => void (await Promise.allSettled(heldDoctors().map(removeKilledUploads))),

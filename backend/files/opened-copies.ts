@@ -72,13 +72,13 @@ export async function takeOverCopies(): Promise<void> {
     if (entry) entries.set(id, entry);
     else await remove(id);
   }
-  await removeOldCopies();
+  await removeOldCopies(DAY);
 }
 
-/** One that was changed stays until somebody has answered, and any other for a day, since it may still be open. */
-export async function removeOldCopies(): Promise<void> {
+/** One that was changed stays until somebody has answered, and any other for some time, since it may still be open. */
+export async function removeOldCopies(age = 7 * DAY): Promise<void> {
   for (const [id, entry] of entries) {
-    if (Date.now() - entry.at < DAY || edited.some(({ copyId }) => copyId === id)) continue;
+    if (Date.now() - entry.at < age || edited.some(({ copyId }) => copyId === id)) continue;
     if (!(await findUnsettled(id, entry)).length && (await remove(id))) entries.delete(id);
   }
 }

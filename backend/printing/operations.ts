@@ -1,12 +1,12 @@
 import { buffer, text as readText } from 'node:stream/consumers';
 import { z } from 'zod';
-import type { PrintOptions } from '#desktop/desktop.ts';
+import { type PrintOptions, SilentPrinterError } from '#desktop/desktop.ts';
 import { localMoment, printedMoment } from '#shared/dates.ts';
 import { file } from '../core/bytes.ts';
 import { desktop } from '../core/desktop.ts';
 import { flag, number, oneOf, record, text, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { refuse } from '../core/refusal.ts';
+import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
 import { applyPrintScale, pageSetup } from './print-style.ts';
 import { getPrintersConfig, type PrintersConfig, setPrintersConfig } from './printers-config.ts';
@@ -27,7 +27,7 @@ export const printingOperations = {
     needs: 'user',
     run: () => {
       desktop().hidden.prepare();
-      return desktop().printers.list();
+      return desktop().printers.list().catch(refuseIfSilent);
     },
   }),
 
@@ -138,14 +138,21 @@ export const printingOperations = {
 const spool = (pdf: Uint8Array, printer: string, options: PrintOptions) =>
   desktop()
     .printers.print(pdf, { ...options, printer: printer === 'default' ? undefined : printer })
-    .catch(({ message }: Error) => {
+    .catch(refuseIfSilent)
+    .catch((error: Error) => {
+      if (error instanceof Refusal) throw error;
+      const { message } = error;
       for (const [code, words] of complaints) if (words.test(message)) refuse(code);
       refuse('print_refused', { reason: message });
     });
 
+function refuseIfSilent(error: Error): never {
+  if (error instanceof SilentPrinterError) refuse('printer_silent');
+  throw error;
+}
+
 /** The spooler complains in English, whatever the language of the practice. */
 const complaints = [
-  ['printer_silent', /^the printer does not answer$/],
   ['printer_missing', /does not exist|no default destination|unknown (printer|destination)/i],
   ['printing_not_running', /scheduler|unable to connect|connection refused|lp is missing/i],
 ] as const;

@@ -28,12 +28,12 @@ export function systemPrinters(): Printers & { close(): Promise<void> } {
 function windowsPrinters() {
   const helper = new Helper();
   let running = 0;
-  /** One that makes files asks for a name, however long that takes. */
-  let asksUser = false;
+  /** Requests whose printer makes files and asks for a name, however long that takes. */
+  const asking = new Set<object>();
   let timer: NodeJS.Timeout | undefined;
   const waitOn = () => {
     clearTimeout(timer);
-    if (running && !asksUser) timer = setTimeout(() => helper.abandon(new SilentPrinterError()), SILENCE);
+    if (running && !asking.size) timer = setTimeout(() => helper.abandon(new SilentPrinterError()), SILENCE);
   };
   /** It works on one request after the other, so all of them wait for the same printer. */
   const ask: Helper['request'] = async (name, input) => {
@@ -41,12 +41,13 @@ function windowsPrinters() {
     waitOn();
     try {
       return await helper.request(name, input, (progress) => {
-        asksUser = progress === 'asking';
+        if (progress === 'asking') asking.add(input);
+        else asking.delete(input);
         waitOn();
       });
     } finally {
       running--;
-      asksUser = false;
+      asking.delete(input);
       waitOn();
     }
   };

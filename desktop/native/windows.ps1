@@ -196,7 +196,7 @@ function Send-ToPrinter($wanted) {
   # One that makes files asks for a name, however long that takes.
   $printers = 'HKEY_LOCAL_MACHINE\SYSTEM\CurrentControlSet\Control\Print\Printers\'
   $port = [Microsoft.Win32.Registry]::GetValue($printers + $settings.PrinterName, 'Port', $null)
-  if ($port -eq 'PORTPROMPT:') { Send @{ id = $state.printing; progress = 'asking' } }
+  if ($port -in 'PORTPROMPT:', 'FILE:') { Send @{ id = $state.printing; progress = 'asking' } }
   if ($wanted.copies) { $settings.Copies = $wanted.copies }
   if ($wanted.duplex) {
     $settings.Duplex = @{ simplex = 'Simplex'; longEdge = 'Vertical'; shortEdge = 'Horizontal' }[$wanted.duplex]

@@ -169,7 +169,7 @@ export function resultText(
   };
   const isOfHandOver = at.isServer && (step === 'profile' || step === 'marker' || step === 'start');
   const sentences = [
-    isOfHandOver ? said().replace(/(?<![.!?…])$/, './') : said(),
+    isOfHandOver ? said().replace(/(?<![.!?…])$/, '.') : said(),
     isOfHandOver &&
       t(
         'econnectorSaasDockerModal.checklist.steps.vuzo.result.staysServer',

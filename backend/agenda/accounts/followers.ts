@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import type { DoctorData } from '../../core/database.ts';
 import type { OutboxTask } from '../../core/outbox-task.ts';
-import { SerialQueue } from '../../core/queue.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { type PatientRow, readCard } from '../../patients/patients.ts';
 import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
@@ -12,10 +11,13 @@ import { inAppAccountTurn, linkAppAccountToDossier, linkOnlineTempPatient } from
 
 /* The online agenda's patients follow their cards. Both hooks run inside the transaction of the change. */
 
+/** An import changes thousands of cards at once: the agenda gets four at a time. */
+const queueOf = (cardId: number) => `agenda-cards ${cardId % 4}`;
+
 /** Sends a changed card to its patient in the online agenda, who is no user of the patient app. */
 export function followCardOnline(here: DoctorData, cardId: number, formerly?: PatientRow): void {
   if (readCard(here.db, cardId)?.remote_temp_id && isDoctorOnline(here))
-    enqueue(here, cardFollowerTask, `agenda-card ${cardId}`, {
+    enqueue(here, cardFollowerTask, queueOf(cardId), {
       cardId,
       formerly: formerly && fieldsOfRow(formerly),
     });
@@ -30,20 +32,17 @@ const changedCard = z.object({
 export const cardFollowerTask: OutboxTask<z.output<typeof changedCard>, Promise<void>> = {
   kind: 'agenda-card',
   entry: changedCard,
-  run: (entry, here) => turns.run(`${here.doctor} ${entry.cardId % 4}`, () => sendCard(here, entry)),
+  async run({ cardId, formerly }, here) {
+    const card = readCard(here.db, cardId);
+    if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
+    for await (const patient of tempPatientsOfCard(here, cardId))
+      await updateOnlineTempPatient(
+        here,
+        patient.id,
+        fieldsOfEdit(patient, fieldsOfRow(card), formerly),
+      ).catch(unlessRefused);
+  },
 };
-
-/** An import changes thousands of cards at once: the agenda gets four at a time. */
-const turns = new SerialQueue();
-
-async function sendCard(here: DoctorData, { cardId, formerly }: z.output<typeof changedCard>): Promise<void> {
-  const card = readCard(here.db, cardId);
-  if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-  for await (const patient of tempPatientsOfCard(here, cardId))
-    await updateOnlineTempPatient(here, patient.id, fieldsOfEdit(patient, fieldsOfRow(card), formerly)).catch(
-      unlessRefused,
-    );
-}
 
 interface Merge {
   survivorId: number;
@@ -52,8 +51,7 @@ interface Merge {
 
 /** The appointments of a merged card's patients lead to the card that stays. */
 export function followMergeOnline(here: DoctorData, survivorId: number, goneId: number): void {
-  if (isDoctorOnline(here))
-    enqueue(here, mergeFollowerTask, `agenda-card ${survivorId}`, { survivorId, goneId });
+  if (isDoctorOnline(here)) enqueue(here, mergeFollowerTask, queueOf(survivorId), { survivorId, goneId });
 }
 
 export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {

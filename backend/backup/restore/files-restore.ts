@@ -199,13 +199,14 @@ export class FilesRestore {
       } else {
         failures.set(document.uuid, outcome);
         job.failed += Number(!hadFailed);
-        if (++inARow >= MOST_FAILURES_IN_A_ROW || /ENOSPC|EROFS|EACCES/.test(outcome)) stoppedBy ??= outcome;
+        if (++inARow >= MOST_FAILURES_IN_A_ROW || /ENOSPC|EROFS|EACCES|disk_silent/.test(outcome))
+          stoppedBy ??= outcome;
       }
       this.#publish(false);
     });
 
     if (fetched) this.#passFailures = 0;
-    if (stoppedBy?.startsWith('local_error')) return stoppedBy;
+    if (stoppedBy && /^(local_error|disk_silent)/.test(stoppedBy)) return stoppedBy;
     // A line that is down says nothing about the documents.
     for (const [uuid, cause] of failures)
       if (fetched || cause !== 'server_unreachable') job.failures[uuid] = (job.failures[uuid] ?? 0) + 1;

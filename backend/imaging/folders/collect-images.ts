@@ -77,7 +77,8 @@ async function collectFolder(
     try {
       const version = image.isReplaced ? await versionOf(image, versions[image.paths[0]!]) : null;
       // The number of a DBSWIN image counts for the first one that comes. The second one has its folder in its key.
-      const isSecond = image.sister && entries[`${NUMBERED} ${image.sister}`];
+      const isSecond =
+        image.sister && !entries[`${NUMBERED} ${image.place}`] && entries[`${NUMBERED} ${image.sister}`];
       const key = version?.key ?? (isSecond ? image.place : image.key);
       const entry = `${type} ${key}`;
       const tooOld = `${type} ${version?.key ?? image.place}`;

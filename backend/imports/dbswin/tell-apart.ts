@@ -37,7 +37,8 @@ export function tellApart(
   return {
     images: items.flatMap((item) => {
       const key = keys.get(item);
-      return key === undefined ? [] : { ...item, key, isKnown: known.has(key) };
+      const isKnown = known.has(key ?? '') || stored.has(dbswinPlace(item.path));
+      return key === undefined ? [] : { ...item, key, isKnown };
     }),
     copies: items.filter((item) => !keys.has(item)),
   };

@@ -17,7 +17,7 @@ import type { Key } from '../../ui/long-table.tsx';
 import { MainAction } from '../../ui/main-action.tsx';
 import { Answered, Empty } from '../../ui/states.tsx';
 import { useUnsaved } from '../../ui/unsaved.ts';
-import { WorkProgress } from '../../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../../ui/work-progress.tsx';
 import { runSteps } from '../names.ts';
 import { Conflicts } from './conflicts.tsx';
 import { LeftOut } from './left-out.tsx';
@@ -109,6 +109,7 @@ function Review({ list, onRules, onDone }: Props) {
     // The answer may have got lost, not the import: the same list gives the same result.
     retry: (attempts, error) => attempts < MOST_RETRIES && connectionProblemOf(error) !== null,
     onSuccess: onDone,
+    onError: useRefusedWork('person-list'),
   });
   const discard = useAction('discard-person-list');
   const isChanged = Object.keys(choices).length + Object.keys(emails).length > 0;
