@@ -30,6 +30,11 @@ export function writeLabXml(db: Database, report: StagedRow): string | null {
   ]);
   const body = element('Body', [
     optional('Sender', optional('Organisation', optional('OrganisationName', valueText(report.laboratory)))),
+    // A newborn often has his mother's number.
+    optional(
+      'Patient',
+      optional('Person', texts({ LastName: patient?.sur_name, FirstName: patient?.first_name })),
+    ),
     date('ExaminationDate', report.examination_date),
     date('SpecimenDate', report.specimen_date),
     date('PrescriptionDate', report.prescription_date),

@@ -118,9 +118,12 @@ async function connect(server: PostgresServer, options: object): Promise<Postgre
     return client;
   };
   return attempt(encryption).catch((error) =>
-    /does not support SSL/.test(error.message) ? attempt(false) : Promise.reject(error),
+    withoutEncryption.test(`${error.code} ${error.message}`) ? attempt(false) : Promise.reject(error),
   );
 }
+
+/** It has none, has one that is too old for us, or takes only connections in clear. */
+const withoutEncryption = /does not support SSL|ERR_SSL|EPROTO|no pg_hba\.conf entry.*SSL (on|encryption)/;
 
 const reasonOf = (error: unknown): string => {
   const { message, code } = error as { message?: string; code?: string };

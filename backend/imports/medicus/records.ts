@@ -133,18 +133,19 @@ function* certificates(db: Database, patient: string): Converted {
 }
 
 function* documents(db: Database, patient: string): Converted {
-  const known = new Set<string>();
+  const known = new Map<string, string[]>();
   for (const row of rowsOf(db, 'docext', 'PAT_CLE', patient)) {
     const path = documentPath(row);
     if (!path || Number(row.is_deleted)) continue;
     const name = fileNameIn(path);
     const at = medicusMoment([row.DOC_DCRE], row.DOC_HCRE);
     const plain = `document:${name.toLowerCase()}:${at}`;
-    const key = `${plain} ${pathKey(path)}`;
-    if (known.has(key)) continue;
-    // One of the same name in another folder.
-    const reference = known.has(plain) ? `document:${path.toLowerCase()}:${at}` : plain;
-    known.add(key).add(plain);
+    const key = pathKey(path);
+    const namesakes = known.get(plain) ?? [];
+    // The same file may stand there with its folder and without it.
+    if (namesakes.some((other) => other.startsWith(key) || key.startsWith(other))) continue;
+    const reference = namesakes.length ? `document:${path.toLowerCase()}:${at}` : plain;
+    known.set(plain, [...namesakes, key]);
     const title = valueText(row.DOC_TXT);
     const what = [name, title].filter(Boolean).join(' — ');
     yield fileRecord(db, { names: [path], patient, what }, { reference, at, title: title || null });

@@ -3,7 +3,7 @@ import { type Database, sql } from '../../core/database.ts';
 import { reportAlive } from '../../core/process.ts';
 import { findDocument, readImportFile } from '../documents.ts';
 import { ownerOfReport } from '../lab-owner.ts';
-import { beginsWith, pathKey } from '../named-files.ts';
+import { beginsWith, fileNameIn, pathKey } from '../named-files.ts';
 import type { NamedFile, Staged } from '../source.ts';
 import type { StagedRow } from '../staged-rows.ts';
 import { mediproCard } from './card.ts';
@@ -17,12 +17,13 @@ export const namesOf = ({ nom_fichier, nom_originale }: StagedRow): NamedFile['n
 export const oldNames = (name: string): NamedFile['names'] => [null, null, name];
 
 /** Whether MediPro has taken over a picture of the former program. */
-export const isOfMedipro = (db: Database, name: string): boolean =>
-  !!db.value`SELECT 1 FROM own_named_files WHERE ${beginsWith(pathKey(name))} AND place < ${oldNames(name).length - 1}`;
+export const isOfMedipro = (db: Database, name: string, patient: string | null): boolean =>
+  !!db.value`SELECT 1 FROM own_named_files WHERE ${beginsWith(pathKey(name))} AND patient IS ${patient}
+    AND place < ${oldNames(name).length - 1}`;
 
 /** The picture that a document of the former program stands for. */
 export function imageName(row: StagedRow): string | null {
-  const name = (valueText(row.TEXTE) || valueText(row.TEXTE2)).split(/[\\/]/).at(-1)!;
+  const name = fileNameIn(valueText(row.TEXTE) || valueText(row.TEXTE2));
   return /^[^\s\\/:*?"<>|]+\.(bmp|jpe?g|png|tiff?|gif|pdf)$/i.test(name) ? name : null;
 }
 

@@ -152,7 +152,7 @@ function* oldImage(
   day: string | null,
   title: string,
 ): Converted {
-  if (isOfMedipro(db, name)) return;
+  if (isOfMedipro(db, name, row.PATIENT ?? null)) return;
   const page = numberValue(row.PAGE) ?? 0;
   const at = day && `${day} 00:00:00`;
   yield fileRecord(

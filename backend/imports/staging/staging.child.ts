@@ -51,6 +51,8 @@ async function survey(
 ): Promise<Survey> {
   const db = new Database(file);
   registerFunctions(db);
+  // A lost survey is made again.
+  db.script('PRAGMA synchronous = NORMAL');
   const staged = db.get<{ source: string; found: string }>`SELECT * FROM staged_export`!;
   const [key, found]: [string, Staged['found']] = [staged.source, JSON.parse(staged.found)];
   const source = importSources.find((each) => each.key === key) ?? refuse('import_not_recognised');

@@ -1,6 +1,6 @@
 import { providerCodesIn } from '#shared/labs/folders.ts';
 import { desktop } from '../../core/desktop.ts';
-import { isThere } from '../../core/disk-answers.ts';
+import { AWAKE_MS, isThere } from '../../core/disk-answers.ts';
 import { day, flag, listOf, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { collectSoon, doctorsOfThisComputer, getLastRound } from './collector.ts';
@@ -81,7 +81,7 @@ function change(changes: Partial<RegiboxConfig>) {
 async function collectionView() {
   const { enabled, path, startFrom, rows, excluded } = getRegiboxConfig();
   // A network folder that doesn't answer counts as not found.
-  const names = (await isThere(path, 3000)) ? await subFoldersOf(path).catch(() => null) : null;
+  const names = (await isThere(path, AWAKE_MS)) ? await subFoldersOf(path).catch(() => null) : null;
   const doctors = doctorsOfThisComputer().map((code) => ({
     code,
     folders: names?.filter((name) => providerCodesIn(name).includes(code)) ?? [],
