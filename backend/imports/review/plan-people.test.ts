@@ -210,3 +210,17 @@ test('a card that was corrected or merged here since it came stays the same pati
   // Changed in both programs.
   expect((await outcomes({ phone: '691 000 111' })).slice(0, 2)).toEqual([null, null]);
 });
+
+test('two cards of one patient stay together in the next import, so that the worse one overwrites nothing', async () => {
+  const { doctor } = testPractice();
+  const card = { surname: 'Weber', name: 'Anna', matricule: withCheckDigits('19850315123') };
+  const cards = ['621 111 111', '621 222 222'].map((phone) => ({ ...card, phone }));
+  const people = cards.map((each, index) => ({ reference: String(index), card: each }));
+  const joined = { ...people[1]!, decision: { kind: 'join', reference: '0' } as const };
+  await runImport(planOf(doctor, [people[0]!, joined]), testTools());
+  const plans = await planFor(doctor, cards);
+  expect(plans.map(({ proposal }) => proposal)).toMatchObject([
+    { kind: 'attach', patientId: 1 },
+    { kind: 'join', reference: '0' },
+  ]);
+});

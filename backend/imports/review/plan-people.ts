@@ -134,6 +134,9 @@ function planOf(person: SourcePerson, places: Places): PersonPlan {
 
   function propose(): Decision | null {
     const [twin, local] = [twins[0], locals[0]];
+    // Of two cards of one patient, the better one has led since the first import.
+    const leading = known?.isCertain && twins.find((each) => each.card.patientId === known.id);
+    if (leading) return { kind: 'join', reference: leading.card.reference };
     if (known && !known.isRemoved) return known.isCertain ? giveTo(known) : null;
     if (twin?.verdict === 'same') return { kind: 'join', reference: twin.card.reference };
     // Somebody may have removed his card and written a new one.
