@@ -140,9 +140,12 @@ function handOver(db: Database, personId: number, staying: Staying): void {
     WHERE person.id = ${personId} AND has_journal AND later.outcome NOT IN ('undone', 'kept') ORDER BY later.id`;
   if (later === undefined) return;
   const written = changesOf(db, sql`person_id = ${later}`);
-  for (const { table, key } of [...staying.keys(), ...written])
-    db.run`UPDATE import_journal SET person_id = ${later} WHERE person_id = ${personId} AND row_key = ${key}
-      AND table_id IN (SELECT id FROM import_journal_tables WHERE name = ${table.name})`;
+  const rows = new Set([...staying.keys(), ...written].map(({ table, key }) => `${table.name} ${key}`));
+  const own = db.all<{ id: number; row: string }>`SELECT journal.id, name || ' ' || row_key AS row
+    FROM import_journal AS journal JOIN import_journal_tables AS tables ON tables.id = table_id
+    WHERE person_id = ${personId}`;
+  const handed = own.filter(({ row }) => rows.has(row)).map(({ id }) => id);
+  db.run`UPDATE import_journal SET person_id = ${later} WHERE id IN ${sql.list(handed)}`;
 }
 
 /** The bytes of a document that the run has added go with its row. */
