@@ -1,11 +1,14 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import type { DoctorCode } from '../core/doctor-code.ts';
 import { onChange } from '../core/events.ts';
+import { userDataFile } from '../core/installation.ts';
 import { cancelWork, type WorkState, workState } from '../core/work.ts';
 import { type ImportRequest, wholeExport } from './review/request.ts';
 import { writeMediproSample } from './sample/medipro.ts';
+import { closeStagedExport, stagedExport } from './staging/staging.ts';
 
 test('two windows don’t get in each other’s way, and a run that was stopped is continued before the next', async () => {
   const { doctor, db, ask, folder } = testPractice();
@@ -53,8 +56,16 @@ test('two windows don’t get in each other’s way, and a run that was stopped 
   await expect(ask('run-import', { review: 'earlier' })).rejects.toMatchObject({
     code: 'import_not_reviewed',
   });
+  // A finished import counts as one, though its answers can't be tidied up.
+  mkdirSync(userDataFile('imports', 'answers.db'));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   const { doctors } = await ask('get-import-report', { id: await ask('run-import', { review: id }) });
   expect(doctors).toMatchObject([{ known, people: { new: 0, added: 0 } }]);
+
+  // After an update, the file of an earlier version may lack what a run reads.
+  stagedExport().db.run`UPDATE staged_export SET format = NULL`;
+  closeStagedExport();
+  expect(stagedExport).toThrow('import_not_loaded');
 });
 
 test('an export’s tables are read with a filter for each column, and nothing without the right to see patients', async () => {

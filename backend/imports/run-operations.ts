@@ -44,8 +44,13 @@ const runPlan = (call: Call, run: (plan: ImportPlan, tools: RunTools) => Promise
   runInBackground(call, async (tools) => {
     const plan = readImportPlan();
     const id = await run(plan, tools);
-    expirePlan(plan.staged.db);
-    forgetLeftOut(plan.source.key, plan.doctors);
+    // Everybody is written: what fails now must not report the import as failed.
+    for (const tidy of [() => expirePlan(plan.staged.db), () => forgetLeftOut(plan.source.key, plan.doctors)])
+      try {
+        tidy();
+      } catch (error) {
+        console.error('[imports] the plan of a finished run could not be tidied up:', error);
+      }
     return id;
   });
 

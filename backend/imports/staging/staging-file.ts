@@ -20,6 +20,9 @@ const everybody: ImportChoices = {
 /** How many lines a problem names. */
 const MOST_LINES = 10;
 
+/** Of what a run reads beside the export's tables, such as `own_documents`. Raise it with each change of that. */
+export const STAGED_FORMAT = 1;
+
 type Report = (table: string, rows: number) => void;
 
 /** Writes every table of an export into a new staging file. `report` gets the table and its rows so far. */
@@ -42,7 +45,7 @@ export async function writeStagedTables(
   const db = new Database(file, { create: true, unsafe: true });
   try {
     db.script(`PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; PRAGMA cache_size = -64000;
-      CREATE TABLE staged_export (source TEXT, found TEXT, owners TEXT, problems TEXT);
+      CREATE TABLE staged_export (source TEXT, found TEXT, owners TEXT, problems TEXT, format INTEGER);
       CREATE TABLE staged_tables (name TEXT PRIMARY KEY, columns TEXT, rows INTEGER)`);
     const unreadable: SourceProblem[] = [];
     for await (const table of tables) unreadable.push(...(await writeStagedTable(db, table, report)));
@@ -52,7 +55,8 @@ export async function writeStagedTables(
     report('', 0);
     const lists = [source.owners(staged), [...unreadable, ...source.problems(staged)]];
     const [owners, problems] = lists.map((list) => JSON.stringify(list));
-    db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)}, ${owners}, ${problems})`;
+    db.run`INSERT INTO staged_export VALUES (${source.key}, ${JSON.stringify(found)}, ${owners}, ${problems},
+      ${STAGED_FORMAT})`;
   } finally {
     db.close();
   }

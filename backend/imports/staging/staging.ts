@@ -11,6 +11,7 @@ import type { Survey } from '../review/survey.ts';
 import type { ImportChoices, ImportSource, SourceOwner, SourceProblem, Staged } from '../source.ts';
 import { importSources } from '../sources.ts';
 import type { tasks } from './staging.child.ts';
+import { STAGED_FORMAT } from './staging-file.ts';
 
 /** A drive that was pulled out, or a reader that got lost, says nothing any more. */
 const SILENCE_MS = 5 * 60_000;
@@ -133,9 +134,12 @@ export function stagedExport(): StagedExport {
   const db = new Database(stagingFile());
   db.script('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -32000');
   registerFunctions(db);
-  const row = db.get<Record<'source' | 'found' | 'owners' | 'problems', string>>`SELECT * FROM staged_export`;
+  const row = db.get<
+    Record<'source' | 'found' | 'owners' | 'problems', string> & { format?: number }
+  >`SELECT * FROM staged_export`;
   const source = importSources.find(({ key }) => key === row?.source);
-  if (!row || !source) {
+  // After an update, a run that was cut off may find the file of the earlier version. It can still be undone.
+  if (!row || !source || row.format !== STAGED_FORMAT) {
     db.close();
     removeDatabase(stagingFile());
     return refuse('import_not_loaded');
