@@ -14,7 +14,7 @@ export {
 } from './fixed-data/fixed-data.ts';
 export { type FixedDataHome, findFixedDataHome, fixedDataSeenBy } from './fixed-data/home.ts';
 export { addImportedText, homeOfImportedText } from './fixed-data/imported-texts.ts';
-export { passAllTextsOn } from './fixed-data/keepers.ts';
+export { passAllTextsOn, requireColleagues } from './fixed-data/keepers.ts';
 export { keepLaterTexts } from './fixed-data/later-texts.ts';
 export { typesKeptHere } from './fixed-data/own-types.ts';
 export {

@@ -17,7 +17,7 @@ import {
 } from '../../imaging/imaging.ts';
 import { getDeletedPatient } from '../../patients/patients.ts';
 import { findShortDisks } from '../disk-space.ts';
-import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
+import { journalled, prepareJournal } from '../journal/journal.ts';
 import {
   addPerson,
   openRun,
@@ -137,7 +137,6 @@ export const importImages = (
       }
       return report;
     } finally {
-      removeTriggers(databaseOf(doctor));
       announceImport(doctor);
     }
   });

@@ -21,7 +21,7 @@ import {
   readCard,
   resolvePseudoMatricule,
 } from '../../patients/patients.ts';
-import { journalled, prepareJournal, removeTriggers } from '../journal/journal.ts';
+import { journalled, prepareJournal } from '../journal/journal.ts';
 import { addPerson, openRun, type PersonDetails, type Run, saveRun } from '../run/books.ts';
 import { digestOf, identify } from '../run/known-records.ts';
 import { alone, type RunTools } from '../run/run.ts';
@@ -104,7 +104,6 @@ export async function writeList(
       }
       return result;
     } finally {
-      removeTriggers(databaseOf(doctor));
       announce('patients', doctor);
     }
   });

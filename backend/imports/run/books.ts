@@ -1,5 +1,6 @@
 import { parseJson } from '#shared/json.ts';
 import { type Database, insert, sql } from '../../core/database.ts';
+import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { ImportCategory } from '../categories.ts';
 import type { ImportPlan } from '../plan.ts';
 
@@ -98,6 +99,8 @@ export interface PersonDetails {
   notes: RunNote[];
   /** The number that he has here, if the export's was another one. */
   renumbered?: { from: string; to: string };
+  /** While an undo goes on: the fixed texts that a colleague reads here, and gets with the patient's last card. */
+  keptTexts?: { reader: DoctorCode; texts: { type: number; text: string }[] };
 }
 
 export function findPerson(db: Database, run: Run, reference: string): RunPerson | undefined {

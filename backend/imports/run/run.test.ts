@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, rmdirSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { addDoctor, testPractice } from '../../app/testing.ts';
 import { listCheckedCopies } from '../../backup/backup.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
@@ -221,6 +221,47 @@ test('a colleague who has imported the same patient keeps the allergies that he 
   expect(allergies()).toEqual([]);
   for (const { db } of [here, colleague])
     expect(db.value`SELECT (SELECT count(*) FROM patients) + (SELECT count(*) FROM fixed_data)`).toBe(0);
+});
+
+const allergic = (person: TestPerson, text: string): TestPerson => ({
+  ...person,
+  records: [{ reference: 'f', kind: 'fixed-text', at, type: 'allergies', text }],
+  invoices: [],
+});
+test.each<[string, TestPerson[], 'stopped' | 'away']>([
+  ['stopped after a patient who stays here', [jos, allergic(anna, 'Latex')], 'stopped'],
+  [
+    'stopped between two cards of one patient',
+    [
+      allergic(anna, 'Latex'),
+      { ...allergic(anna, 'Noix'), reference: '9', decision: { kind: 'join', reference: '7' } },
+    ],
+    'stopped',
+  ],
+  ['left without the colleague’s database', [allergic(anna, 'Latex'), jos], 'away'],
+])('an undo that is %s takes no allergies from a colleague', async (_, people, trouble) => {
+  const { doctor, db } = testPractice();
+  const colleague = addDoctor();
+  insertImportedPatient(db, anna.card);
+  const id = await runImport(planOf(doctor, people), testTools());
+  await runImport(planOf(colleague.doctor, people), testTools());
+  const read = db.all`SELECT text FROM fixed_data`;
+  const { file } = colleague.db;
+  const stop = new AbortController();
+  const progress = () => {
+    if (trouble === 'stopped') return stop.abort();
+    closeDatabase(colleague.doctor);
+    renameSync(file, `${file}.away`);
+  };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await expect(undoImport(id, testTools({ signal: stop.signal, progress }))).rejects.toThrow(
+    trouble === 'away' ? 'colleague_away' : '',
+  );
+  if (trouble === 'away') renameSync(`${file}.away`, file);
+  await undoImport(id, testTools());
+  expect(db.all`SELECT text FROM fixed_data`).toEqual([]);
+  expect(databaseOf(colleague.doctor).all`SELECT text FROM fixed_data`).toEqual(read);
+  expect(db.value`SELECT count(*) FROM import_people WHERE details LIKE '%Latex%'`).toBe(0);
 });
 
 test('the undo of a period takes back its records alone, and the next import brings them again', async () => {

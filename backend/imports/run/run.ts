@@ -82,10 +82,6 @@ export const continueImport = (id: string, plan: ImportPlan, tools: RunTools): P
       for (const { db, run } of runsOf(id)) saveRun(db, { ...run, state: 'done' });
       return id;
     } finally {
-      for (const doctor of heldDoctors()) {
-        const db = getDatabase(doctor);
-        if (db) removeTriggers(db);
-      }
       for (const doctor of plan.doctors) announceImport(doctor);
     }
   });
@@ -94,7 +90,10 @@ let running: string | null = null;
 
 export const runningImport = (): string | null => running;
 
-/** One run or undo at a time for the whole computer: they may write into the same databases. */
+/**
+ * One run or undo at a time for the whole computer: they may write into the same databases. The journal's triggers go with
+ * its end.
+ */
 export async function alone<Result>(id: string, run: () => Promise<Result>): Promise<Result> {
   if (running) refuse('import_running');
   running = id;
@@ -104,6 +103,10 @@ export async function alone<Result>(id: string, run: () => Promise<Result>): Pro
   } finally {
     running = null;
     announce('imports', null);
+    for (const doctor of heldDoctors()) {
+      const db = getDatabase(doctor);
+      if (db) removeTriggers(db);
+    }
   }
 }
 

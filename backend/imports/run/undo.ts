@@ -5,15 +5,19 @@ import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { inPieces } from '../../core/work.ts';
 import { openToRead } from '../../db/database-file.ts';
-import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
+import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { deleteDoctor } from '../../doctors/doctors.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
-import { readCard } from '../../patients/patients.ts';
-import { addImportedText, fixedDataSeenBy, homeOfImportedText } from '../../record/record.ts';
+import {
+  addImportedText,
+  fixedDataSeenBy,
+  homeOfImportedText,
+  requireColleagues,
+} from '../../record/record.ts';
 import { withdrawArrivals } from '../../tasks/tasks.ts';
 import type { ImportCategory } from '../categories.ts';
 import { changesOf } from '../journal/changes.ts';
-import { journalled, removeTriggers } from '../journal/journal.ts';
+import { journalled, prepareJournal } from '../journal/journal.ts';
 import { isShared, type Period, takeBack } from '../journal/take-back.ts';
 import { pauseSynchronisation } from '../sync/external-system.ts';
 import { listPeople, type Run, type RunPerson, savePerson, saveRun } from './books.ts';
@@ -53,43 +57,39 @@ export const undoImport = (
       }
       if (!period) saveRun(databaseOf(doctor), { ...run, state: 'undoing' });
       let isKept = false;
-      const waiting = new Map<number, (() => void)[]>();
+      // Several cards of the export may have become one patient.
+      const cards = Map.groupBy(people[index]!, ({ patientId }) => patientId);
       for (const person of people[index]!) {
         signal.throwIfAborted();
         const here = { doctor, db: databaseOf(doctor) };
         if (person.outcome !== 'undone' && person.outcome !== 'kept') {
           // The board made a task of each document that came without a patient.
           if (person.patientId === null && !period) withdrawArrivals(here, documentsOf(here, person.id));
-          const keepTexts = period ? null : keepTextsOfImporters(here, run, person);
+          if (!period) await keepTextsOfImporter(here, run, person);
           await inPieces(() =>
             takeBack(
               here,
               person.id,
               (staying) => {
-                const notes = staying.map(({ table, date, because }) => ({
+                person.details.notes = staying.map(({ table, date, because }) => ({
                   because,
                   category: categoriesOfTables[table],
                   day: date?.slice(0, 10),
                 }));
-                isKept ||= notes.length > 0;
-                const outcome = period ? person.outcome : notes.length ? 'kept' : 'undone';
-                savePerson(here.db, { ...person, outcome, details: { ...person.details, notes } });
+                isKept ||= staying.length > 0;
+                if (!period) person.outcome = staying.length ? 'kept' : 'undone';
+                savePerson(here.db, person);
+                const ofPatient = cards.get(person.patientId)!;
+                // Before the last one, the colleague still reads here.
+                if (!period && ofPatient.at(-1) === person)
+                  for (const card of ofPatient) giveKeptTexts(here, run, card);
               },
               period,
             ),
           );
-          if (keepTexts && person.patientId !== null) {
-            waiting.set(person.patientId, [...(waiting.get(person.patientId) ?? []), keepTexts]);
-            // Another card of the export may have become the same patient: he goes with the last of them.
-            if (!readCard(here.db, person.patientId)) {
-              for (const keep of waiting.get(person.patientId)!) keep();
-              waiting.delete(person.patientId);
-            }
-          }
         }
         progress(++done / total, 'undoing');
       }
-      for (const keep of [...waiting.values()].flat()) keep();
       const here = { doctor, db: databaseOf(doctor) };
       announceImport(doctor);
       if (period) continue;
@@ -101,36 +101,58 @@ export const undoImport = (
   });
 
 /**
- * A colleague who has imported the same person found his allergies here already, and reads them here. The function that it
- * returns writes for him what the undo has taken away; that goes with his own undo.
+ * A colleague who has imported the same person found his allergies here already, and reads them here. Notes what the undo
+ * may take away from him, before it does: it takes several transactions for somebody with many records.
  */
-function keepTextsOfImporters(here: DoctorData, { key, source }: Run, person: RunPerson): () => void {
-  const { reference, patientId } = person;
-  const readers = patientId === null ? [] : fixedDataSeenBy(here, patientId);
-  const texts = readers.length
-    ? here.db.all<{ type: number; text: string }>`SELECT fixed_data_type_id AS type, text FROM fixed_data
-        WHERE patient_id = ${patientId} AND text <> ''`
-    : [];
-  return () => {
-    for (const colleague of otherDoctors(here.doctor).filter(({ doctor }) => readers.includes(doctor))) {
-      const { db, doctor } = colleague;
-      const theirs = db.get<{ id: number; patientId: number; hasJournal: number }>`
-        SELECT person.id, patient_id AS patientId, has_journal AS hasJournal
-        FROM import_people AS person JOIN import_runs AS run ON run.id = run_id
-        WHERE source = ${source} AND key <> ${key} AND reference = ${reference} AND outcome IN ('new', 'added')
-          AND patient_id IN (SELECT id FROM patients) ORDER BY person.id`;
-      if (!theirs) continue;
-      // Of types that a doctor has added, each import writes its own.
-      for (const { type, text } of texts.filter((each) => isStandardType(each.type))) {
-        const home = homeOfImportedText(colleague, theirs.patientId, type);
-        const write = () => addImportedText(home, type, text);
-        if (home.doctor === doctor && theirs.hasJournal) journalled(db, theirs.id, write);
-        else write();
-      }
-      removeTriggers(db);
-      return;
-    }
-  };
+async function keepTextsOfImporter(here: DoctorData, run: Run, person: RunPerson): Promise<void> {
+  const { reference, patientId, details } = person;
+  // An undo that was cut off has noted them.
+  if (patientId === null || details.keptTexts) return;
+  const texts = here.db.all<{ type: number; text: string }>`
+    SELECT fixed_data_type_id AS type, text FROM fixed_data WHERE patient_id = ${patientId} AND text <> ''`
+    // Of types that a doctor has added, each import writes its own.
+    .filter(({ type }) => isStandardType(type));
+  if (!texts.length) return;
+  requireColleagues(here);
+  const readers = fixedDataSeenBy(here, patientId);
+  const importer = otherDoctors(here.doctor).find(
+    (colleague) => readers.includes(colleague.doctor) && findImported(colleague, run, reference),
+  );
+  if (!importer) return;
+  await inPieces(() => prepareJournal(importer.db));
+  details.keptTexts = { reader: importer.doctor, texts };
+  savePerson(here.db, person);
+}
+
+/** As whom a colleague has imported the same person, in a run of his own. */
+const findImported = ({ db }: DoctorData, { key, source }: Run, reference: string) =>
+  db.get<{ id: number; patientId: number; hasJournal: number }>`
+    SELECT person.id, patient_id AS patientId, has_journal AS hasJournal
+    FROM import_people AS person JOIN import_runs AS run ON run.id = run_id
+    WHERE source = ${source} AND key <> ${key} AND reference = ${reference} AND outcome IN ('new', 'added')
+      AND patient_id IN (SELECT id FROM patients) ORDER BY person.id`;
+
+/**
+ * Writes for the colleague what has been taken away; that goes with his own undo. Belongs into the transaction that takes it
+ * away: his is committed first, so that a crash leaves the texts twice rather than nowhere.
+ */
+function giveKeptTexts(here: DoctorData, run: Run, person: RunPerson): void {
+  const { keptTexts } = person.details;
+  if (!keptTexts) return;
+  delete person.details.keptTexts;
+  savePerson(here.db, person);
+  const { reader, texts } = keptTexts;
+  // He may have been removed since the undo was cut off.
+  if (!heldColleagues(here.doctor).includes(reader)) return;
+  const colleague = { doctor: reader, db: databaseOf(reader) };
+  const theirs = findImported(colleague, run, person.reference);
+  if (!theirs) return;
+  for (const { type, text } of texts) {
+    const home = homeOfImportedText(colleague, theirs.patientId, type);
+    const write = () => addImportedText(home, type, text);
+    if (home.doctor === reader && theirs.hasJournal) journalled(colleague.db, theirs.id, write);
+    else write();
+  }
 }
 
 const documentsOf = ({ db }: DoctorData, personId: number): number[] =>

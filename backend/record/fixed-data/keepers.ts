@@ -31,7 +31,8 @@ export function passTextsOn(
   return moveTexts(here, patientId, leaving);
 }
 
-function requireColleagues({ doctor }: DoctorData): void {
+/** Refuses while a colleague's database can't be opened. */
+export function requireColleagues({ doctor }: DoctorData): void {
   const present = otherDoctors(doctor).map((colleague) => colleague.doctor);
   const away = heldColleagues(doctor).find((colleague) => !present.includes(colleague));
   if (away) refuse('colleague_away', { doctor: getDoctorName(away) ?? away });
