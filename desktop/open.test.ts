@@ -7,7 +7,7 @@ import { buffer } from 'node:stream/consumers';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import { transformWithOxc } from 'vite';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { file } from '#backend/core/bytes.ts';
+import { file } from '#backend/core/calls/bytes.ts';
 import { findBrowser, sandboxArguments } from './browser.ts';
 import type { Desktop } from './desktop.ts';
 import type { Transfer } from './file-answer.ts';

@@ -15,7 +15,7 @@ import { refusalsOf } from './shell/feature.ts';
 import { Notices } from './shell/notices.tsx';
 import { createRouter } from './shell/router.tsx';
 import { SaveBeforeCloseDialogs } from './shell/save-before-close-dialogs.tsx';
-import { subscribeToCloseRequests } from './ui/save-before-close.ts';
+import { subscribeToCloseRequests } from './ui/pages/save-before-close.ts';
 import './ui/theme.css';
 import { cssVariables, theme } from './ui/theme.ts';
 import { RestartNotice } from './updates/restart-notice.tsx';

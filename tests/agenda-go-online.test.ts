@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { expect, onTestFinished, test } from 'vitest';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { addAgenda, addAgendaPatient, addAppointment, inDatabase, weekDay } from './agenda-practice.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { Database } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import { instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import { addDays, localDay, utcMoment } from '#shared/dates.ts';

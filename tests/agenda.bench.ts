@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { seedLargeAgenda } from '#backend/agenda/testing-years.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { compare, type Figure } from '../tools/compare.ts';
 import { inDatabase } from './agenda-practice.ts';
 import { addDoctor, startApplication } from './application.ts';

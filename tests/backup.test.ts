@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isOn } from '#backend/backup/settings.ts';
 import { Database, sql } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { UNKNOWN_SINCE } from '#backend/db/take-over.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { remoteBackup } from '#stand-ins/remote-backup.ts';

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { seedLargeAgenda } from '#backend/agenda/testing-years.ts';
 import { fillHistory } from '#backend/billing/history/testing-history.ts';
 import type { Database } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { followUps } from '#backend/record/demo/visits.ts';
 import { makeVerifier, newMethod } from '#backend/users/passwords.ts';

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, relative, sep } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { addDays, localDay, printedDay } from '#shared/dates.ts';
 import { demoAccess } from '#shared/demo-access.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Database } from '#backend/core/database.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';

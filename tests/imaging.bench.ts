@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { performance } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { dicomFile } from '#backend/imaging/dicom/write.ts';
 import { greyImage } from '#backend/imaging/testing.ts';
 import { freePort } from '#backend/server/testing-ports.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
-import { setDesktop } from '#backend/core/desktop.ts';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { setUserDataFolder } from '#backend/core/installation.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
+import { setUserDataFolder } from '#backend/core/data/installation.ts';
+import { setDesktop } from '#backend/core/processes/desktop.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { activateInStandIn } from '#backend/online/testing.ts';
 import type { Desktop } from '#desktop/desktop.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { type Application, addDoctor, startApplication } from './application.ts';
 

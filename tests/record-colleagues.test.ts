@@ -1,9 +1,13 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { askAs, openInstallation } from '#backend/app/testing.ts';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeJson } from '#backend/core/files.ts';
-import { setDoctorClientToken, setDoctorServerIpAndPort, setIsClient } from '#backend/core/installation.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
+import {
+  setDoctorClientToken,
+  setDoctorServerIpAndPort,
+  setIsClient,
+} from '#backend/core/data/installation.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { addDoctor, startApplication } from './application.ts';

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeJson } from '#backend/core/files.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { makeVerifier, newMethod } from '#backend/users/passwords.ts';

@@ -3,7 +3,7 @@ import { createServer, request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { freePort } from '#backend/server/testing-ports.ts';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { type Application, startApplication } from './application.ts';

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { companion } from '#backend/core/companion.ts';
-import { writeFileAtomic } from '#backend/core/files.ts';
+import { writeFileAtomic } from '#backend/core/files/files.ts';
+import { companion } from '#backend/core/processes/companion.ts';
 import { serviceComputer } from './service-computer.ts';
 
 /** Set KILLS for a longer run. */

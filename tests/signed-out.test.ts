@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { makeVerifier, newMethod } from '#backend/users/passwords.ts';
 import { features } from '#screens/features.ts';

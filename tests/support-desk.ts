@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import puppeteer, { type Page } from 'puppeteer-core';
-import { writeJson } from '#backend/core/files.ts';
+import { writeJson } from '#backend/core/files/files.ts';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
 import { startScreen } from '#desktop/testing.ts';
 import { startStandIn } from '#stand-ins/harness.ts';

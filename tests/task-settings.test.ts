@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { type Application, startApplication } from './application.ts';
 import { addPractice } from './practice.ts';

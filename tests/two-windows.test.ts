@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import type { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import { closeAllDatabases, openDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { insertMedicationsList } from '#backend/prescriptions/prescriptions.ts';
 import { freePort } from '#backend/server/testing-ports.ts';

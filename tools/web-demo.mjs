@@ -115,8 +115,8 @@ const startPage = {
 
 /** What a page has in place of some of our files. */
 const replaced = {
-  'backend/core/process.ts': 'tasks-in-page.ts',
-  'backend/core/worker.ts': 'tasks-in-page.ts',
+  'backend/core/processes/process.ts': 'tasks-in-page.ts',
+  'backend/core/processes/worker.ts': 'tasks-in-page.ts',
   'screens/data/socket.ts': 'socket.ts',
   'stand-ins/harness.ts': 'stand-in.ts',
 };

@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { answerWindow, run } from '#backend/app/app.ts';
-import { demoDoctors } from '#backend/core/demo-practice.ts';
-import { setDesktop } from '#backend/core/desktop.ts';
-import { setUserDataFolder } from '#backend/core/installation.ts';
+import { demoDoctors } from '#backend/core/data/demo-practice.ts';
+import { setUserDataFolder } from '#backend/core/data/installation.ts';
+import { setDesktop } from '#backend/core/processes/desktop.ts';
 import { failure } from '#desktop/bridge.ts';
 import { FileAnswer, keyOf, transferOf, uploadInputOf } from '#desktop/file-answer.ts';
 import { RawJson } from '#desktop/raw-json.ts';

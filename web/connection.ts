@@ -1,4 +1,4 @@
-import { askedTasks, TaskChannel } from '#backend/core/tasks.ts';
+import { askedTasks, TaskChannel } from '#backend/core/processes/tasks.ts';
 import type { Page } from './page.ts';
 import type { backEndTasks } from './worker.ts';
 

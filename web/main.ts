@@ -1,6 +1,6 @@
 import './clock.ts';
 import './storage.ts';
-import { demoDoctors } from '#backend/core/demo-practice.ts';
+import { demoDoctors } from '#backend/core/data/demo-practice.ts';
 import { lastPidVariant } from '../screens/billing/entry/payment/direct-payment.ts';
 import { startBackEnd } from './connection.ts';
 import { answerFileCalls } from './files.ts';

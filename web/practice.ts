@@ -1,10 +1,8 @@
 import crypto from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { demoDoctors } from '#backend/core/demo-practice.ts';
-import { setDesktop } from '#backend/core/desktop.ts';
-import type { DoctorCode } from '#backend/core/doctor-code.ts';
-import { installFeatures } from '#backend/core/feature.ts';
+import { demoDoctors } from '#backend/core/data/demo-practice.ts';
+import type { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
   getDbPath,
   getMachineHash,
@@ -12,7 +10,9 @@ import {
   setIsServer,
   setUserDataFolder,
   userDataFile,
-} from '#backend/core/installation.ts';
+} from '#backend/core/data/installation.ts';
+import { installFeatures } from '#backend/core/feature.ts';
+import { setDesktop } from '#backend/core/processes/desktop.ts';
 import { closeAllDatabases, databaseOf, ensureDoctorDatabase } from '#backend/db/doctor-databases.ts';
 import { migrationContextOf } from '#backend/db/migration-context.ts';
 import { createDemoPractice } from '#backend/demo/demo.ts';

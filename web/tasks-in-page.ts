@@ -1,9 +1,9 @@
-import type { ProcessOptions } from '#backend/core/process.ts';
-import { type Asked, askedTasks, type Tasks } from '#backend/core/tasks.ts';
+import type { ProcessOptions } from '#backend/core/processes/process.ts';
+import { type Asked, askedTasks, type Tasks } from '#backend/core/processes/tasks.ts';
 import { RawJson } from '#desktop/raw-json.ts';
 
 /*
- * In place of backend/core/worker.ts and process.ts: a page's worker runs the tasks itself. Each program is a file of
+ * In place of backend/core/processes/worker.ts and process.ts: a page's worker runs the tasks itself. Each program is a file of
  * its own, loaded on first use.
  */
 

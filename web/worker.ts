@@ -1,6 +1,6 @@
 import './globals.ts';
 import { unzipSync } from 'fflate';
-import { answerTasks } from '#backend/core/tasks.ts';
+import { answerTasks } from '#backend/core/processes/tasks.ts';
 import type { FileRequest } from './file-call.ts';
 import { mkdirSync, writeFileSync } from './node/fs.ts';
 import { dirname } from './node/path.ts';

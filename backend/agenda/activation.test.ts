@@ -3,7 +3,7 @@ import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
 import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { pendingAgendaActivations } from '../online/activation-state.ts';
 

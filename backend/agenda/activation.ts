@@ -1,10 +1,10 @@
 import { isAgendaOffline } from '#shared/agenda/status.ts';
 import { agendaAgreementTypes } from '#shared/agreements/agreements.ts';
 import { isAgreementAccepted, resendAgendaAgreementCopies } from '../agreements/agreements.ts';
+import { flag, shortText, whole } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { flag, shortText, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import {

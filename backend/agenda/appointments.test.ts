@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { addDoctor, testPractice } from '../app/testing.ts';
+import { setIsServer } from '../core/data/installation.ts';
 import { type Change, onChange } from '../core/events.ts';
-import { setIsServer } from '../core/installation.ts';
 import { writeSetting } from '../db/settings.ts';
 import { at, testAgendas } from './testing.ts';
 

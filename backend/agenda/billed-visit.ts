@@ -2,7 +2,7 @@ import type { Appointment } from '#shared/agenda/appointment.ts';
 import { dayOf } from '#shared/agenda/grid/wall-clock.ts';
 import { nextStatus } from '#shared/agenda/queue.ts';
 import { localDay } from '#shared/dates.ts';
-import { afterCommit } from '../core/after-commit.ts';
+import { afterCommit } from '../core/data/after-commit.ts';
 import type { DoctorData } from '../core/database.ts';
 import { getDoctorCalendarMode, isDoctorOnline } from './mode.ts';
 import { listPatientAppointments } from './offline/appointments.ts';

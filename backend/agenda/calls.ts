@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { CalendarPatientCandidate, PatientHistory } from '#shared/agenda/patients.ts';
-import { count, flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
+import { count, flag, listOf, oneOf, rowId, shortText } from '../core/calls/fields.ts';
 import { type Call, type Operation, withStored } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import {

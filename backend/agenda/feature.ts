@@ -1,6 +1,6 @@
+import { onHook } from '../core/data/hooks.ts';
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { cardRestorers } from '../patients/patients.ts';
 import {

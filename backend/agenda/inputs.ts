@@ -3,7 +3,7 @@ import { appointmentStatuses } from '#shared/agenda/appointment.ts';
 import { reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { isDay, utcMoment } from '#shared/dates.ts';
 import { languages } from '#shared/languages.ts';
-import { day, flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
+import { day, flag, listOf, oneOf, rowId, shortText, whole } from '../core/calls/fields.ts';
 
 /** What a data function gets for an operation's input fields. */
 export type Parsed<Shape extends z.ZodRawShape> = z.output<z.ZodObject<Shape>>;

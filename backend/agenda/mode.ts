@@ -5,10 +5,10 @@ import {
   type DoctorRegistrationStatus,
   isAgendaOffline,
 } from '#shared/agenda/status.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
+import { getIsServer, getPractice } from '../core/data/installation.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { isDemoDoctor } from '../core/demo-practice.ts';
 import { announce } from '../core/events.ts';
-import { getIsServer, getPractice } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';

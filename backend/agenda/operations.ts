@@ -1,8 +1,8 @@
 import type { MoveResult } from '#shared/agenda/appointment.ts';
 import { byName, type CalendarPerson } from '#shared/agenda/persons.ts';
 import type { CalendarPracticeStatus, OnlinePractice } from '#shared/agenda/status.ts';
-import { flag, listOf, oneOf, rowId, shortText } from '../core/fields.ts';
-import { getIsClient, getPractice, setPractice } from '../core/installation.ts';
+import { flag, listOf, oneOf, rowId, shortText } from '../core/calls/fields.ts';
+import { getIsClient, getPractice, setPractice } from '../core/data/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../db/doctor-databases.ts';

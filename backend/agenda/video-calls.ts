@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { isSameAddress } from '#shared/email.ts';
+import { filled, listOf, rowId, shortText } from '../core/calls/fields.ts';
 import { announce } from '../core/events.ts';
-import { filled, listOf, rowId, shortText } from '../core/fields.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { agendaCall } from './agenda-call.ts';

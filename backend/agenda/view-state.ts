@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { oneOf } from '../core/fields.ts';
+import { oneOf } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { readJsonSetting, readSetting, storeSetting, writeSetting } from '../db/settings.ts';
 

@@ -5,7 +5,7 @@ import { type Handler, json } from '#stand-ins/harness.ts';
 import { onlineBackend } from '#stand-ins/online/backend.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { pendingAgendaActivations } from '../online/activation-state.ts';
 
 setDesktop({ hidden: { pdf: async (html: string) => Buffer.from(`%PDF ${html}`) } } as unknown as Desktop);

@@ -1,4 +1,4 @@
-import type { DemoSeed } from '../core/demo-practice.ts';
+import type { DemoSeed } from '../core/data/demo-practice.ts';
 import { findPendingAgreement } from './documents.ts';
 
 /** The demo's doctors have accepted their user agreement. No service witnessed it, so there is no proof. */

@@ -9,10 +9,10 @@ import {
   readConfirmations,
 } from '#shared/agreements/agreements.ts';
 import { canonicalJson, parseJson } from '#shared/json.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
 import { refuse } from '../core/refusal.ts';
-import { sha256Hex } from '../core/sha256.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import { buildAgreementProof } from './proof.ts';

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { agendaAgreementTypes, isAgendaAgreement, isUserAgreement } from '#shared/agreements/agreements.ts';
-import { file } from '../core/bytes.ts';
+import { file } from '../core/calls/bytes.ts';
+import { count, rowId, shortText, whole } from '../core/calls/fields.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
 import type { DoctorData } from '../core/database.ts';
-import { isDemoDoctor } from '../core/demo-practice.ts';
-import { count, rowId, shortText, whole } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { agendaActivationOf, isOnlineBackendSetUp } from '../online/online.ts';

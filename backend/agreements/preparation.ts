@@ -1,6 +1,6 @@
 import { agreementTypeDisplayName, checkboxesOf, isAgendaAgreement } from '#shared/agreements/agreements.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { DoctorData } from '../core/database.ts';
-import { sha256Hex } from '../core/sha256.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { agendaActivationOf } from '../online/online.ts';
 import { type AgreementRow, referenceOf } from './documents.ts';

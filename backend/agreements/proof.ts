@@ -1,6 +1,6 @@
 import { agreementTypeDisplayName, type Confirmations } from '#shared/agreements/agreements.ts';
 import { html, type Printable, raw } from '#shared/documents/html.ts';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { pageHeaderTemplate } from '../printing/operations.ts';
 
 interface Proof {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { areAllConfirmed, confirmationsOf, MIN_SCROLL_PERCENTAGE } from '#shared/agreements/agreements.ts';
 import { canonicalJson, parseJson } from '#shared/json.ts';
-import { sha256Hex } from '../core/sha256.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { Signer, SigningPreparation } from './preparation.ts';
 import { fromBase64 } from './texts.ts';
 

@@ -2,8 +2,8 @@ import { arch, platform, release } from 'node:os';
 import { agreementTypeDisplayName, UNAVAILABLE_TEXT } from '#shared/agreements/agreements.ts';
 import { parseMoment } from '#shared/dates.ts';
 import { escapeHtml } from '#shared/documents/html.ts';
-import { getIsFullWithNullForSetuppingProcess } from '../core/installation.ts';
-import { version } from '../core/version.ts';
+import { getIsFullWithNullForSetuppingProcess } from '../core/data/installation.ts';
+import { version } from '../core/processes/version.ts';
 
 export interface ReferenceAgreement {
   type: string;

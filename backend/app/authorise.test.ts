@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { allPermissions } from '#shared/permissions.ts';
-import { setDoctorName, setIsClient } from '../core/installation.ts';
+import { setDoctorName, setIsClient } from '../core/data/installation.ts';
 import { type Caller, isLocal, type Needs, type Operation, type Operations } from '../core/operation.ts';
 import { EXECUTOR_HEADER, requestOf } from '../network/routes.ts';
 import { record } from '../record/feature.ts';

@@ -1,11 +1,11 @@
 import { decidePermission } from '#shared/permissions.ts';
-import { practiceOf } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { practiceOf } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getIsClientWithNullForSetuppingProcess,
   getStoredUserPassword,
   knownDoctors,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import {
   type Caller,
   isAtServer,

@@ -1,4 +1,4 @@
-import { setServiceMode } from '../core/service-mode.ts';
+import { setServiceMode } from '../core/processes/service-mode.ts';
 import { isHandedOver, windowProfileOf } from '../windows-service/profile/profiles.ts';
 import { acquireInstanceLock, type InstanceLock, waitForInstanceLock } from './one-instance.ts';
 import { withStartNotice } from './start-notice.ts';

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { rowId, text } from '../core/fields.ts';
-import { getDbPath } from '../core/installation.ts';
+import { rowId, text } from '../core/calls/fields.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDbPath } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
 import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { migrationContextOf } from '../db/migration-context.ts';

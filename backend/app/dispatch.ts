@@ -1,12 +1,12 @@
 import type { Readable } from 'node:stream';
 import type { z } from 'zod';
-import { flushActivityLog } from '../core/activity-log.ts';
-import { firstUnavailableDisk } from '../core/available-disks.ts';
-import { withUpload } from '../core/bytes.ts';
+import { flushActivityLog } from '../core/calls/activity-log.ts';
+import { withUpload } from '../core/calls/bytes.ts';
+import { FailedRequest, reportError } from '../core/calls/reports.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsClient, getLang, getStoredUserPassword } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
-import { refusalOfDesktop } from '../core/desktop.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getIsClient, getLang, getStoredUserPassword } from '../core/installation.ts';
+import { firstUnavailableDisk } from '../core/files/available-disks.ts';
 import {
   type Call,
   type Caller,
@@ -16,9 +16,9 @@ import {
   type Operations,
   type RequestUser,
 } from '../core/operation.ts';
+import { refusalOfDesktop } from '../core/processes/desktop.ts';
+import { isService, isServiceClient } from '../core/processes/service-mode.ts';
 import { asColleaguesRefusal, Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
-import { FailedRequest, reportError } from '../core/reports.ts';
-import { isService, isServiceClient } from '../core/service-mode.ts';
 import { createOnce, createOutsideOnce, keyOfNestedCall } from '../db/create-once.ts';
 import { refusalDuringCall } from '../db/database-file.ts';
 import { databaseOf } from '../db/doctor-databases.ts';

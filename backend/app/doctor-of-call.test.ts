@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { setIsServer, setUserDataFolder } from '../core/installation.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { setIsServer, setUserDataFolder } from '../core/data/installation.ts';
 import { setMultiPortsConfig } from '../network/ports.ts';
 import { resolveDoctorOfCall } from './doctor-of-call.ts';
 

@@ -1,5 +1,5 @@
-import { DoctorCode } from '../core/doctor-code.ts';
-import { getIsServer } from '../core/installation.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsServer } from '../core/data/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { getMultiPorts, isMultiServerPort } from '../network/ports.ts';
 

@@ -1,4 +1,4 @@
-import { MOST_ITEMS, MOST_VALUES } from '../core/fields.ts';
+import { MOST_ITEMS, MOST_VALUES } from '../core/calls/fields.ts';
 import { refuse } from '../core/refusal.ts';
 
 /** Of all texts of one call together: some three hundred pages. */

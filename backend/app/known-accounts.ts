@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import { onChange } from '../core/events.ts';
-import { sha256Hex } from '../core/sha256.ts';
 
 /** Short, because a change of the users may get lost with the connection. */
 const KEPT_MS = 60_000;

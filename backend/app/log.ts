@@ -3,8 +3,8 @@ import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { format } from 'node:util';
 import { createGzip } from 'node:zlib';
-import { getMachineHash, userDataFile } from '../core/installation.ts';
-import { withoutPersonalData } from '../core/reports.ts';
+import { withoutPersonalData } from '../core/calls/reports.ts';
+import { getMachineHash, userDataFile } from '../core/data/installation.ts';
 
 const currentLog = () => userDataFile('logs', 'current.log');
 

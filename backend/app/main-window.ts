@@ -1,5 +1,5 @@
 import type { Bounds, DesktopWindow } from '#desktop/desktop.ts';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { countOtherComputers } from '../server/other-computers.ts';
 import { saveBeforeClose } from '../workstation/save-before-close.ts';
 import { getWindowSize, setWindowSize } from '../workstation/settings.ts';

@@ -1,5 +1,5 @@
-import { areColleagues, practiceOf } from '../core/demo-practice.ts';
-import { heldDoctors, knownDoctors } from '../core/installation.ts';
+import { areColleagues, practiceOf } from '../core/data/demo-practice.ts';
+import { heldDoctors, knownDoctors } from '../core/data/installation.ts';
 import type { Call, Caller, OfPractice } from '../core/operation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { isServerAway } from '../network/practice-client.ts';

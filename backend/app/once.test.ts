@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { chooseOfflineAgenda } from '../agenda/mode.ts';
+import { rowId } from '../core/calls/fields.ts';
 import { sql } from '../core/database.ts';
-import { rowId } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { addPatient } from '../patients/patients.ts';

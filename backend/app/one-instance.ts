@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { DATA_HELD } from '#desktop/program.ts';
-import { sha256Hex } from '../core/sha256.ts';
-import { Connection } from '../core/sqlite.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
+import { Connection } from '../core/data/sqlite.ts';
 
 export interface InstanceLock {
   /** The data folder that it holds. */

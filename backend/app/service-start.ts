@@ -1,7 +1,7 @@
 import { openDesktop } from '#desktop/open.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { setUserDataFolder } from '../core/installation.ts';
-import { setServiceMode } from '../core/service-mode.ts';
+import { setUserDataFolder } from '../core/data/installation.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
+import { setServiceMode } from '../core/processes/service-mode.ts';
 import { proveFolders } from '../windows-service/hand-over/folder-check.ts';
 import { applyPathChanges } from '../windows-service/hand-over/path-changes.ts';
 import { readHandOver } from '../windows-service/hand-over/record.ts';

@@ -2,7 +2,7 @@ import { NO_BROWSER } from '#desktop/browser.ts';
 import { showMessage } from '#desktop/message-window.ts';
 import { hasScreen } from '#desktop/open.ts';
 import type { Language } from '#shared/languages.ts';
-import { getLang } from '../core/installation.ts';
+import { getLang } from '../core/data/installation.ts';
 
 /** Says in a window why the application can't start: whoever clicked on its icon sees no terminal. */
 export async function showStartFailure(error: unknown): Promise<void> {

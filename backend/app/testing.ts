@@ -6,17 +6,17 @@ import { onTestFinished } from 'vitest';
 import type { z } from 'zod';
 import { RawJson } from '#desktop/raw-json.ts';
 import type { Permission } from '#shared/permissions.ts';
-import type { DoctorData } from '../core/database.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { installFeatures } from '../core/feature.ts';
-import { writeFileAtomic } from '../core/files.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDbPath,
   getMachineHash,
   heldDoctors,
   setIsMulti,
   setUserDataFolder,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import type { DoctorData } from '../core/database.ts';
+import { installFeatures } from '../core/feature.ts';
+import { writeFileAtomic } from '../core/files/files.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { listCountingTables, raiseLastNumber } from '../db/numbers.ts';
 import { removeDataFolder, testDatabase } from '../db/testing.ts';

@@ -1,4 +1,4 @@
-import { reportAlive } from '../core/process.ts';
+import { reportAlive } from '../core/processes/process.ts';
 import { Refusal } from '../core/refusal.ts';
 
 /** Longer than a sleeping drive takes to start. */

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Desktop } from '#desktop/desktop.ts';
 import { timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { setSwitch } from './settings.ts';
 import { listStoredDocuments } from './writer.ts';
 

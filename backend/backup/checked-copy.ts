@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { requireAnswer } from '../core/disk-answers.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { foldersIn } from '../core/files.ts';
-import { freeBytesAt } from '../core/free-space.ts';
-import { getBackupsPath } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getBackupsPath } from '../core/data/installation.ts';
+import { requireAnswer } from '../core/files/disk-answers.ts';
+import { foldersIn } from '../core/files/files.ts';
+import { freeBytesAt } from '../core/files/free-space.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { backupProcess } from './process.ts';

@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path';
-import { desktop } from '../core/desktop.ts';
-import { AWAKE_MS, askDisk } from '../core/disk-answers.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDbPath } from '../core/data/installation.ts';
+import { AWAKE_MS, askDisk } from '../core/files/disk-answers.ts';
+import { desktop } from '../core/processes/desktop.ts';
 
 /** Returns the mount points of the removable drives. A drive that doesn't answer is left out. */
 export const listSystemDrives = async (): Promise<string[]> =>

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
+import { getBackupsPath, heldDoctors } from '../core/data/installation.ts';
+import { normalizeUuidHex } from '../core/data/uuid.ts';
 import { defineFeature } from '../core/feature.ts';
-import { getBackupsPath, heldDoctors } from '../core/installation.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
 import { checkDatabaseFiles, databaseOf, removeLostLogs, renewMarks } from '../db/doctor-databases.ts';
 import { snapshotFields } from '../error-reports/error-reports.ts';
 import { missingFileSources } from '../files/files.ts';

@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, createHmac, type Decipheriv, type Hma
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { Readable, Transform } from 'node:stream';
-import { reportAlive } from '../core/process.ts';
+import { reportAlive } from '../core/processes/process.ts';
 import { Refusal } from '../core/refusal.ts';
 import { answerOfDisk } from './answer-of-disk.ts';
 

@@ -1,5 +1,5 @@
-import { userDataFile } from '../core/installation.ts';
-import { askProcess } from '../core/process.ts';
+import { userDataFile } from '../core/data/installation.ts';
+import { askProcess } from '../core/processes/process.ts';
 import type { tasks } from './tasks.child.ts';
 
 /** Flushing a database to a slow drive takes minutes, without a sign of life. */

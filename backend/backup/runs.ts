@@ -2,11 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { userInfo } from 'node:os';
 import { join } from 'node:path';
 import { isDpaAccepted } from '../agreements/agreements.ts';
-import type { DoctorData } from '../core/database.ts';
-import { requireAnswer } from '../core/disk-answers.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce } from '../core/events.ts';
-import { readJson, writeJson } from '../core/files.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getBackupsPath,
   getDbPath,
@@ -14,8 +10,12 @@ import {
   getMachineHash,
   heldDoctors,
   userDataFile,
-} from '../core/installation.ts';
-import { SerialQueue } from '../core/queue.ts';
+} from '../core/data/installation.ts';
+import type { DoctorData } from '../core/database.ts';
+import { announce } from '../core/events.ts';
+import { requireAnswer } from '../core/files/disk-answers.ts';
+import { readJson, writeJson } from '../core/files/files.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { checkDatabaseFiles, databaseOf, takeUnchecked } from '../db/doctor-databases.ts';
 import { backupIdOf } from './destinations/space.ts';

@@ -1,5 +1,5 @@
-import { setUserDataFolder } from '../core/installation.ts';
-import { serveProcess } from '../core/process.ts';
+import { setUserDataFolder } from '../core/data/installation.ts';
+import { serveProcess } from '../core/processes/process.ts';
 import { fetchDatabase } from './fetch-database.ts';
 import { checkCopy, takeSnapshot, writeBackup } from './writer.ts';
 

@@ -1,10 +1,10 @@
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { normalizeUuidHex } from '../core/data/uuid.ts';
 import { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
 import { setMark } from '../db/copies.ts';
 import { openToRead } from '../db/database-file.ts';
 import { storedFilePath } from '../files/files.ts';

@@ -1,6 +1,6 @@
+import { onHook } from '../core/data/hooks.ts';
 import { sql } from '../core/database.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { invoiceAddressees, type PatientTable, patientTables } from '../patients/patients.ts';
 import { historyReaders, patientDocuments } from '../record/record.ts';
 import { analysesSource } from '../reference/reference.ts';
@@ -78,7 +78,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** Invoices are about to be corrected, deleted or handed to a payer, or as named: paid, or paid directly. */
     'invoices-changing': { invoiceIds: readonly number[]; by?: 'payment' | 'conversion' };

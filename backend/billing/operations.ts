@@ -4,10 +4,21 @@ import { type InvoiceHistoryRow, MOST_PRINTED_TOGETHER } from '#shared/billing/i
 import { invoicePapers } from '#shared/billing/invoices/reminders.ts';
 import { AAA_PAYER_ID } from '#shared/billing/payments.ts';
 import { decidePermission } from '#shared/permissions.ts';
-import { amount, count, day, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../core/fields.ts';
+import {
+  amount,
+  count,
+  day,
+  filled,
+  flag,
+  listOf,
+  oneOf,
+  rowId,
+  shortText,
+  whole,
+} from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
+import { askWorker, rawJsonAnswer } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker, rawJsonAnswer } from '../core/worker.ts';
 import { getCnsIdentifiers } from '../printing/printing.ts';
 import { codesOperations } from './codes/codes-operations.ts';
 import { getLatestInvoices, topCodes } from './codes/top-codes.ts';

@@ -1,6 +1,6 @@
 import type { z } from 'zod';
 import { invoiceNumberFormats } from '#shared/billing/invoices/invoice-number.ts';
-import { flag, oneOf } from '../core/fields.ts';
+import { flag, oneOf } from '../core/calls/fields.ts';
 import { type HttpRoute, operation } from '../core/operation.ts';
 import { type BillingSettings, billingSettings, changeBillingSettings } from './settings.ts';
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { invoiceNumberFormats } from '#shared/billing/invoices/invoice-number.ts';
+import { flag, oneOf } from '../core/calls/fields.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { flag, oneOf } from '../core/fields.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 
 const words = z.string().nullable();

@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import { allTeeth, isInterdental, newChart, type PerioChartData, siteKeys } from '#shared/perio/chart.ts';
+import { type DemoSeed, Dice } from '../core/data/demo-practice.ts';
 import { insert } from '../core/database.ts';
-import { type DemoSeed, Dice } from '../core/demo-practice.ts';
 
 /** Two exams of the patient who waits for a crown: before the periodontal treatment, and six months after it. */
 export const seedDemo: DemoSeed = function* ({ doctors: [{ db }] }) {

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { MAX_MONTH } from '#shared/charts/growth.ts';
 import { buildLabTrendSeries } from '#shared/charts/lab-series.ts';
-import { day, listOf, number, oneOf, rowId, shortText } from '../core/fields.ts';
+import { day, listOf, number, oneOf, rowId, shortText } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { askColleagues, byMatricule, byPatient, patientIdsOf } from '../record/record.ts';

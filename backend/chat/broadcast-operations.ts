@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { count, rowId, text } from '../core/calls/fields.ts';
 import { announce } from '../core/events.ts';
-import { count, rowId, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import {
   countRecipients,

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { parseJson } from '#shared/json.ts';
-import { encodeJson, serveTasks } from '../core/worker.ts';
+import { encodeJson, serveTasks } from '../core/processes/worker.ts';
 import { open, openContent, seal, sealContent } from '../online/online.ts';
 import { type ReceivedPayload, receivedPayload } from './payload.ts';
 

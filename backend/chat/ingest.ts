@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { isSealedElsewhere } from '../core/data/sealed.ts';
 import type { DoctorData } from '../core/database.ts';
-import { isSealedElsewhere } from '../core/sealed.ts';
 import { getDoctorKeyPair } from '../online/online.ts';
 import {
   type CachedMessage,

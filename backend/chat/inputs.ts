@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { practiceRoles } from '#shared/chat/chat.ts';
+import { oneOf, rowId, shortText } from '../core/calls/fields.ts';
 import type { DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { oneOf, rowId, shortText } from '../core/fields.ts';
 import { ONLINE_SECONDS } from '../online/online.ts';
 import { refusalsWith } from './refusals.ts';
 

@@ -1,6 +1,6 @@
 import type { DoctorData } from '../core/database.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
 import { getDoctorKeyPair, type PatientKey, patientKey } from '../online/online.ts';
 import type { tasks } from './cipher.worker.ts';
 

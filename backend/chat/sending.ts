@@ -7,9 +7,9 @@ import {
   type UnsentChatMessage,
 } from '#shared/chat/chat.ts';
 import { asObject, parseJson } from '#shared/json.ts';
+import { FollowUp } from '../core/calls/if-lost.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
-import { FollowUp } from '../core/if-lost.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sendBackendRequest } from '../online/online.ts';
 import {

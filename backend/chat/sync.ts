@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { asArray, asObject } from '#shared/json.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { Refusal } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDoctorSeed, isOnlineBackendSetUp, sendBackendRequest } from '../online/online.ts';

@@ -8,9 +8,9 @@ import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts
 import { startSoapStandIns } from '#stand-ins/cns/soap.ts';
 import { compare, timed } from '../../tools/compare.ts';
 import { fillPractice } from '../billing/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { setUserDataFolder } from '../core/installation.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { setUserDataFolder } from '../core/data/installation.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { removeDataFolder, testDatabase, testMigrationContext } from '../db/testing.ts';
 import { newKeys } from '../demo/new-keys.ts';
 import { saveMachineKeys } from '../doctors/keys.ts';

@@ -1,8 +1,8 @@
+import { onHook } from '../core/data/hooks.ts';
 import { sql } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { operation } from '../core/operation.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { checkCertificates } from '../prescriptions/prescriptions.ts';

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { depositedDocuments, documentModels } from '#stand-ins/cns/documents.ts';
 import { buildProcess, startBackEnd } from '../app/testing-build.ts';
 import { invoiceOf } from '../billing/testing.ts';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { resumeDirectPayments } from './direct-payment/write.ts';
 import { commandOf, soapPractice } from './testing.ts';
 

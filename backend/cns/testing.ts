@@ -8,7 +8,7 @@ import { directPayments, paymentModels } from '#stand-ins/cns/direct-payments.ts
 import { type Models, startSoapStandIns } from '#stand-ins/cns/soap.ts';
 import type { Ask } from '../app/testing.ts';
 import { billingPractice } from '../billing/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { newKeys } from '../demo/new-keys.ts';
 import { saveMachineKeys } from '../doctors/keys.ts';

@@ -1,7 +1,7 @@
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { sendFullReport } from '../error-reports/error-reports.ts';
 import { econnectorTransport } from './econnector/transport.ts';
 import type { Transport } from './exchange/exchange.ts';

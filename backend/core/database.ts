@@ -1,7 +1,7 @@
-import { withAfterCommit } from './after-commit.ts';
-import type { DoctorCode } from './doctor-code.ts';
+import { withAfterCommit } from './data/after-commit.ts';
+import type { DoctorCode } from './data/doctor-code.ts';
+import { Connection, type ConnectionOptions, type Statement } from './data/sqlite.ts';
 import { Refusal } from './refusal.ts';
-import { Connection, type ConnectionOptions, type Statement } from './sqlite.ts';
 
 type Value = string | number | bigint | boolean | Uint8Array | null | undefined;
 type Template = TemplateStringsArray;

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { DoctorCode } from './data/doctor-code.ts';
 import { Database } from './database.ts';
-import { DoctorCode } from './doctor-code.ts';
 import { announce, type Change, onChange } from './events.ts';
-import { work, workState } from './work.ts';
+import { work, workState } from './processes/work.ts';
 
 function recordChanges(): Change[] {
   const changes: Change[] = [];

@@ -1,5 +1,5 @@
-import { afterCommit } from './after-commit.ts';
-import type { DoctorCode } from './doctor-code.ts';
+import { afterCommit } from './data/after-commit.ts';
+import type { DoctorCode } from './data/doctor-code.ts';
 
 /**
  * The kinds of change, each with the type of its scope. A feature adds its own from its manifest, by module

@@ -1,10 +1,10 @@
 import { type Extension, type ExtensionPoint, valuesOf } from '#shared/extension-point.ts';
-import type { DemoShare } from './demo-practice.ts';
+import type { DemoShare } from './data/demo-practice.ts';
+import { type Hook, installHooks } from './data/hooks.ts';
+import type { OutboxTask } from './data/outbox-task.ts';
 import type { ChangeKind } from './events.ts';
-import { type Hook, installHooks } from './hooks.ts';
-import type { Job } from './jobs.ts';
 import type { Caller, Operation, Operations } from './operation.ts';
-import type { OutboxTask } from './outbox-task.ts';
+import type { Job } from './processes/jobs.ts';
 
 /** The manifest of a back-end feature. `backend/FEATURE/feature.ts` exports it; `backend/features.ts` lists it. */
 export interface Feature extends Lifecycle {

@@ -4,10 +4,10 @@ import type { Transfer } from '#desktop/file-answer.ts';
 import { isSame } from '#shared/changes.ts';
 import type { Language } from '#shared/languages.ts';
 import type { Permission } from '#shared/permissions.ts';
+import type { DoctorCode } from './data/doctor-code.ts';
 import type { Database } from './database.ts';
-import type { DoctorCode } from './doctor-code.ts';
 import type { ChangeKind } from './events.ts';
-import type { PathPlace } from './path-places.ts';
+import type { PathPlace } from './files/path-places.ts';
 import { type Refusal, refuse } from './refusal.ts';
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { count, filled } from '../core/fields.ts';
+import { count, filled } from '../core/calls/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { askProcess } from '../core/process.ts';
+import { askProcess } from '../core/processes/process.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import type { readerTasks } from './reader.child.ts';
 import { keyColumnsOf, rowOf } from './reading.ts';

@@ -1,4 +1,4 @@
-import { serveProcess } from '../core/process.ts';
+import { serveProcess } from '../core/processes/process.ts';
 import { readingConnection } from '../db/reading.ts';
 import { columnsOf, type RowsWanted, readTyped, rowsOf, tablesOf } from './reading.ts';
 

@@ -1,5 +1,5 @@
 import { insert } from '../core/database.ts';
-import { serveProcess } from '../core/process.ts';
+import { serveProcess } from '../core/processes/process.ts';
 import { refuse } from '../core/refusal.ts';
 import { openDatabaseFile } from '../db/database-file.ts';
 

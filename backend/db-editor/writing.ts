@@ -1,10 +1,10 @@
-import { logActivity } from '../core/activity-log.ts';
+import { logActivity } from '../core/calls/activity-log.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { insert, type Sql, sql } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce, type ChangeKind } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 import type { Call } from '../core/operation.ts';
-import { askProcess } from '../core/process.ts';
+import { askProcess } from '../core/processes/process.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { holdWrites } from '../db/hold-writes.ts';
 import { named } from './names.ts';

@@ -13,8 +13,8 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testPractice } from '../app/testing.ts';
 import { takeSnapshot } from '../backup/writer.ts';
-import { writeJson } from '../core/files.ts';
-import { setDbPath, setDoctorName, setIsMulti, userDataFile } from '../core/installation.ts';
+import { setDbPath, setDoctorName, setIsMulti, userDataFile } from '../core/data/installation.ts';
+import { writeJson } from '../core/files/files.ts';
 import { marksFile, marksOfCopy, setMark } from './copies.ts';
 import {
   closeAllDatabases,

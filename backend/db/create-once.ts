@@ -1,8 +1,8 @@
 import { canonicalJson } from '#shared/json.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { Database } from '../core/database.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
-import { sha256Hex } from '../core/sha256.ts';
 
 interface CreatingRequest {
   /** The idempotency key, the same for every attempt. Without one, every call creates. */

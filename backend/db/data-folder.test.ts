@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { getDbPath, getDoctorName, setUserDataFolder } from '#backend/core/installation.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
+import { getDbPath, getDoctorName, setUserDataFolder } from '#backend/core/data/installation.ts';
 import {
   convertToSeveralDoctors,
   detectAndSetDbUsbDrive,

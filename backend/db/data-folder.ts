@@ -1,7 +1,6 @@
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DoctorCode } from '#backend/core/doctor-code.ts';
-import { writeFileAtomic } from '#backend/core/files.ts';
+import { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
   getIsClient,
   getIsDuty,
@@ -12,7 +11,8 @@ import {
   setIsDuty,
   setIsMulti,
   userDataFile,
-} from '#backend/core/installation.ts';
+} from '#backend/core/data/installation.ts';
+import { writeFileAtomic } from '#backend/core/files/files.ts';
 import { refuse } from '#backend/core/refusal.ts';
 import { closeDatabase, getDatabase } from './doctor-databases.ts';
 

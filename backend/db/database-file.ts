@@ -3,8 +3,8 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal, type RefusalCode } from '#backend/core/refusal.ts';
 import { removeDiacritics } from '#shared/text.ts';
+import type { ConnectionOptions } from '../core/data/sqlite.ts';
 import { Database, listTableColumns } from '../core/database.ts';
-import type { ConnectionOptions } from '../core/sqlite.ts';
 import { recordedStep } from './migrations.ts';
 import { LAST_STEP } from './steps/steps.ts';
 

@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import * as resources from '#backend/core/resources.ts';
+import * as resources from '#backend/core/files/resources.ts';
 import {
   closeAllDatabases,
   ensureDoctorDatabase,

@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { editInput, mergeEdit } from '../core/calls/edit.ts';
 import type { Database } from '../core/database.ts';
-import { editInput, mergeEdit } from '../core/edit.ts';
 import { type Operation, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readJsonSetting, readSetting, writeSetting } from './settings.ts';

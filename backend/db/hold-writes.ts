@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { refuse } from '../core/refusal.ts';
 import { getDatabase } from './doctor-databases.ts';
 

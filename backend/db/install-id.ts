@@ -1,6 +1,6 @@
 import { isAbsolute, relative } from 'node:path';
+import { getMachineHash, userDataFile } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
-import { getMachineHash, userDataFile } from '../core/installation.ts';
 import { startOwnRanges } from './numbers.ts';
 
 /*

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { desktop } from '#backend/core/desktop.ts';
-import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import { reportError } from '#backend/core/calls/reports.ts';
+import type { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import {
   getDbPath,
   getIsClient,
@@ -9,9 +9,9 @@ import {
   setLang,
   setReferral,
   userDataFile,
-} from '#backend/core/installation.ts';
-import { reportError } from '#backend/core/reports.ts';
-import { version } from '#backend/core/version.ts';
+} from '#backend/core/data/installation.ts';
+import { desktop } from '#backend/core/processes/desktop.ts';
+import { version } from '#backend/core/processes/version.ts';
 import type { MigrationContext } from './steps/makers.ts';
 
 /** What the schema steps need from this installation. */

@@ -1,11 +1,11 @@
 import { asObject, parseJson } from '#shared/json.ts';
-import { afterCommit } from '../core/after-commit.ts';
+import { afterCommit } from '../core/data/after-commit.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors } from '../core/data/installation.ts';
+import type { OutboxTask } from '../core/data/outbox-task.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
-import { heldDoctors } from '../core/installation.ts';
-import type { OutboxTask } from '../core/outbox-task.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import { databaseOf } from './doctor-databases.ts';
 import { heldUntil, nextHold, noteWrite } from './hold-writes.ts';

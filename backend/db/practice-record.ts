@@ -2,11 +2,11 @@ import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { groupBy } from '#shared/group-by.ts';
 import { parseJson } from '#shared/json.ts';
+import { reportError } from '../core/calls/reports.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
+import { defineSetting } from '../core/data/installation.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { isDemoDoctor } from '../core/demo-practice.ts';
-import { defineSetting } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
 import { heldColleagues, otherDoctors } from './doctor-databases.ts';
 import { readSetting, writeSetting } from './settings.ts';
 

@@ -1,11 +1,11 @@
 import { mkdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { reportError } from '../core/calls/reports.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { userDataFile } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { userDataFile } from '../core/installation.ts';
 import { Refusal } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
 
 const identities = new WeakMap<Database, string | null>();
 

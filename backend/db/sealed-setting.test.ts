@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { type Desktop, OtherComputerError, SilentKeyringError } from '#desktop/desktop.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { insertEmailAccount } from '../mail/accounts/store.ts';
 import { testMigrationContext } from './testing.ts';
 

@@ -1,6 +1,6 @@
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { hasSecret, type SealedState, seal, sealedState, unseal } from '../core/data/sealed.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { hasSecret, type SealedState, seal, sealedState, unseal } from '../core/sealed.ts';
 import { readSetting, writeSetting } from './settings.ts';
 
 /** A doctor's setting that is stored encrypted, such as a password. */

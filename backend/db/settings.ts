@@ -1,6 +1,6 @@
 import { parseJson } from '#shared/json.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
 
 /** Reads a row of a doctor's key/value settings table. Each feature owns its keys. */

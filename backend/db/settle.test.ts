@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { z } from 'zod';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import { installFeatures } from '../core/feature.ts';
 import { Refusal } from '../core/refusal.ts';
 import { enqueue, retryOutbox, stopOutboxes } from './outbox.ts';

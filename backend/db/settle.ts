@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { FollowUp, mayHaveArrived } from '../core/calls/if-lost.ts';
+import type { OutboxTask } from '../core/data/outbox-task.ts';
 import type { DoctorData } from '../core/database.ts';
-import { FollowUp, mayHaveArrived } from '../core/if-lost.ts';
-import type { OutboxTask } from '../core/outbox-task.ts';
 import { enqueue, finishOldest, isAnyWaiting } from './outbox.ts';
 
 /** Without it, there was no first attempt. */

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { flushActivityLog } from '../core/activity-log.ts';
+import { flushActivityLog } from '../core/calls/activity-log.ts';
 import { Database } from '../core/database.ts';
 import { initDatabaseSchema } from './base-schema.ts';
 import { registerFunctions } from './database-file.ts';

@@ -14,15 +14,21 @@ import { parseIcd10Text } from '#shared/records/icd10.ts';
 import { matchStatement } from '../billing/bank/candidates.ts';
 import { sampleBankStatement } from '../billing/demo/bank-statements.ts';
 import { countInvoicesByStatus } from '../billing/history/history-counts.ts';
-import { writeActivityLog } from '../core/activity-log.ts';
-import { demoDoctors } from '../core/demo-practice.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { writeActivityLog } from '../core/calls/activity-log.ts';
+import { demoDoctors } from '../core/data/demo-practice.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import {
+  getIsDemo,
+  getIsServer,
+  knownDoctors,
+  setIsMulti,
+  setUserDataFolder,
+} from '../core/data/installation.ts';
 import { onChange } from '../core/events.ts';
 import { installFeatures } from '../core/feature.ts';
-import { getIsDemo, getIsServer, knownDoctors, setIsMulti, setUserDataFolder } from '../core/installation.ts';
-import { setServiceMode } from '../core/service-mode.ts';
-import { cancelWork, workState } from '../core/work.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
+import { setServiceMode } from '../core/processes/service-mode.ts';
+import { cancelWork, workState } from '../core/processes/work.ts';
 import { closeAllDatabases, closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
 import { removeDataFolder, testMigrationContext } from '../db/testing.ts';

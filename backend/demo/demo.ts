@@ -1,10 +1,9 @@
 import { rmSync } from 'node:fs';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
-import { flushActivityLog } from '../core/activity-log.ts';
-import { type DemoPractice, demoDoctors, isDemoDoctor } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce } from '../core/events.ts';
-import { installedFeatures } from '../core/feature.ts';
+import { flushActivityLog } from '../core/calls/activity-log.ts';
+import { reportError } from '../core/calls/reports.ts';
+import { type DemoPractice, demoDoctors, isDemoDoctor } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getIsClient,
   getLang,
@@ -16,11 +15,12 @@ import {
   setIsServer,
   setLang,
   userDataFile,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { announce } from '../core/events.ts';
+import { installedFeatures } from '../core/feature.ts';
+import { isService } from '../core/processes/service-mode.ts';
+import { work } from '../core/processes/work.ts';
 import { refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
-import { isService } from '../core/service-mode.ts';
-import { work } from '../core/work.ts';
 import { closeDatabase, databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor, type DoctorCard } from '../doctors/doctors.ts';
 import { forgetRegiboxDoctors } from '../labs/labs.ts';

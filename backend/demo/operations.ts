@@ -1,5 +1,5 @@
-import { demoDoctors } from '../core/demo-practice.ts';
-import { getIsDemo } from '../core/installation.ts';
+import { demoDoctors } from '../core/data/demo-practice.ts';
+import { getIsDemo } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
 import { createDemoPractice, removeDemoDoctors } from './demo.ts';
 import { readPeople } from './people.ts';

@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { type DemoPractice, demoDoctors } from '../core/demo-practice.ts';
-import { readJson, writeJson } from '../core/files.ts';
-import { userDataFile } from '../core/installation.ts';
-import { seal, unseal } from '../core/sealed.ts';
+import { type DemoPractice, demoDoctors } from '../core/data/demo-practice.ts';
+import { userDataFile } from '../core/data/installation.ts';
+import { seal, unseal } from '../core/data/sealed.ts';
+import { readJson, writeJson } from '../core/files/files.ts';
 
 type People = DemoPractice['people'];
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineSetting } from '../core/installation.ts';
+import { defineSetting } from '../core/data/installation.ts';
 
 /** The demo doctors to remove before any database opens. */
 export const [getDemoDoctorsRemoval, setDemoDoctorsRemoval] = defineSetting(

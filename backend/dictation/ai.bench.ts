@@ -4,7 +4,7 @@ import { json, startStandIn } from '#stand-ins/harness.ts';
 import { flushUsageLog } from '../ai/usage-log/log-files.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
 import { figure } from '../app/testing-figures.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { callService } from '../network/services.ts';
 import { addPatient } from '../patients/patients.ts';
 import { jean } from '../patients/testing.ts';

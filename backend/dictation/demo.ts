@@ -1,5 +1,5 @@
 import { demoAccess } from '#shared/demo-access.ts';
-import type { DemoSeed } from '../core/demo-practice.ts';
+import type { DemoSeed } from '../core/data/demo-practice.ts';
 import { type KeyOwner, storeKey } from './keys.ts';
 
 /** Everybody can dictate at once: the demo's services accept this key. */

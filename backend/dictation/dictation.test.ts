@@ -11,7 +11,7 @@ import { json } from '#stand-ins/harness.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { writeCard } from '../patients/cards/card.ts';
 
 const KEY = 'sk-planted-0123456789';

@@ -1,10 +1,10 @@
 import type { AiDictationState } from '#shared/ai/dictation.ts';
 import { type AiProvider, aiProviders } from '#shared/ai/providers.ts';
 import { keyHint, serviceKeyPattern } from '../ai/ai.ts';
+import { filled } from '../core/calls/fields.ts';
+import { isKeyringSilent } from '../core/data/sealed.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { filled } from '../core/fields.ts';
 import { refuse } from '../core/refusal.ts';
-import { isKeyringSilent } from '../core/sealed.ts';
 import { sealedSetting } from '../db/sealed-setting.ts';
 
 export type KeyOwner = 'speech' | AiProvider;

@@ -18,11 +18,11 @@ import {
   readLogPage,
   startLog,
 } from '../ai/ai.ts';
+import { listOf, number, rowId } from '../core/calls/fields.ts';
+import { requirePermission } from '../core/calls/permission.ts';
 import { type Database, sql } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
-import { listOf, number, rowId } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { requirePermission } from '../core/permission.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { fillInput, patientOf } from './fill/request.ts';
 import { LONGEST_FILL_MS, runDictationFill, stopFill, stoppable } from './fill/run-fill.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { fold } from '#shared/text.ts';
-import { readJsonIfWhole, writeJson } from '../core/files.ts';
-import { getIsClient, userDataFile } from '../core/installation.ts';
+import { getIsClient, userDataFile } from '../core/data/installation.ts';
+import { readJsonIfWhole, writeJson } from '../core/files/files.ts';
 import { callService, isServiceSetUp, textOf } from '../network/services.ts';
 
 /** An entry of the national directory of doctors. */

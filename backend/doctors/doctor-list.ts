@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { onChange } from '../core/events.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDbPath,
   getDoctorName,
@@ -13,7 +12,8 @@ import {
   knownDoctors,
   setDoctorName,
   setIsDoctorArchived,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { onChange } from '../core/events.ts';
 import { openToRead } from '../db/database-file.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';
 import { addressOfDoctor, doctorAt } from '../network/discovery.ts';

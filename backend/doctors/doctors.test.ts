@@ -2,16 +2,16 @@ import { rmSync } from 'node:fs';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { type Desktop, OtherComputerError } from '#desktop/desktop.ts';
 import { openInstallation } from '../app/testing.ts';
-import { insert, sql } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorName,
   isDoctorArchived,
   knownDoctors,
   setIsMulti,
   userDataFile,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { insert, sql } from '../core/database.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { closeAllDatabases, databaseOf } from '../db/doctor-databases.ts';
 import { readSetting } from '../db/settings.ts';
 import { listHeldDoctors } from './doctor-list.ts';

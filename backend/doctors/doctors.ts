@@ -2,24 +2,24 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { extensionPoint } from '#shared/extension-point.ts';
-import { type Database, type DoctorData, insert, sql } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { announce } from '../core/events.ts';
-import { extensionsOf } from '../core/feature.ts';
-import { writeFileAtomic } from '../core/files.ts';
-import { runHooks } from '../core/hooks.ts';
+import { reportError } from '../core/calls/reports.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { runHooks } from '../core/data/hooks.ts';
 import {
   getDbPath,
   markDoctorRemoved,
   setDoctorName,
   setIsDoctorArchived,
   userDataFile,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { type Database, type DoctorData, insert, sql } from '../core/database.ts';
+import { announce } from '../core/events.ts';
+import { extensionsOf } from '../core/feature.ts';
+import { writeFileAtomic } from '../core/files/files.ts';
+import { version } from '../core/processes/version.ts';
+import { type Pieces, work } from '../core/processes/work.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
-import { version } from '../core/version.ts';
-import { type Pieces, work } from '../core/work.ts';
-import { askWorker } from '../core/worker.ts';
 import { markAsActive } from '../db/data-folder.ts';
 import { setUpDatabase } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';

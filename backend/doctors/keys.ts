@@ -1,6 +1,6 @@
+import { getMachineHash } from '../core/data/installation.ts';
+import { seal, sealedState, unseal } from '../core/data/sealed.ts';
 import type { Database } from '../core/database.ts';
-import { getMachineHash } from '../core/installation.ts';
-import { seal, sealedState, unseal } from '../core/sealed.ts';
 import type { DoctorKeys } from './pkcs12.ts';
 
 /** Encrypted for one computer and account: each computer with a copy of the database stores its own pair there. */

@@ -1,5 +1,5 @@
+import { serveTasks } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { serveTasks } from '../core/worker.ts';
 import { newDatabase } from '../db/doctor-databases.ts';
 
 /** A new database has no secrets to seal anew, and no documents yet. */

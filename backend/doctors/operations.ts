@@ -1,8 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { announce } from '../core/events.ts';
-import { filled, flag, shortText, text, whole } from '../core/fields.ts';
+import { filled, flag, shortText, text, whole } from '../core/calls/fields.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getConfigDoctorArveloExternalId,
   getDoctorName,
@@ -10,10 +9,11 @@ import {
   getIsMulti,
   heldDoctors,
   knownDoctors,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { announce } from '../core/events.ts';
 import { type Call, operation, type Route } from '../core/operation.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { sendSetupInstructions } from './activation.ts';
 import type { activationTasks } from './activation.worker.ts';

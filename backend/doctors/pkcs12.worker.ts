@@ -1,4 +1,4 @@
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks } from '../core/processes/worker.ts';
 import { extractP12KeyAndCert, otherHolder } from './pkcs12.ts';
 
 /** Runs in a worker, because checking the password of some files takes seconds. */

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineSetting } from '../core/installation.ts';
+import { defineSetting } from '../core/data/installation.ts';
 
 /** The CNS's hundred two-digit diagnosis codes, once the practice has supplied them. See shared/documents/README.md. */
 const [getLoadedCodes] = defineSetting(

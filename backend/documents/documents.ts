@@ -1,6 +1,6 @@
 /* What other features may use of the record documents. */
 
-import { askWorker } from '../core/worker.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import type { PdfAOptions } from './pdf-a/pdf-a.ts';
 import type { pdfATasks } from './pdf-a/pdf-a.worker.ts';
 

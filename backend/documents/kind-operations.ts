@@ -3,7 +3,7 @@ import { type DocumentKind, documentKinds, typesOf } from '#shared/documents/kin
 import { type ColumnType, fieldOf } from '#shared/documents/pages/columns.ts';
 import { type BodyOf, layoutOf, type StoredRow } from '#shared/documents/pages/row-of.ts';
 import { type RecordKind, recordKinds } from '#shared/records/kinds.ts';
-import * as field from '../core/fields.ts';
+import * as field from '../core/calls/fields.ts';
 import { type BaseInput, type Operation, type Operations, operation } from '../core/operation.ts';
 import { byMatricule, byPatient, localTime, patientIdsOf } from '../record/record.ts';
 import { type Changes, formStore, isSent, type SentBody } from './store.ts';

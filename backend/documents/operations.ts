@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
-import * as field from '../core/fields.ts';
+import * as field from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
 import { atColleague, byPatient, latestMeasures } from '../record/record.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import * as field from '../core/calls/fields.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readTemplate } from '../db/steps/makers.ts';

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { callService, isServiceSetUp, textOf } from '../network/services.ts';
 
 export function startAlertMessagePoller(): void {

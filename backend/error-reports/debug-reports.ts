@@ -1,8 +1,6 @@
 import { version as osVersion } from 'node:os';
 import { extensionPoint } from '#shared/extension-point.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { extensionsOf } from '../core/feature.ts';
-import { freeBytesAt } from '../core/free-space.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDbPath,
   getIsClient,
@@ -14,9 +12,11 @@ import {
   getServerIpAndPort,
   isSendReports,
   userDataFile,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { extensionsOf } from '../core/feature.ts';
+import { freeBytesAt } from '../core/files/free-space.ts';
 import type { Call } from '../core/operation.ts';
-import { version } from '../core/version.ts';
+import { version } from '../core/processes/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { recordedStep } from '../db/migrations.ts';
 import { getMultiPorts, type PracticeServerPort } from '../network/ports.ts';

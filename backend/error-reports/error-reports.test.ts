@@ -4,8 +4,7 @@ import type { StandIn } from '#stand-ins/harness.ts';
 import { errorService } from '#stand-ins/maker.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { askAs, openInstallation } from '../app/testing.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { writeFileAtomic } from '../core/files.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDbPath,
   setDoctorClientToken,
@@ -13,7 +12,8 @@ import {
   setDoctorServerIpAndPort,
   setIsClient,
   setSendReports,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { writeFileAtomic } from '../core/files/files.ts';
 import { startPracticeServer } from '../server/practice-server.ts';
 import { startTestServer } from '../server/testing.ts';
 import { errorReports } from './feature.ts';

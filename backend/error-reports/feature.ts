@@ -1,6 +1,6 @@
+import { setErrorReporter } from '../core/calls/reports.ts';
+import { getIsClient } from '../core/data/installation.ts';
 import { defineFeature } from '../core/feature.ts';
-import { getIsClient } from '../core/installation.ts';
-import { setErrorReporter } from '../core/reports.ts';
 import { fetchAlertMessage, startAlertMessagePoller } from './alerts.ts';
 import { sendDebugHeartbeat } from './debug-reports.ts';
 import { reportOperations } from './operations.ts';

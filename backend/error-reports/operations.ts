@@ -1,8 +1,8 @@
+import { filled, flag, shortText, text } from '../core/calls/fields.ts';
+import { FailedRequest, reportError } from '../core/calls/reports.ts';
+import { isSendReports, setSendReports } from '../core/data/installation.ts';
 import { announce } from '../core/events.ts';
-import { filled, flag, shortText, text } from '../core/fields.ts';
-import { isSendReports, setSendReports } from '../core/installation.ts';
 import { operation } from '../core/operation.ts';
-import { FailedRequest, reportError } from '../core/reports.ts';
 import { fetchAlertMessage } from './alerts.ts';
 import { hasErrorService, sendErrorReport } from './send-report.ts';
 

@@ -1,8 +1,8 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { reportsAllowedForDoctor } from '../core/installation.ts';
+import { FailedRequest, withoutPersonalData } from '../core/calls/reports.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { reportsAllowedForDoctor } from '../core/data/installation.ts';
+import { version } from '../core/processes/version.ts';
 import { refuse } from '../core/refusal.ts';
-import { FailedRequest, withoutPersonalData } from '../core/reports.ts';
-import { version } from '../core/version.ts';
 import { callService, isServiceSetUp, type ServiceName } from '../network/services.ts';
 
 /** One report to the maker's error service. */

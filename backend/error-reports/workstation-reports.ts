@@ -1,5 +1,5 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { knownDoctors } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { knownDoctors } from '../core/data/installation.ts';
 import { Refusal } from '../core/refusal.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { reportOperations } from './operations.ts';

@@ -1,4 +1,4 @@
-import { filled } from '../core/fields.ts';
+import { filled } from '../core/calls/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';

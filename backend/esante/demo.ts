@@ -1,6 +1,6 @@
 import { demoAccess } from '#shared/demo-access.ts';
 import { newSummaryForm } from '#shared/esante/summary/fields.ts';
-import type { DemoPractice } from '../core/demo-practice.ts';
+import type { DemoPractice } from '../core/data/demo-practice.ts';
 import { addPatient } from '../patients/patients.ts';
 import { saveAdultPatientSummary } from './summary/store.ts';
 

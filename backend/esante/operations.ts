@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import { flag, text } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { hasSecret, seal, unseal } from '../core/data/sealed.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { flag, text } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { hasSecret, seal, unseal } from '../core/sealed.ts';
 import { readJsonSetting, writeSetting } from '../db/settings.ts';
 
 const KEY = 'esante-auth-state';

@@ -1,6 +1,6 @@
 import { normalizeDspId } from '#shared/esante/dsp-id.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { filled, shortText } from '../core/fields.ts';
+import { filled, shortText } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sessionKeyOf, sessionOf } from '../sessions/sessions.ts';

@@ -3,9 +3,9 @@ import { buffer } from 'node:stream/consumers';
 import { z } from 'zod';
 import { normalizeCdaEntries } from '#shared/esante/cda/write.ts';
 import { fileNameFor } from '#shared/files/file-types.ts';
-import { desktop } from '../core/desktop.ts';
-import { filled, listOf, oneOf, record as recordOf, shortText } from '../core/fields.ts';
+import { filled, listOf, oneOf, record as recordOf, shortText } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { saveAs } from '../files/files.ts';
 import { isServiceSetUp, serviceAddress } from '../network/services.ts';
 

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { filled, flag, rowId } from '../core/fields.ts';
+import { filled, flag, rowId } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { buildDspAuthorContext } from './author.ts';

@@ -1,5 +1,5 @@
 import { canonicalJson, isObject, parseJson } from '#shared/json.ts';
-import { sha256Hex } from '../core/sha256.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 
 /** The digest of a row's values by column. It tells whether the row still is what it was, on any computer. */
 export const contentHash = (values: Readonly<Record<string, unknown>>): string =>

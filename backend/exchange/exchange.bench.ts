@@ -8,7 +8,7 @@ import { exchangeCategories, type PeriodMode } from '#shared/exchange.ts';
 import { timed } from '../../tools/compare.ts';
 import { addDoctor, openInstallation, type TestDoctor } from '../app/testing.ts';
 import { insert, sql } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { storedFilePath } from '../files/files.ts';
 import { declaredTables } from './catalogue.ts';
 import { applyImport, type OpenedPackage, openPackage } from './import/import-package.ts';

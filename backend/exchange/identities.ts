@@ -1,6 +1,6 @@
 import { fold } from '#shared/text.ts';
+import { normalizeUuidHex } from '../core/data/uuid.ts';
 import { type Database, type Sql, sql } from '../core/database.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
 import { type ExchangeTableSpec, stampOf } from './catalogue.ts';
 import type { RowSet } from './selected-rows.ts';
 

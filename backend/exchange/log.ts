@@ -1,7 +1,7 @@
 import { utcMoment } from '#shared/dates.ts';
 import type { ExchangePeriod } from '#shared/exchange.ts';
 import { type Database, insert, listTableColumns } from '../core/database.ts';
-import { version } from '../core/version.ts';
+import { version } from '../core/processes/version.ts';
 
 interface LogEntry {
   direction: 'export' | 'import';

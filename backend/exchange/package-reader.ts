@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Writable } from 'node:stream';
-import { freeBytesAt } from '../core/free-space.ts';
+import { freeBytesAt } from '../core/files/free-space.ts';
 
 export interface ListedEntry {
   name: string;

@@ -6,7 +6,7 @@ import { Readable, Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
 import { createGunzip, createGzip } from 'node:zlib';
-import { reportAlive } from '../core/process.ts';
+import { reportAlive } from '../core/processes/process.ts';
 import { ExchangePackageError, ExchangePackageReader, type ListedEntry } from './package-reader.ts';
 
 /*

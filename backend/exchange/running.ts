@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { type WorkState, work, workState } from '../core/processes/work.ts';
 import { refuse } from '../core/refusal.ts';
-import { type WorkState, work, workState } from '../core/work.ts';
 
 /** The work whose progress the page shows. */
 const KEY = 'data-exchange';

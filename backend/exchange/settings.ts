@@ -1,6 +1,6 @@
 import { isObject } from '#shared/json.ts';
 import { Database, sql } from '../core/database.ts';
-import { version } from '../core/version.ts';
+import { version } from '../core/processes/version.ts';
 import { registerFunctions } from '../db/database-file.ts';
 import { fillDatabase } from '../db/doctor-databases.ts';
 import { storeSetting } from '../db/settings.ts';

@@ -1,7 +1,7 @@
 import { demoAccess } from '#shared/demo-access.ts';
 import type { PracticeSettingsOp } from '#shared/tasks/settings-ops.ts';
 import { shippedInstructions } from '#shared/tasks/shipped.ts';
-import type { DemoSeed } from '../core/demo-practice.ts';
+import type { DemoSeed } from '../core/data/demo-practice.ts';
 import { changeTaskSettings } from '../files/files.ts';
 import { saveHelperKey } from './runner/keys.ts';
 

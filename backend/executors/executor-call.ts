@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getStoredUserPassword } from '../core/data/installation.ts';
 import type { StartContext } from '../core/feature.ts';
-import { getStoredUserPassword } from '../core/installation.ts';
 import { type Call, type Caller, operation } from '../core/operation.ts';
 import { sessionKeyOf, sessionOf } from '../sessions/sessions.ts';
 

@@ -1,5 +1,5 @@
+import { onHook } from '../core/data/hooks.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { seedDemo } from './demo.ts';
 import { startExecutorCalls } from './executor-call.ts';
 import { mcpOperations } from './mcp/operations.ts';

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { filled, rowId } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { announce, onChange } from '../core/events.ts';
-import { filled, rowId } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { isService, isServiceClient } from '../core/processes/service-mode.ts';
 import { refuse } from '../core/refusal.ts';
-import { isService, isServiceClient } from '../core/service-mode.ts';
 import { getCurrentPatientOfWindow } from '../patients/patients.ts';
 import { asWindow } from './executor-call.ts';
 

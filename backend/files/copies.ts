@@ -16,12 +16,12 @@ import {
 import { sourceRules } from '#shared/files/sources.ts';
 import { labTitles } from '#shared/labs/titles.ts';
 import type { Language } from '#shared/languages.ts';
-import { desktop } from '../core/desktop.ts';
-import { requireAnswer } from '../core/disk-answers.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { rowId, shortText } from '../core/fields.ts';
+import { rowId, shortText } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { requireAnswer } from '../core/files/disk-answers.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sessionOf } from '../sessions/sessions.ts';
 import {

@@ -1,8 +1,8 @@
 import { createReadStream } from 'node:fs';
 import { Readable } from 'node:stream';
+import { runHooks } from '../core/data/hooks.ts';
 import { type Columns, type Database, type DoctorData, insert } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { announceFiles, type FileRow, getFileData } from './file-rows.ts';
 import { storeDocument } from './store-document.ts';

@@ -1,8 +1,8 @@
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors } from '../core/data/installation.ts';
 import { sql } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
-import { heldDoctors } from '../core/installation.ts';
 import { exchangeTables } from '../db/exchange-tables.ts';
 import { patientDocuments } from '../record/record.ts';
 import { copyOperations } from './copies.ts';
@@ -78,7 +78,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A document was stored, got new bytes or went to another patient. One that comes from an import is no news. */
     'file-filed': { doctor: DoctorCode; fileId: number; isImport?: boolean };

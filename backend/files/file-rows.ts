@@ -1,10 +1,10 @@
 import { sourceRules } from '#shared/files/sources.ts';
-import { afterCommit } from '../core/after-commit.ts';
+import { afterCommit } from '../core/data/after-commit.ts';
+import { runHooks } from '../core/data/hooks.ts';
+import { normalizeUuidHex } from '../core/data/uuid.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
 import { assignFileToPatient } from '../patients/patients.ts';
 import { requireDiskForDeletion } from './documents-folder.ts';
 import { createFileNotification } from './notices.ts';

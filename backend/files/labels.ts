@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { FileLabel } from '#shared/files/labels.ts';
+import { rowId } from '../core/calls/fields.ts';
+import { onHook } from '../core/data/hooks.ts';
 import type { Database } from '../core/database.ts';
-import { rowId } from '../core/fields.ts';
-import { onHook } from '../core/hooks.ts';
 import { operation } from '../core/operation.ts';
 import { changeTaskSettings, findTaskSettings } from './task-settings.ts';
 

@@ -1,6 +1,6 @@
+import { runHooks } from '../core/data/hooks.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 
 /** A newly arrived document that somebody has to look at, with its file, patient and twin. */

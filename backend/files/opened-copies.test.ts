@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { setSession } from '../sessions/sessions.ts';
 import { readDocument } from './file-rows.ts';
 import { findEditedCopies, takeOverCopies } from './opened-copies.ts';

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { readJsonIfWhole, writeJson } from '../core/files.ts';
+import { readJsonIfWhole, writeJson } from '../core/files/files.ts';
+import { signatureOf } from '../core/files/settled-files.ts';
+import { isService, serverFolder } from '../core/processes/service-mode.ts';
 import { refuse } from '../core/refusal.ts';
-import { isService, serverFolder } from '../core/service-mode.ts';
-import { signatureOf } from '../core/settled-files.ts';
 
 /**
  * Copies that another program has open, each in a folder of its own. What is saved there is offered to the user, also

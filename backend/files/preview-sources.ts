@@ -1,5 +1,5 @@
 import { extensionPoint } from '#shared/extension-point.ts';
-import type { FileAnswer } from '../core/bytes.ts';
+import type { FileAnswer } from '../core/calls/bytes.ts';
 import type { DoctorData } from '../core/database.ts';
 
 export interface PreviewAddress {

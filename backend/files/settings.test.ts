@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addDoctor, testPractice } from '../app/testing.ts';
-import { runHooks } from '../core/hooks.ts';
+import { runHooks } from '../core/data/hooks.ts';
 
 const label = { name: ' Cardio ', icon: 'IconHeart', color: '#ef4444', sort_order: 5 };
 

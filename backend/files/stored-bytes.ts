@@ -11,11 +11,11 @@ import {
   normalizeExtension,
   SIGNATURE_BYTES,
 } from '#shared/files/file-types.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { normalizeUuidHex } from '../core/data/uuid.ts';
 import type { DoctorData } from '../core/database.ts';
-import { AWAKE_MS, requireAnswer } from '../core/disk-answers.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { extensionsOf } from '../core/feature.ts';
-import { normalizeUuidHex } from '../core/uuid.ts';
+import { AWAKE_MS, requireAnswer } from '../core/files/disk-answers.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { legacyStoredFilePath } from '../db/migration-context.ts';
 import { filesRootOfDoctor, requireDocumentsDisk } from './documents-folder.ts';

@@ -7,8 +7,8 @@ import {
   type PracticeSettingsOp,
   type SettingsAuthor,
 } from '#shared/tasks/settings-ops.ts';
+import { runHooks } from '../core/data/hooks.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { runHooks } from '../core/hooks.ts';
 import { type RefusalCode, refuse } from '../core/refusal.ts';
 import { practiceRecord } from '../db/practice-record.ts';
 import { readJsonSetting, readSetting } from '../db/settings.ts';

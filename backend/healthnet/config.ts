@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
-import { readJson } from '../core/files.ts';
-import { userDataFile } from '../core/installation.ts';
-import { readResource } from '../core/resources.ts';
+import { userDataFile } from '../core/data/installation.ts';
+import { readJson } from '../core/files/files.ts';
+import { readResource } from '../core/files/resources.ts';
 
 /** The rules of the dietitians: the practice's own file, else the shipped example. */
 export function healthNetConfig(): HealthNetConfig {

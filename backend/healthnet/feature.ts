@@ -1,7 +1,7 @@
 import type { HealthNetProblem } from '#shared/healthnet/problems.ts';
 import { feeNotes, lineSourceKinds } from '../billing/billing.ts';
+import { onHook } from '../core/data/hooks.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { patientTables } from '../patients/patients.ts';
 import { patientDocuments } from '../record/record.ts';
 import { seedDemo } from './demo/demo.ts';

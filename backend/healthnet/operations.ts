@@ -1,5 +1,5 @@
+import { listOf, rowId, shortText } from '../core/calls/fields.ts';
 import { sql } from '../core/database.ts';
-import { listOf, rowId, shortText } from '../core/fields.ts';
 import { searchPatientCards } from '../patients/patients.ts';
 import { getCnsAddresses } from '../printing/printing.ts';
 import { healthNetConfig } from './config.ts';

@@ -3,7 +3,7 @@ import { addDays, localDay } from '#shared/dates.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { billingPractice } from '../billing/testing.ts';
 import type { Database } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 
 /** A practice with a dietitian, each of whose acts costs 50 €. */

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
+import { type DemoSeed, demoDoctors } from '../core/data/demo-practice.ts';
+import { getIsDemo } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
-import { type DemoSeed, demoDoctors } from '../core/demo-practice.ts';
-import { getIsDemo } from '../core/installation.ts';
 import { filesRootOfDoctor } from '../files/files.ts';
 import { cardOf, listActivePatientIdentities, type PatientCard, readCard } from '../patients/patients.ts';
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { addDoctor, testPractice } from '../app/testing.ts';
-import { userDataFile } from '../core/installation.ts';
+import { userDataFile } from '../core/data/installation.ts';
 import { setFilesBaseFolder } from '../files/files.ts';
 import { findShortDisks } from './disk-space.ts';
 

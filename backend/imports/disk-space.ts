@@ -1,5 +1,5 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { heldDoctors, userDataFile } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors, userDataFile } from '../core/data/installation.ts';
 import type { RefusalCode } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { filesBaseFolder, freeBytesIn, hasDocuments } from '../files/files.ts';

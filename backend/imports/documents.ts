@@ -4,8 +4,8 @@ import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { crc32 } from 'node:zlib';
 import { type Database, sql } from '../core/database.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { Refusal } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
 import {
   beginsWith,
   bestAgreement,

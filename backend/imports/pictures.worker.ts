@@ -1,6 +1,6 @@
 import { decode } from 'bmp-ts';
 import sharp from 'sharp';
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks } from '../core/processes/worker.ts';
 
 export const tasks = serveTasks({
   /** Returns null for a picture that can't be read. */

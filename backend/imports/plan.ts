@@ -1,4 +1,4 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorCard } from '../doctors/doctors.ts';
 import { cardOf, type PatientCard, type PatientRow } from '../patients/patients.ts';
 import type { ImportChoices, ImportSource, SourcePerson, Staged } from './source.ts';

@@ -1,6 +1,6 @@
 import { decidePermission, type Permission } from '#shared/permissions.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getIsClient, heldDoctors } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors } from '../core/data/installation.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { whoAmI } from '../sessions/operations.ts';

@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { day, filled, record } from '../core/fields.ts';
-import { heldDoctors, userDataFile } from '../core/installation.ts';
+import { day, filled, record } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors, userDataFile } from '../core/data/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { work } from '../core/processes/work.ts';
 import { refuse } from '../core/refusal.ts';
-import { work } from '../core/work.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { hasDocuments, setFilesBaseFolder } from '../files/files.ts';
 import { findShortDisks } from './disk-space.ts';

@@ -7,8 +7,8 @@ import {
   notificationSwitches,
 } from '#shared/invitations/notifications.ts';
 import { STORED_SECRET, smsSecrets } from '#shared/invitations/sms-provider.ts';
+import { flag, oneOf, record, shortText, whole } from '../core/calls/fields.ts';
 import { announce } from '../core/events.ts';
-import { flag, oneOf, record, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { ONLINE_SECONDS } from '../online/online.ts';
 import { askAgendaService } from './service.ts';

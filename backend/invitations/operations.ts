@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { InviteCampaign, PatientInvite } from '#shared/invitations/campaigns.ts';
 import type { InviteCard } from '#shared/invitations/people.ts';
-import { filled, flag, listOf, rowId, shortText } from '../core/fields.ts';
-import { getPractice } from '../core/installation.ts';
+import { filled, flag, listOf, rowId, shortText } from '../core/calls/fields.ts';
+import { getPractice } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
-import { askWorker, rawJsonAnswer } from '../core/worker.ts';
+import { askWorker, rawJsonAnswer } from '../core/processes/worker.ts';
 import { ONLINE_SECONDS } from '../online/online.ts';
 import { normalizePatientPhones, setPatientEmail, setPatientMainPhone, setPhoneClean } from './cards.ts';
 import { notificationOperations } from './notifications.ts';

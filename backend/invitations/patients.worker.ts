@@ -1,4 +1,4 @@
-import { encodeJson, serveTasks } from '../core/worker.ts';
+import { encodeJson, serveTasks } from '../core/processes/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { listPatientsForInvite } from './cards.ts';
 

@@ -1,5 +1,5 @@
+import { onHook } from '../core/data/hooks.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { closeCollector, openCollector, startRegiboxCollector } from './collector/collector.ts';
 import { collectorOperations } from './collector/collector-operations.ts';

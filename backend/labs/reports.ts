@@ -1,7 +1,7 @@
 import type { LabReport } from '#shared/labs/report.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { askWorker } from '../core/worker.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { resolveStoredFile } from '../files/files.ts';
 import type { tasks } from './reports.worker.ts';
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { readLabReport } from '#shared/labs/report.ts';
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks } from '../core/processes/worker.ts';
 
 export const tasks = serveTasks({
   readBytes: (xml: Uint8Array) => readLabReport(xml),

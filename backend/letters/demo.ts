@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import { fill } from '#shared/documents/fill.ts';
 import { normalizeLetterDoctorRecipient } from '#shared/records/letter-recipients.ts';
-import type { DemoPractice } from '../core/demo-practice.ts';
+import type { DemoPractice } from '../core/data/demo-practice.ts';
 import { insertText, saveTemplate } from '../prescriptions/prescriptions.ts';
 import { listAnalyses } from '../reference/reference.ts';
 import { insertLabRequest } from './lab-requests.ts';

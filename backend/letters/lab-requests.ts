@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { groupLabRequests, type LabTestPrescriptionRow } from '#shared/letters/lab-requests.ts';
+import * as field from '../core/calls/fields.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import {
   draftsInput,

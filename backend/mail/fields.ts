@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { record, rowId, shortText, whole } from '../core/fields.ts';
+import { record, rowId, shortText, whole } from '../core/calls/fields.ts';
 
 /** Not a row id: the demo's accounts have negative ones. */
 export const accountId = whole;

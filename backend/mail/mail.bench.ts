@@ -4,7 +4,7 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { serverCertificate } from '#stand-ins/cns/certificates.ts';
 import { MAIL_PASSWORD, startDovecot } from '#stand-ins/mail/dovecot.ts';
 import { addDoctor, openInstallation } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { mail } from './feature.ts';
 import { summaryFields } from './mailboxes/imap/listing.ts';

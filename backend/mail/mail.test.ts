@@ -4,7 +4,7 @@ import { blankCodeLine } from '#shared/billing/act-line.ts';
 import { dispatch } from '../app/dispatch.ts';
 import { addDoctor } from '../app/testing.ts';
 import { invoiceOf } from '../billing/testing.ts';
-import { demoDoctors } from '../core/demo-practice.ts';
+import { demoDoctors } from '../core/data/demo-practice.ts';
 import { startTestServer } from '../server/testing.ts';
 import { createUser } from '../users/users.ts';
 import { mailPractice } from './testing.ts';

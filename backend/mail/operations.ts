@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { ALL_FOLDERS, gmailCategories, type MailAccount } from '#shared/mail/mail.ts';
-import { file } from '../core/bytes.ts';
-import { doctorCode, flag, listOf, oneOf, record, rowId, shortText } from '../core/fields.ts';
+import { file } from '../core/calls/bytes.ts';
+import { doctorCode, flag, listOf, oneOf, record, rowId, shortText } from '../core/calls/fields.ts';
+import { requirePermission } from '../core/calls/permission.ts';
 import { type Call, type Operation, operation } from '../core/operation.ts';
-import { requirePermission } from '../core/permission.ts';
 import { listPatientDocuments } from '../record/record.ts';
 import { canSend, isGmail, usableAccounts } from './accounts/store.ts';
 import { accountId, messageRef, recordMark, serverId } from './fields.ts';

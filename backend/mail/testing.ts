@@ -4,7 +4,7 @@ import { serverCertificate } from '#stand-ins/cns/certificates.ts';
 import { MAIL_PASSWORD, startDovecot } from '#stand-ins/mail/dovecot.ts';
 import { startSmtp } from '#stand-ins/mail/smtp.ts';
 import { billingPractice } from '../billing/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { mail } from './feature.ts';
 

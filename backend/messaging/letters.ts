@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { z } from 'zod';
+import { rowId, shortText } from '../core/calls/fields.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
-import { rowId, shortText } from '../core/fields.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { callService } from '../network/services.ts';
 import { noteReceipt, texts } from '../prescriptions/prescriptions.ts';

@@ -6,7 +6,7 @@ import { Messaging } from '../../stand-ins/messaging.ts';
 import { testStandIn } from '../../stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { followUnread, unreadOf } from './unread.ts';
 

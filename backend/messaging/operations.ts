@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { asObject } from '#shared/json.ts';
 import { languages } from '#shared/languages.ts';
-import { desktop } from '../core/desktop.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { filled, flag, oneOf, text } from '../core/calls/fields.ts';
+import { openPageSite, pageSite } from '../core/calls/page-sites.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { filled, flag, oneOf, text } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { openPageSite, pageSite } from '../core/page-sites.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { writeSetting } from '../db/settings.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';

@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { defineSetting } from '../core/data/installation.ts';
+import { seal, unseal } from '../core/data/sealed.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { defineSetting } from '../core/installation.ts';
 import { Refusal } from '../core/refusal.ts';
-import { seal, unseal } from '../core/sealed.ts';
 import { sealedSetting } from '../db/sealed-setting.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 

@@ -1,10 +1,10 @@
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors } from '../core/data/installation.ts';
 import { announce, type Change, onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
-import { getIsClient, heldDoctors } from '../core/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../network/reconnecting-socket.ts';
 import { serviceAddress } from '../network/services.ts';

@@ -1,6 +1,6 @@
 import type { SiteOptions } from '#desktop/desktop.ts';
 import type { Language } from '#shared/languages.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { serviceAddress } from '../network/services.ts';
 import { sessionCookie } from './service.ts';
 import { activeToken, type MessagingSettings } from './sessions.ts';

@@ -12,14 +12,14 @@ import {
   type Transfer,
   UPLOAD_TYPE,
 } from '#desktop/file-answer.ts';
-import { withUpload } from '../core/bytes.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/installation.ts';
-import { pathTranslatorFor } from '../core/logon-drives.ts';
+import { withUpload } from '../core/calls/bytes.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDoctorClientToken, getStoredUserPassword, knownDoctors } from '../core/data/installation.ts';
+import { pathTranslatorFor } from '../core/files/logon-drives.ts';
+import { pathStringsAt, rewriteAtPlaces } from '../core/files/path-places.ts';
 import type { Operation } from '../core/operation.ts';
-import { pathStringsAt, rewriteAtPlaces } from '../core/path-places.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { isServiceClient } from '../core/service-mode.ts';
 import { doctorsOnHostOf, isAtThisComputer } from './discovery.ts';
 import { endProof, provenServer, reachRestarting } from './proven-server.ts';
 import { EXECUTOR_HEADER, type OtherDoctors, othersHeader, passwordHeader, requestOf } from './routes.ts';

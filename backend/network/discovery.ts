@@ -4,7 +4,8 @@ import { connect } from 'node:net';
 import { z } from 'zod';
 import { asObject } from '#shared/json.ts';
 import { proofOfComputer, proofOfServer, type ServingComputer } from '#shared/server-proof.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { sameSecret } from '../core/calls/same-secret.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorServerIpAndPort,
@@ -13,10 +14,9 @@ import {
   knownDoctors,
   setDoctorServerIpAndPort,
   setServerComputer,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { sameSecret } from '../core/same-secret.ts';
-import { isServiceClient } from '../core/service-mode.ts';
 import { lanAddresses } from './lan.ts';
 import { alternativeServerPort, MULTI_SERVER_PORT_MIN } from './ports.ts';
 

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { announce, type ChangeKind } from '../core/events.ts';
 import { installedFeatures } from '../core/feature.ts';
 

@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto';
 import { z } from 'zod';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { readJson, writeJson } from '../core/files.ts';
-import { userDataFile } from '../core/installation.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { userDataFile } from '../core/data/installation.ts';
+import { readJson, writeJson } from '../core/files/files.ts';
 
 /** One doctor whom this installation serves to other workstations. */
 export interface PracticeServerPort {

@@ -1,9 +1,9 @@
 import { WebSocket } from 'ws';
-import { desktop } from '../core/desktop.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/data/installation.ts';
 import { onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
-import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/installation.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { Refusal } from '../core/refusal.ts';
 import { finishSaves } from './client.ts';
 import { findServerAgain } from './discovery.ts';

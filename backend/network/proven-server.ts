@@ -1,7 +1,7 @@
 import { Agent } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { getDoctorClientToken } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDoctorClientToken } from '../core/data/installation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { addressOfDoctor, doctorAt, provesToken } from './discovery.ts';
 

@@ -1,6 +1,6 @@
 import http, { type IncomingHttpHeaders } from 'node:http';
 import https from 'node:https';
-import type { IfLost } from '../core/if-lost.ts';
+import type { IfLost } from '../core/calls/if-lost.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 
 /** The outside services, each with the environment variable that holds its address. */

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { proofOfServer } from '#shared/server-proof.ts';
-import { readJsonIfWhole } from '../core/files.ts';
+import { readJsonIfWhole } from '../core/files/files.ts';
+import { serverFolder } from '../core/processes/service-mode.ts';
 import { refuse } from '../core/refusal.ts';
-import { serverFolder } from '../core/service-mode.ts';
 import { type ProvenServer, provenServerAt } from './proven-server.ts';
 
 /**

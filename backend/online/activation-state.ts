@@ -1,6 +1,6 @@
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { setConfigDoctorArveloExternalId } from '../core/data/installation.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { setConfigDoctorArveloExternalId } from '../core/installation.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 import { saveDoctorSeed } from './doctor-key.ts';
 

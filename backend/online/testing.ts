@@ -6,7 +6,7 @@ import { type AppAccount, Backend, onlineBackend, type RegisteredDoctor } from '
 import { testStandIn } from '#stand-ins/testing.ts';
 import { stopConnection } from '../agenda/online/connection.ts';
 import type { DoctorData } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { saveOnlineDoctor } from './activation-state.ts';
 import { keyPairFrom } from './cipher.ts';

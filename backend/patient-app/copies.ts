@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import type { OutboxTask } from '../core/data/outbox-task.ts';
 import { type DoctorData, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import type { OutboxTask } from '../core/outbox-task.ts';
 import { refuse } from '../core/refusal.ts';
 import { enqueue } from '../db/outbox.ts';
 import { getFileData, isMobileDocumentCategoryShared } from '../files/files.ts';

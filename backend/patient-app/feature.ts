@@ -1,6 +1,6 @@
 import { readMeta } from '#shared/prescriptions/prescription.ts';
+import { onHook } from '../core/data/hooks.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { previewSources } from '../files/files.ts';
 import { copyTask, updateCopies, updateCopiesOf } from './copies.ts';

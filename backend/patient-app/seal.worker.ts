@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { encodeJson, serveTasks } from '../core/worker.ts';
+import { encodeJson, serveTasks } from '../core/processes/worker.ts';
 import { seal } from '../online/online.ts';
 
 /** What is sealed: a stored file, or a text. */

@@ -1,7 +1,7 @@
 import { asObject } from '#shared/json.ts';
 import type { DoctorData } from '../core/database.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
 import { patientKey, sendBackendRequest } from '../online/online.ts';
 import type { Plaintext, tasks } from './seal.worker.ts';
 

@@ -1,6 +1,6 @@
 import type { Cents } from '#shared/money.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { sql } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { exchangeTables, leaveOut } from '../db/exchange-tables.ts';
 import type { PatientRow } from './cards/card.ts';
@@ -57,7 +57,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A card's identity changed, here or at a colleague who shares the patient, or the card came or went. */
     'patient-changed': {

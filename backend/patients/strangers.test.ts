@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type Ask, addDoctor, testPractice } from '../app/testing.ts';
-import { Dice } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { Dice } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { Refusal } from '../core/refusal.ts';
 import { identityOf, patientIdsOf } from '../record/record.ts';
 import { readCard, writeCard } from './cards/card.ts';

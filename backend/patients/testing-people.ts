@@ -1,5 +1,5 @@
 import { withCheckDigits } from '#shared/patients/matricule.ts';
-import { Dice } from '../core/demo-practice.ts';
+import { Dice } from '../core/data/demo-practice.ts';
 import type { PatientCard } from './cards/card.ts';
 
 /** Who somebody really is, whatever his cards say. */

@@ -1,6 +1,6 @@
 import { generateKeyPairSync } from 'node:crypto';
 import { z } from 'zod';
-import { filled, oneOf } from '../core/fields.ts';
+import { filled, oneOf } from '../core/calls/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { getEsanteAuthState } from '../esante/operations.ts';
 import { open, seal } from '../online/online.ts';

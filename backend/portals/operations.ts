@@ -1,7 +1,7 @@
 import { fullName } from '#shared/documents/people.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { birthDateFromMatricule } from '#shared/patients/matricule.ts';
-import { filled, oneOf, rowId, whole } from '../core/fields.ts';
+import { filled, oneOf, rowId, whole } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { serviceAddress } from '../network/services.ts';

@@ -8,8 +8,8 @@ import { missingTools, startScreen } from '#desktop/testing.ts';
 import { ApplicationWindows } from '#desktop/windows.ts';
 import { esanteSite } from '../../stand-ins/esante-site.ts';
 import { testStandIn } from '../../stand-ins/testing.ts';
-import { desktop, setDesktop } from '../core/desktop.ts';
-import { pageSite } from '../core/page-sites.ts';
+import { pageSite } from '../core/calls/page-sites.ts';
+import { desktop, setDesktop } from '../core/processes/desktop.ts';
 import { rawMessage, withMailServers } from '../mail/testing.ts';
 import { setSession } from '../sessions/sessions.ts';
 

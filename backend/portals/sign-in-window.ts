@@ -1,9 +1,9 @@
 import type { Site, SiteOptions } from '#desktop/desktop.ts';
-import { logActivity } from '../core/activity-log.ts';
-import { desktop } from '../core/desktop.ts';
+import { logActivity } from '../core/calls/activity-log.ts';
+import { openPageSite } from '../core/calls/page-sites.ts';
 import { announce } from '../core/events.ts';
 import type { Call } from '../core/operation.ts';
-import { openPageSite } from '../core/page-sites.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { esanteOrigin, isCardMiddleware } from './addresses.ts';
 import { type CodeMailboxIssue, codeMailboxesOf } from './code-mailboxes.ts';
 import { forCode, readCredentials } from './credentials.ts';

@@ -10,9 +10,9 @@ import {
   type VidalCheckResult,
 } from '#shared/prescriptions/check.ts';
 import { element, optional } from '#shared/xml/write.ts';
+import * as field from '../core/calls/fields.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { extensionsOf } from '../core/feature.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { callService, type ServiceRequest, textOf } from '../network/services.ts';

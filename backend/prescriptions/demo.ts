@@ -1,6 +1,6 @@
 import { addDays, localDay } from '#shared/dates.ts';
+import { type DemoPractice, Dice } from '../core/data/demo-practice.ts';
 import { sql } from '../core/database.ts';
-import { type DemoPractice, Dice } from '../core/demo-practice.ts';
 import { demoMedicines } from '../reference/reference.ts';
 import { insertMedicationsList, pairIdsOf } from './medication-lists.ts';
 import { saveTemplate } from './templates.ts';

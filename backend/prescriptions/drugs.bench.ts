@@ -1,7 +1,7 @@
 import { fuzzySearch } from '#shared/fuzzy-search.ts';
 import { icd10Options, searchIcd10Codes } from '#shared/records/icd10.ts';
 import { compare, type Figure, timed } from '../../tools/compare.ts';
-import { Dice } from '../core/demo-practice.ts';
+import { Dice } from '../core/data/demo-practice.ts';
 
 const FRAME_MS = 1000 / 60;
 

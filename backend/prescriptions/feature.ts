@@ -1,4 +1,4 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { defineFeature } from '../core/feature.ts';
 import { historyReaders, patientDocuments } from '../record/record.ts';
 import { checkOperations } from './check.ts';
@@ -35,7 +35,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A prescription or letter was added, edited or deleted. `staleCopyId` is its former copy in the patient app. */
     'prescription-changed': {

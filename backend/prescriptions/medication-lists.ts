@@ -7,8 +7,8 @@ import {
   readMeta,
 } from '#shared/prescriptions/prescription.ts';
 import type { MedicationBlock } from '#shared/records/chronic-lists.ts';
+import * as field from '../core/calls/fields.ts';
 import { type Database, type DoctorData, sql } from '../core/database.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import {
   byMatricule,

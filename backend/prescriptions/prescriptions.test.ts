@@ -5,7 +5,7 @@ import { testStandIn } from '../../stand-ins/testing.ts';
 import { monographs, prescriptionCheck } from '../../stand-ins/vidal.ts';
 import { testPractice } from '../app/testing.ts';
 import { insert } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { testPkcs12 } from '../doctors/testing.ts';
 
 function withPatient() {

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { type ExpirationDefaults, normalizeSearchThresholds } from '#shared/prescriptions/settings.ts';
 import { type TemplateCategory, templateKinds } from '#shared/prescriptions/templates.ts';
+import * as field from '../core/calls/fields.ts';
 import { sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { doctorSetting } from '../db/doctor-setting.ts';
 import { readJsonSetting, writeSetting } from '../db/settings.ts';

@@ -7,9 +7,9 @@ import {
   readMeta,
 } from '#shared/prescriptions/prescription.ts';
 import { prescriptionDraftTypes } from '#shared/records/consultations.ts';
+import * as field from '../core/calls/fields.ts';
+import { runHooks } from '../core/data/hooks.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
-import * as field from '../core/fields.ts';
-import { runHooks } from '../core/hooks.ts';
 import type { Call } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { lastNumber } from '../db/numbers.ts';

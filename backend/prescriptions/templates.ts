@@ -5,9 +5,9 @@ import type {
   TemplateKind,
   TextTemplate,
 } from '#shared/prescriptions/templates.ts';
+import * as field from '../core/calls/fields.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { medicationBlock, medicationJoins } from '../record/record.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { defaultCnsAddresses } from '#shared/documents/pages/context.ts';
-import { defineSetting } from '../core/installation.ts';
+import { defineSetting } from '../core/data/installation.ts';
 
 /** This software's identifier at the CNS, and the default id of a fee note. */
 export const [getCnsIdentifiers] = defineSetting(

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { flag, oneOf } from '../core/fields.ts';
+import { flag, oneOf } from '../core/calls/fields.ts';
 
 const side = z.number().min(5).max(2000);
 const margin = z.number().min(0).max(200).default(0);

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineSetting } from '../core/installation.ts';
+import { defineSetting } from '../core/data/installation.ts';
 
 const printers = z.object({
   regular: z.string().default('default'),

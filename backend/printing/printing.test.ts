@@ -4,7 +4,7 @@ import type { Desktop, Printers } from '#desktop/desktop.ts';
 import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 
 const server = new ScreenServer({ screens: import.meta.dirname, answer: async () => {} });
 const print = vi.fn<Printers['print']>(async () => {});

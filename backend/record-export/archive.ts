@@ -4,9 +4,9 @@ import { extensionOfName, normalizeExtension } from '#shared/files/file-types.ts
 import { sourceRules } from '#shared/files/sources.ts';
 import { printableLabReport } from '#shared/labs/print.ts';
 import { readCnsOriginalsArchive, revokedDocumentIds } from '../cns/cns.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { type FileRow, resolveStoredFile } from '../files/files.ts';
 import { storedLabReport } from '../labs/labs.ts';
 

@@ -10,7 +10,7 @@ import { parseXml } from '#shared/xml/read.ts';
 import { testPractice } from '../app/testing.ts';
 import { packCnsOriginalsArchive } from '../cns/documents/originals-archive.ts';
 import { insert } from '../core/database.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { pdfFromTextPages, readDocument, storeDocument } from '../files/files.ts';
 import type { ExportRequest } from './export-dossier.ts';
 

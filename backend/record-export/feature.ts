@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { dossierSectionKeys } from '#shared/files/dossier.ts';
+import { filled, listOf, oneOf, rowId } from '../core/calls/fields.ts';
+import { getIsClient } from '../core/data/installation.ts';
 import { defineFeature } from '../core/feature.ts';
-import { filled, listOf, oneOf, rowId } from '../core/fields.ts';
-import { getIsClient } from '../core/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
+import { work } from '../core/processes/work.ts';
 import { refuse } from '../core/refusal.ts';
-import { isServiceClient } from '../core/service-mode.ts';
-import { work } from '../core/work.ts';
 import type { ExportRequest } from './export-dossier.ts';
 import { archiveName, askForPlace, type ChoosePlace } from './places.ts';
 

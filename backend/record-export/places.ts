@@ -1,4 +1,4 @@
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 
 const places = {
   pdf: { title: 'Enregistrer le dossier patient (PDF)', filter: 'PDF' },

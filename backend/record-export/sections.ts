@@ -6,7 +6,7 @@ import { type DossierSelection, dossierSectionKeys } from '#shared/files/dossier
 import type { PatientAggregateFixedData, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import { type RecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import type { DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { findDocumentKind } from '../record/record.ts';
 import { blocksHtml, type DocxBlock, paragraph } from './blocks.ts';
 import {

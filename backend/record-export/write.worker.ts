@@ -1,5 +1,5 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks } from '../core/processes/worker.ts';
 import { buildDocxPackage } from './docx.ts';
 
 export const tasks = serveTasks({

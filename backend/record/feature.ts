@@ -1,7 +1,7 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { onHook } from '../core/data/hooks.ts';
 import { announce } from '../core/events.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { beforeDoctorRemoval } from '../doctors/doctors.ts';
 import { beforeCardDeletion, patientTables } from '../patients/patients.ts';
 import { consultationOperations } from './consultations/consultation-operations.ts';
@@ -63,7 +63,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A consultation was written, perhaps as a session of a course. Its day is local. */
     'consultation-added': {

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isDay } from '#shared/dates.ts';
-import * as field from '../core/fields.ts';
+import * as field from '../core/calls/fields.ts';
 
 /* Inputs that the record's operations share. */
 

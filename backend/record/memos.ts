@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { PatientMemo } from '#shared/records/aggregate.ts';
+import * as field from '../core/calls/fields.ts';
 import { sql } from '../core/database.ts';
-import * as field from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { atColleague, badRequest, byMatricule, byPatient, invalidPatient } from './inputs.ts';

@@ -3,8 +3,8 @@ import { fileNameFor } from '#shared/files/file-types.ts';
 import type { ListedDocument, PatientDocumentGroup } from '#shared/records/documents.ts';
 import { listedKinds } from '#shared/records/kinds.ts';
 import type { DoctorData } from '../core/database.ts';
-import { desktop } from '../core/desktop.ts';
 import { extensionsOf } from '../core/feature.ts';
+import { desktop } from '../core/processes/desktop.ts';
 
 /** A kind of document that can be attached, exported or sent. */
 export interface PatientDocumentKind {

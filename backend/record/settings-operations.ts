@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { parseStoredLayout } from '#shared/records/layout/layout.ts';
-import { editInput } from '../core/edit.ts';
+import { editInput } from '../core/calls/edit.ts';
 import { operation } from '../core/operation.ts';
 import {
   changeRecordSetting,

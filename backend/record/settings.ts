@@ -9,8 +9,8 @@ import {
   positivePixelNumber,
 } from '#shared/records/layout/stored-values.ts';
 import { classicTemplate } from '#shared/records/layout/templates.ts';
+import { mergeEdit } from '../core/calls/edit.ts';
 import type { Database, DoctorData } from '../core/database.ts';
-import { mergeEdit } from '../core/edit.ts';
 import { refuse } from '../core/refusal.ts';
 import { readJsonSetting, readSetting, writeSetting } from '../db/settings.ts';
 

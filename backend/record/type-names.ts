@@ -1,8 +1,8 @@
 import { z } from 'zod';
+import { editInput, mergeEdit } from '../core/calls/edit.ts';
+import { filled } from '../core/calls/fields.ts';
 import { sql } from '../core/database.ts';
-import { editInput, mergeEdit } from '../core/edit.ts';
 import { announce } from '../core/events.ts';
-import { filled } from '../core/fields.ts';
 import { type HttpRoute, operation } from '../core/operation.ts';
 
 /** Renames fixed-data types or consultation data types, by their ids. */

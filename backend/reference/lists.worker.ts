@@ -1,7 +1,7 @@
 import type { Icd10Code, ListProblem, LoadableList } from '#shared/reference/entries.ts';
 import { wordsOf } from '#shared/spelling/words.ts';
-import { writeFileAtomic } from '../core/files.ts';
-import { encodeJson, serveTasks } from '../core/worker.ts';
+import { writeFileAtomic } from '../core/files/files.ts';
+import { encodeJson, serveTasks } from '../core/processes/worker.ts';
 import { readingConnection } from '../db/reading.ts';
 import { getDrugs } from './drug-search-list.ts';
 import { parseAddressFile } from './files/address-file.ts';

@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs';
 import { z } from 'zod';
 import { utcMoment } from '#shared/dates.ts';
 import { type ListProblem, type LoadableList, loadableLists } from '#shared/reference/entries.ts';
+import { defineSetting, userDataFile } from '../core/data/installation.ts';
 import { announce } from '../core/events.ts';
-import { defineSetting, userDataFile } from '../core/installation.ts';
-import { SerialQueue } from '../core/queue.ts';
-import { askWorker } from '../core/worker.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import type { listTasks } from './lists.worker.ts';
 
 const loadedList = z.object({

@@ -5,9 +5,9 @@ import {
   type LoadableList,
   loadableLists,
 } from '#shared/reference/entries.ts';
-import { oneOf, shortText, text } from '../core/fields.ts';
+import { oneOf, shortText, text } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
-import { rawJsonAnswer } from '../core/worker.ts';
+import { rawJsonAnswer } from '../core/processes/worker.ts';
 import { analysesInUse, listAnalyses } from './analyses.ts';
 import { ensureDrugRegistry } from './drug-registry.ts';
 import { listWorker, loadedListOf, loadList, readLoadedList } from './loaded-lists.ts';

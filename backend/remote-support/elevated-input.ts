@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { InputInjector, MouseButton } from '#desktop/desktop.ts';
 import { type Language, languages } from '#shared/languages.ts';
-import { DECLINED, startCompanion } from '../core/companion.ts';
-import { runProgram } from '../core/programs.ts';
+import { DECLINED, startCompanion } from '../core/processes/companion.ts';
+import { runProgram } from '../core/processes/programs.ts';
 import { elevationTexts } from './elevation-texts.ts';
 import type { ConsentMode } from './settings.ts';
 

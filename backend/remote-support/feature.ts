@@ -1,5 +1,5 @@
 import { defineFeature } from '../core/feature.ts';
-import { isService } from '../core/service-mode.ts';
+import { isService } from '../core/processes/service-mode.ts';
 import { remoteSupportOperations } from './operations.ts';
 import { getRemoteDesktopConfig } from './settings.ts';
 import { support } from './support.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { desktop } from '../core/desktop.ts';
-import { flag, listOf, oneOf, shortText, text } from '../core/fields.ts';
+import { flag, listOf, oneOf, shortText, text } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { refuse } from '../core/refusal.ts';
 import { isServiceSetUp } from '../network/services.ts';
 import { remoteInputEvent } from './input-event.ts';

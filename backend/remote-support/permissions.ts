@@ -1,6 +1,6 @@
 import { applicationIdentity } from '#desktop/program.ts';
-import { desktop } from '../core/desktop.ts';
-import { outputOf, runProgram } from '../core/programs.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { outputOf, runProgram } from '../core/processes/programs.ts';
 import { getOpenAtLogin } from '../workstation/workstation.ts';
 
 /** "na" doesn't apply on this system. */

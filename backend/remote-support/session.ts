@@ -1,6 +1,6 @@
 import type { SharingPage } from '#desktop/desktop.ts';
-import { desktop } from '../core/desktop.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { ElevatedInputChannel } from './elevated-input.ts';
 import type { RemoteInputEvent } from './input-event.ts';
 import { InputGate } from './input-gate.ts';

@@ -1,7 +1,7 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { z } from 'zod';
-import { defineSetting } from '../core/installation.ts';
-import { isSealedElsewhere, seal, unseal } from '../core/sealed.ts';
+import { defineSetting } from '../core/data/installation.ts';
+import { isSealedElsewhere, seal, unseal } from '../core/data/sealed.ts';
 
 export type ConsentMode = 'ask' | 'full';
 

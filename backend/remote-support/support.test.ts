@@ -6,8 +6,8 @@ import type { WebSocket } from 'ws';
 import type { Desktop, SharingOptions } from '#desktop/desktop.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { setDoctorName } from '../core/installation.ts';
+import { setDoctorName } from '../core/data/installation.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { getRemoteDesktopConfig } from './settings.ts';
 import { support } from './support.ts';
 

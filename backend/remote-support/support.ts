@@ -1,10 +1,10 @@
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
-import { desktop } from '../core/desktop.ts';
 import { announce } from '../core/events.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { version } from '../core/processes/version.ts';
 import { refuse } from '../core/refusal.ts';
-import { version } from '../core/version.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../network/reconnecting-socket.ts';
 import { isServiceSetUp, serviceAddress } from '../network/services.ts';
 import { SupportSession } from './session.ts';

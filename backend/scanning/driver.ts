@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { ScanSettings } from '#shared/files/scanner.ts';
-import { type Outcome, recordsOf } from '../core/programs.ts';
+import { type Outcome, recordsOf } from '../core/processes/programs.ts';
 
 export interface ScannerDriver {
   list(): Promise<{ deviceId: string; name: string }[]>;

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Outcome, recordsOf, runProgram } from '../core/programs.ts';
+import { type Outcome, recordsOf, runProgram } from '../core/processes/programs.ts';
 import { refuse } from '../core/refusal.ts';
 import { capabilitiesOf, pagesOf, type ScannerDriver, textOf } from './driver.ts';
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, rename, rm } from 'node:fs/promises';
-import { userDataFile } from '../core/installation.ts';
+import { userDataFile } from '../core/data/installation.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { askWorker } from '../core/worker.ts';
 import type { Scan } from './driver.ts';
 import type { tasks } from './pdf.worker.ts';
 

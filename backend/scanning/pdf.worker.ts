@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { PageSizes, PDFDocument } from '@cantoo/pdf-lib';
+import { serveTasks } from '../core/processes/worker.ts';
 import { refuse } from '../core/refusal.ts';
-import { serveTasks } from '../core/worker.ts';
 
 export const tasks = serveTasks({
   /** A JPEG is embedded as it is, so that it loses nothing. */

@@ -1,4 +1,4 @@
-import { literal, recordsOf, runPowerShell } from '../core/programs.ts';
+import { literal, recordsOf, runPowerShell } from '../core/processes/programs.ts';
 import { refuse } from '../core/refusal.ts';
 import { capabilitiesOf, linesOf, pagesOf, type ScannerDriver, textOf } from './driver.ts';
 

@@ -1,11 +1,11 @@
 import type { IncomingMessage } from 'node:http';
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import { logRefusedAccess } from '../core/access-log.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { logRefusedAccess } from '../core/calls/access-log.ts';
+import { sameSecret } from '../core/calls/same-secret.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { sha256Hex } from '../core/data/sha256.ts';
 import type { Caller } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
-import { sameSecret } from '../core/same-secret.ts';
-import { sha256Hex } from '../core/sha256.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type PracticeServerPort, servedPorts } from '../network/ports.ts';
 import {

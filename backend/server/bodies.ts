@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import { UPLOAD_TYPE, uploadInputOf } from '#desktop/file-answer.ts';
-import { MOST_VALUES } from '../core/fields.ts';
+import { MOST_VALUES } from '../core/calls/fields.ts';
 
 /** Documents and imports come whole. */
 export const BODY_LIMIT = 30 * 1024 * 1024;

@@ -11,8 +11,7 @@ import { z } from 'zod';
 import type { Desktop } from '#desktop/desktop.ts';
 import { proofOfServer } from '#shared/server-proof.ts';
 import { dispatch, runCall } from '../app/dispatch.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorServerIpAndPort,
   getPractice,
@@ -21,9 +20,10 @@ import {
   setIsClient,
   setStoredUserPassword,
   setUserDataFolder,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
-import { work } from '../core/work.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
+import { work } from '../core/processes/work.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { findServerAgain } from '../network/discovery.ts';

@@ -1,7 +1,7 @@
 import type { Server } from 'node:http';
 import type { Socket } from 'node:net';
 import { WebSocket, WebSocketServer } from 'ws';
-import { sameSecret } from '../core/same-secret.ts';
+import { sameSecret } from '../core/calls/same-secret.ts';
 import { noteEventSocket } from './other-computers.ts';
 
 export interface EventHub {

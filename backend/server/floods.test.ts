@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { readActivityLog } from '../core/activity-log.ts';
-import { withoutPersonalData } from '../core/reports.ts';
+import { readActivityLog } from '../core/calls/activity-log.ts';
+import { withoutPersonalData } from '../core/calls/reports.ts';
 import { createUser } from '../users/users.ts';
 import { startTestServer } from './testing.ts';
 import { floods } from './testing-floods.ts';

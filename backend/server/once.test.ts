@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { z } from 'zod';
-import { setDoctorClientToken, setDoctorServerIpAndPort } from '../core/installation.ts';
+import { setDoctorClientToken, setDoctorServerIpAndPort } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
 import { askPracticeServer } from '../network/client.ts';
 import { startTestServer } from './testing.ts';

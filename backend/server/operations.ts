@@ -1,20 +1,20 @@
 import { networkInterfaces } from 'node:os';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
-import type { Database } from '../core/database.ts';
-import { isDemoDoctor } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag } from '../core/fields.ts';
+import { filled, flag } from '../core/calls/fields.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getConfigDoctorArveloExternalId,
   getIsServer,
   setIsServer,
   userDataFile,
-} from '../core/installation.ts';
-import { machineDigest } from '../core/machine-id.ts';
+} from '../core/data/installation.ts';
+import type { Database } from '../core/database.ts';
 import { operation } from '../core/operation.ts';
+import { machineDigest } from '../core/processes/machine-id.ts';
+import { isService } from '../core/processes/service-mode.ts';
+import { version } from '../core/processes/version.ts';
 import { refuse } from '../core/refusal.ts';
-import { isService } from '../core/service-mode.ts';
-import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { getMultiPorts, servedPorts } from '../network/ports.ts';
 import { PROOF_ROUTE } from '../network/routes.ts';

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net';
-import { desktop } from '../core/desktop.ts';
-import { isService } from '../core/service-mode.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { isService } from '../core/processes/service-mode.ts';
 
 /** A workstation that restarts finds this computer awake. */
 const LINGER = 5 * 60_000;

@@ -5,9 +5,9 @@ import { type FastifyReply, type FastifyRequest, fastify } from 'fastify';
 import { failure } from '#desktop/bridge.ts';
 import { FileAnswer, keyOf, sendFile, transferOf } from '#desktop/file-answer.ts';
 import { RawJson } from '#desktop/raw-json.ts';
+import { reportError } from '../core/calls/reports.ts';
 import { type Caller, type Operation, type Operations, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
 import { inputOfQuery } from '../network/routes.ts';
 import {
   callerOf,

@@ -1,13 +1,13 @@
 import { once } from 'node:events';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isDemoDoctor } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/data/installation.ts';
 import { announce, type Change, type ChangeKind, onChange } from '../core/events.ts';
 import type { Lifecycle } from '../core/feature.ts';
-import { getDoctorName, getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
-import { isService } from '../core/service-mode.ts';
+import { isService } from '../core/processes/service-mode.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import {
   addPorts,

@@ -1,9 +1,9 @@
 import { runCall, runOperation } from '../app/dispatch.ts';
 import { operations } from '../app/operations.ts';
 import { openInstallation } from '../app/testing.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDbPath, setIsServer } from '../core/data/installation.ts';
 import type { DoctorData } from '../core/database.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath, setIsServer } from '../core/installation.ts';
 import type { Operations } from '../core/operation.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { proofOfServer } from '#shared/server-proof.ts';
 import { runCall, runOperation } from '../app/dispatch.ts';
 import { operationsForWindows } from '../app/operations.ts';
-import { setIsClient } from '../core/installation.ts';
+import { setIsClient } from '../core/data/installation.ts';
 import { AT_SERVER_HEADER, atServerProof, windowChannelFile } from '../network/window-channel.ts';
 import { startTestServer } from './testing.ts';
 import { windowChannel } from './window-channel.ts';

@@ -1,4 +1,4 @@
-import { isDemoDoctor } from '../core/demo-practice.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
 import {
   getDoctorName,
   getIsClientWithNullForSetuppingProcess,
@@ -9,10 +9,10 @@ import {
   getLang,
   isDoctorArchived,
   knownDoctors,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
-import { isServiceClient } from '../core/service-mode.ts';
-import { version } from '../core/version.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
+import { version } from '../core/processes/version.ts';
 import { isDutyDriveMissing } from '../db/data-folder.ts';
 import { practicePeopleOperations } from './practice-people.ts';
 import { sessionOf } from './sessions.ts';

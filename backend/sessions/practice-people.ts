@@ -1,6 +1,6 @@
 import type { z } from 'zod';
-import { practiceOf } from '../core/demo-practice.ts';
-import { knownDoctors } from '../core/installation.ts';
+import { practiceOf } from '../core/data/demo-practice.ts';
+import { knownDoctors } from '../core/data/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { doctorsOnHostOf } from '../network/discovery.ts';

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { closePageSitesOf } from '../core/calls/page-sites.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/data/installation.ts';
 import { announce } from '../core/events.ts';
-import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
 import type { RequestUser } from '../core/operation.ts';
-import { closePageSitesOf } from '../core/page-sites.ts';
 
 /**
  * A window's session: the open doctor, the signed-in user and the password. It lives in memory only, so that no

@@ -4,14 +4,14 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { dispatch, runCall } from '../app/dispatch.ts';
 import { openInstallation } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDbPath,
   getStoredUserPassword,
   setDoctorName,
   setStoredUserPassword,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { databaseOf, ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { createDoctor } from '../doctors/doctors.ts';

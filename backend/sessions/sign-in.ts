@@ -1,7 +1,7 @@
-import { writeActivityLog } from '../core/activity-log.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, text } from '../core/fields.ts';
-import { getStoredUserPassword, setStoredUserPassword } from '../core/installation.ts';
+import { writeActivityLog } from '../core/calls/activity-log.ts';
+import { filled, flag, text } from '../core/calls/fields.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { getStoredUserPassword, setStoredUserPassword } from '../core/data/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { sendDebugSnapshot } from '../error-reports/error-reports.ts';

@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag } from '../core/fields.ts';
-import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/installation.ts';
+import { filled, flag } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getStoredUserPassword, knownDoctors, setStoredUserPassword } from '../core/data/installation.ts';
 import { type Call, operation, type RequestUser } from '../core/operation.ts';
 import { refuse } from '../core/refusal.ts';
 import { forgetPassword, sessionOf, setSession } from './sessions.ts';

@@ -1,10 +1,10 @@
 import { likeliestFirst, nearWords } from '#shared/spelling/near-words.ts';
 import { elisionOf, lookUpForms } from '#shared/spelling/words.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { listOf, oneOf, shortText } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { onChange } from '../core/events.ts';
-import { listOf, oneOf, shortText } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { askWorker } from '../core/worker.ts';
+import { askWorker } from '../core/processes/worker.ts';
 import { referenceOperations } from '../reference/operations.ts';
 import type { dictionaryTasks } from './dictionaries.worker.ts';
 import { type DictionaryLanguage, dictionaryLanguages, settingsOperations } from './settings.ts';

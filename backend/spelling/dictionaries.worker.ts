@@ -1,5 +1,5 @@
 import type { Hunspell } from 'hunspell-asm';
-import { serveTasks } from '../core/worker.ts';
+import { serveTasks } from '../core/processes/worker.ts';
 import type { DictionaryLanguage } from './settings.ts';
 
 const sources = {

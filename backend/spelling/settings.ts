@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { normalizeWord } from '#shared/spelling/words.ts';
+import { shortText } from '../core/calls/fields.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
 import { readJsonSetting, writeSetting } from '../db/settings.ts';
 

@@ -1,7 +1,7 @@
 import { nobody } from '#shared/tasks/task.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { onHook } from '../core/data/hooks.ts';
 import { defineFeature } from '../core/feature.ts';
-import { onHook } from '../core/hooks.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { patientTables } from '../patients/patients.ts';
 import { aiOperations } from './ai/operations.ts';
@@ -89,7 +89,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A task was added (`before` is null), changed, or removed for good (`after` is null). */
     'task-changed': { doctor: DoctorCode; before: TaskRow | null; after: TaskRow | null };

@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import { decidePermission } from '#shared/permissions.ts';
 import { bulkTaskChange, MOST_TASKS_AT_ONCE, taskChange } from '#shared/tasks/task-changes.ts';
+import { flag, listOf, rowId, shortText, whole } from '../core/calls/fields.ts';
+import { requirePermission } from '../core/calls/permission.ts';
 import { sql } from '../core/database.ts';
-import { flag, listOf, rowId, shortText, whole } from '../core/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { requirePermission } from '../core/permission.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';
 import { readTaskSettings } from '../files/files.ts';

@@ -2,11 +2,11 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { programFolder, readCurrentVersion } from '#desktop/program.ts';
-import { foldersIn } from '../core/files.ts';
-import { heldDoctors } from '../core/installation.ts';
+import { heldDoctors } from '../core/data/installation.ts';
+import { foldersIn } from '../core/files/files.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
+import { version } from '../core/processes/version.ts';
 import { Refusal } from '../core/refusal.ts';
-import { isServiceClient } from '../core/service-mode.ts';
-import { version } from '../core/version.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { type StartMessage, setCurrentVersion, versionFolder } from './first-start.ts';
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createWriteStream, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { freeBytesAt } from '../core/free-space.ts';
+import { freeBytesAt } from '../core/files/free-space.ts';
 import { streamService } from '../network/service-stream.ts';
 import { feedPath, type Release, UpdateError } from './release.ts';
 

@@ -1,9 +1,9 @@
-import { callingWindow } from '../core/desktop.ts';
-import { shortText } from '../core/fields.ts';
+import { shortText } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
+import { callingWindow } from '../core/processes/desktop.ts';
+import { isService } from '../core/processes/service-mode.ts';
+import { isWorkRunning } from '../core/processes/work.ts';
 import { refuse } from '../core/refusal.ts';
-import { isService } from '../core/service-mode.ts';
-import { isWorkRunning } from '../core/work.ts';
 import { canRestart } from '../workstation/workstation.ts';
 import { versionFolder } from './first-start.ts';
 import { readReleaseNotes } from './release-notes.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import { type Language, languages } from '#shared/languages.ts';
 import { type ReleaseNotesVersion, releaseModules } from '#shared/updates/release-notes.ts';
-import { resourcesFolder } from '../core/resources.ts';
+import { resourcesFolder } from '../core/files/resources.ts';
 
 const FILE = 'release-notes.json';
 const MOST_VERSIONS = 100;

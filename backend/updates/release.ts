@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { UpdateFailureReason } from '#shared/updates/state.ts';
 import { compareVersions } from '#shared/updates/versions.ts';
-import { resourcesFolder } from '../core/resources.ts';
-import { version as ownVersion } from '../core/version.ts';
+import { resourcesFolder } from '../core/files/resources.ts';
+import { version as ownVersion } from '../core/processes/version.ts';
 import { LAST_STEP } from '../db/steps/steps.ts';
 import { callService } from '../network/services.ts';
 

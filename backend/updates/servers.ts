@@ -1,5 +1,5 @@
 import { compareVersions } from '#shared/updates/versions.ts';
-import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/installation.ts';
+import { getDoctorClientToken, getIsClient, knownDoctors } from '../core/data/installation.ts';
 import { addressOfDoctor, doctorAt } from '../network/discovery.ts';
 
 /**

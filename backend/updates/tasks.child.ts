@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { serveProcess } from '../core/process.ts';
+import { serveProcess } from '../core/processes/process.ts';
 import { openToRead } from '../db/database-file.ts';
 import { unpackVersion } from './unpack.ts';
 

@@ -1,8 +1,8 @@
 import { copyFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { freeBytesAt } from '../core/free-space.ts';
-import { getIsMulti, heldDoctors, knownDoctors, userDataFile } from '../core/installation.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { getIsMulti, heldDoctors, knownDoctors, userDataFile } from '../core/data/installation.ts';
+import { freeBytesAt } from '../core/files/free-space.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { UpdateError } from './release.ts';
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { compare, type Figure, timed } from '../../tools/compare.ts';
-import { askProcess } from '../core/process.ts';
+import { askProcess } from '../core/processes/process.ts';
 import type { updateTasks } from './tasks.child.ts';
 
 const ROUNDS = 5;

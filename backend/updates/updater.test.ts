@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, it, vi } from 'vitest';
-import { work } from '../core/work.ts';
+import { work } from '../core/processes/work.ts';
 import { type Release, UpdateError } from './release.ts';
 import {
   checkForUpdates,
@@ -26,7 +26,7 @@ vi.mock('#desktop/program.ts', async (original) => ({
     return outside.folder;
   },
 }));
-vi.mock('../core/process.ts', () => ({
+vi.mock('../core/processes/process.ts', () => ({
   askProcess: () => ({ unpack: async (_: string, __: string, folder: string) => void mkdirSync(folder) }),
 }));
 vi.mock('../network/services.ts', async (original) => ({

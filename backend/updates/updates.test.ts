@@ -16,14 +16,14 @@ import { json, startStandIn } from '#stand-ins/harness.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
 import { updateFeed } from '#stand-ins/update-feed.ts';
 import { addDoctor, testPractice } from '../app/testing.ts';
-import { Database } from '../core/database.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   setDoctorClientToken,
   setDoctorServerIpAndPort,
   setIsClient,
   userDataFile,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
+import { Database } from '../core/database.ts';
 import { LAST_STEP } from '../db/steps/steps.ts';
 import { download } from './download.ts';
 import { chooseRelease, fetchReleases, type Release } from './release.ts';

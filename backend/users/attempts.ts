@@ -1,5 +1,5 @@
 import type { Caller } from '../core/operation.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { passwordDigest } from './passwords.ts';
 

@@ -1,6 +1,6 @@
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
-import type { DemoPractice } from '../core/demo-practice.ts';
-import { setStoredUserPassword } from '../core/installation.ts';
+import type { DemoPractice } from '../core/data/demo-practice.ts';
+import { setStoredUserPassword } from '../core/data/installation.ts';
 import { createPracticeUser } from './practice-users-changes.ts';
 
 /** The sign-ins of the demo's people. The first doctor administers the practice. */

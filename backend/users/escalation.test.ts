@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { answerWindow } from '../app/app.ts';
 import { askAs, openInstallation, testPractice } from '../app/testing.ts';
-import { readActivityLog } from '../core/activity-log.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { readActivityLog } from '../core/calls/activity-log.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   setDoctorClientToken,
   setDoctorName,
   setDoctorServerIpAndPort,
   setIsClient,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { freePort } from '../server/testing-ports.ts';

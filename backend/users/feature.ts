@@ -1,7 +1,7 @@
-import { practiceOf } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import { practiceOf } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors } from '../core/data/installation.ts';
 import { defineFeature } from '../core/feature.ts';
-import { heldDoctors } from '../core/installation.ts';
 import { leaveOut } from '../db/exchange-tables.ts';
 import { seedDemo } from './demo.ts';
 import { linkPeople } from './link-people.ts';
@@ -30,7 +30,7 @@ declare module '../core/events.ts' {
   }
 }
 
-declare module '../core/hooks.ts' {
+declare module '../core/data/hooks.ts' {
   interface Hooks {
     /** A practice user was removed from a doctor's database; `person` is the user's uuid. */
     'user-removed': { doctor: DoctorCode; person: string };

@@ -1,8 +1,8 @@
 import { removeDiacritics } from '#shared/text.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { runHooks } from '../core/data/hooks.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { runHooks } from '../core/hooks.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { readSetting, writeSetting } from '../db/settings.ts';
 

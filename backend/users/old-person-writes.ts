@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
+import { doctorCode, listOf } from '../core/calls/fields.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import type { DoctorData } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { doctorCode, listOf } from '../core/fields.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { enqueue } from '../db/outbox.ts';
 import { writePersonTask } from './practice-users-writing.ts';

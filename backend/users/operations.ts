@@ -1,5 +1,5 @@
 import { allPermissions } from '#shared/permissions.ts';
-import { listOf, oneOf, rowId, text } from '../core/fields.ts';
+import { listOf, oneOf, rowId, text } from '../core/calls/fields.ts';
 import { type Call, operation } from '../core/operation.ts';
 import { runPracticeUserOperation } from './practice-users-operations.ts';
 import {

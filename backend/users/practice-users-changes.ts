@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { adminDeniablePermissions, defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { onHook, runHooks } from '../core/data/hooks.ts';
 import type { Database } from '../core/database.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { onHook, runHooks } from '../core/hooks.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { getDoctorRow } from '../doctors/doctors.ts';

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { allPermissions } from '#shared/permissions.ts';
-import { day, filled, text } from '../core/fields.ts';
+import { day, filled, text } from '../core/calls/fields.ts';
+import { reportError } from '../core/calls/reports.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal, refuse } from '../core/refusal.ts';
-import { reportError } from '../core/reports.ts';
 import { attempts, sourceOf } from './attempts.ts';
 import {
   type Asking,

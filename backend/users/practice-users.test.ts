@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { localDay } from '#shared/dates.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
 import { openInstallation } from '../app/testing.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { createDoctor } from '../doctors/doctors.ts';
 import { getPracticeUsers, readSignInLog } from './practice-users.ts';

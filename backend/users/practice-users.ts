@@ -1,9 +1,9 @@
 import { fold } from '#shared/text.ts';
-import { activityOfDay } from '../core/activity-log.ts';
+import { activityOfDay } from '../core/calls/activity-log.ts';
+import { practiceOf } from '../core/data/demo-practice.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
+import { heldDoctors } from '../core/data/installation.ts';
 import type { Database } from '../core/database.ts';
-import { practiceOf } from '../core/demo-practice.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
-import { heldDoctors } from '../core/installation.ts';
 import { refuse } from '../core/refusal.ts';
 import { databaseOf } from '../db/doctor-databases.ts';
 import { doctorDisplayName } from '../db/doctor-name.ts';

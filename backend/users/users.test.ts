@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { dispatch } from '../app/dispatch.ts';
 import { openInstallation } from '../app/testing.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
+import { getDbPath } from '../core/data/installation.ts';
 import type { DoctorData } from '../core/database.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
-import { getDbPath } from '../core/installation.ts';
 import { ensureDoctorDatabase } from '../db/doctor-databases.ts';
 import { testMigrationContext } from '../db/testing.ts';
 import { createUser, findUserByPassword, isPasswordInUse } from './users.ts';

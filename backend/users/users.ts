@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { parseJson } from '#shared/json.ts';
 import { defaultDeniedPermissions, type Permission } from '#shared/permissions.ts';
-import { logRefusedAccess } from '../core/access-log.ts';
+import { logRefusedAccess } from '../core/calls/access-log.ts';
+import { runHooks } from '../core/data/hooks.ts';
 import type { Database, DoctorData } from '../core/database.ts';
 import { announce } from '../core/events.ts';
-import { runHooks } from '../core/hooks.ts';
 import type { Caller, RequestUser } from '../core/operation.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { otherDoctors } from '../db/doctor-databases.ts';
 import { attempts, limitAttempts, PasswordAttemptLimiter, sourceOf, THIS_COMPUTER } from './attempts.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { agendaOperations } from '../agenda/operations.ts';
-import { rowId, shortText } from '../core/fields.ts';
+import { rowId, shortText } from '../core/calls/fields.ts';
 import { operation } from '../core/operation.ts';
 import {
   closeVideoCall,

@@ -3,7 +3,7 @@ import type { Desktop, DesktopWindow, WindowOptions } from '#desktop/desktop.ts'
 import { startStandIn } from '#stand-ins/harness.ts';
 import { CallServer } from '#stand-ins/video/call-server.ts';
 import { testPractice } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import {
   closeVideoCall,
   connectVideoCall,

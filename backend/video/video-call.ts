@@ -1,10 +1,10 @@
 import type { DesktopWindow } from '#desktop/desktop.ts';
 import type { VideoSessionAccess } from '#shared/agenda/video-session.ts';
 import type { SignalMessage, VideoCallStart } from '#shared/video/call.ts';
-import { desktop } from '../core/desktop.ts';
-import type { DoctorCode } from '../core/doctor-code.ts';
+import type { DoctorCode } from '../core/data/doctor-code.ts';
 import { announce } from '../core/events.ts';
-import { SerialQueue } from '../core/queue.ts';
+import { desktop } from '../core/processes/desktop.ts';
+import { SerialQueue } from '../core/processes/queue.ts';
 import { refuse } from '../core/refusal.ts';
 import { sessionOf, setSession } from '../sessions/sessions.ts';
 import { SignalingClient } from './signaling-client.ts';

@@ -1,6 +1,6 @@
+import { userDataFile } from '../core/data/installation.ts';
 import { defineFeature } from '../core/feature.ts';
-import { userDataFile } from '../core/installation.ts';
-import { isService, isServiceClient } from '../core/service-mode.ts';
+import { isService, isServiceClient } from '../core/processes/service-mode.ts';
 import { connectToService, disconnectFromService } from './client/connection.ts';
 import { hasCompanion } from './client/state.ts';
 import { serviceOperations } from './operations.ts';

@@ -1,7 +1,7 @@
-import { isDemoDoctor } from '../core/demo-practice.ts';
-import { getIsClient, getIsServer, heldDoctors } from '../core/installation.ts';
+import { isDemoDoctor } from '../core/data/demo-practice.ts';
+import { getIsClient, getIsServer, heldDoctors } from '../core/data/installation.ts';
 import { type Call, operation } from '../core/operation.ts';
-import { isServiceClient } from '../core/service-mode.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
 import { getReceiverSettings } from '../imaging/imaging.ts';
 import { servedPortRanges } from '../network/ports.ts';
 import { isServiceOffered } from './client/state.ts';

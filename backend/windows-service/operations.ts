@@ -1,7 +1,7 @@
+import { flag, shortText } from '../core/calls/fields.ts';
 import { announce } from '../core/events.ts';
-import { flag, shortText } from '../core/fields.ts';
 import { operation } from '../core/operation.ts';
-import { isServiceClient } from '../core/service-mode.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
 import { workstationOperations } from '../workstation/operations.ts';
 import { awaitedVersion, followVersion } from './client/connection.ts';
 import { readServiceClientState } from './client/state.ts';

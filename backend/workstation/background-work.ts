@@ -1,8 +1,8 @@
-import { filled, rowId } from '../core/fields.ts';
-import { getIsClient } from '../core/installation.ts';
+import { filled, rowId } from '../core/calls/fields.ts';
+import { getIsClient } from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
-import { isServiceClient } from '../core/service-mode.ts';
-import { cancelWork, workState } from '../core/work.ts';
+import { isServiceClient } from '../core/processes/service-mode.ts';
+import { cancelWork, workState } from '../core/processes/work.ts';
 import { listStuckEntries, putEntryAside, retryOutbox } from '../db/outbox.ts';
 
 const getServerWork = operation('GET work', {

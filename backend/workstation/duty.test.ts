@@ -2,9 +2,9 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { askAs, openInstallation } from '../app/testing.ts';
-import { setDesktop } from '../core/desktop.ts';
-import { writeFileAtomic } from '../core/files.ts';
-import { getSingleDbPath, setIsMulti } from '../core/installation.ts';
+import { getSingleDbPath, setIsMulti } from '../core/data/installation.ts';
+import { writeFileAtomic } from '../core/files/files.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 
 test('duty mode waits for the drive, and then stays on it', async () => {
   const { folder, close } = openInstallation();

@@ -1,13 +1,13 @@
-import { desktop } from '../core/desktop.ts';
-import { flag } from '../core/fields.ts';
+import { flag } from '../core/calls/fields.ts';
 import {
   getIsDuty,
   getIsOnDutyNow,
   getSingleDbPath,
   setIsDuty,
   setIsOnDutyNow,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
+import { desktop } from '../core/processes/desktop.ts';
 import { refuse } from '../core/refusal.ts';
 import { detectAndSetDbUsbDrive, isDutyDriveMissing } from '../db/data-folder.ts';
 

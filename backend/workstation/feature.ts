@@ -1,5 +1,5 @@
+import { closePageSitesOf } from '../core/calls/page-sites.ts';
 import { defineFeature } from '../core/feature.ts';
-import { closePageSitesOf } from '../core/page-sites.ts';
 import { backgroundWorkOperations } from './background-work.ts';
 import { dutyOperations } from './duty.ts';
 import { interfaceSettingsOperations } from './interface-settings.ts';

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { cpus, version as osVersion, release, totalmem } from 'node:os';
 import { promisify } from 'node:util';
-import { outputOf, runPowerShell } from '../core/programs.ts';
+import { outputOf, runPowerShell } from '../core/processes/programs.ts';
 
 const run = promisify(execFile);
 

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { filled } from '../core/fields.ts';
+import { filled } from '../core/calls/fields.ts';
+import { closePageSite, pageSite, pageSiteState } from '../core/calls/page-sites.ts';
 import { operation } from '../core/operation.ts';
-import { closePageSite, pageSite, pageSiteState } from '../core/page-sites.ts';
 
 const input = { name: filled };
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Desktop, DesktopWindow } from '#desktop/desktop.ts';
-import { setDesktop } from '../core/desktop.ts';
+import { setDesktop } from '../core/processes/desktop.ts';
 import { answerSaveBeforeClose, saveBeforeClose } from './save-before-close.ts';
 
 let close: () => Promise<boolean>;

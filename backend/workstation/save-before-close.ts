@@ -1,5 +1,5 @@
 import type { DesktopWindow } from '#desktop/desktop.ts';
-import { desktop } from '../core/desktop.ts';
+import { desktop } from '../core/processes/desktop.ts';
 
 const waiting = new Map<string, { answer(close: boolean): void; silence: NodeJS.Timeout }>();
 

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { proofOfComputer, proofOfServer } from '#shared/server-proof.ts';
 import { dispatch } from '../app/dispatch.ts';
-import { DoctorCode } from '../core/doctor-code.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorName,
@@ -17,7 +17,7 @@ import {
   setDoctorServerIpAndPort,
   setIsClient,
   setUserDataFolder,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vuzo-connection-'));
 const doctor = DoctorCode.from('90000001');

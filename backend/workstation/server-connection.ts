@@ -1,5 +1,5 @@
-import { DoctorCode } from '../core/doctor-code.ts';
-import { filled, flag, listOf, shortText, text, whole } from '../core/fields.ts';
+import { filled, flag, listOf, shortText, text, whole } from '../core/calls/fields.ts';
+import { DoctorCode } from '../core/data/doctor-code.ts';
 import {
   getDoctorClientToken,
   getDoctorName,
@@ -12,7 +12,7 @@ import {
   setDoctorServerIpAndPort,
   setIsDoctorArchived,
   setIsNamedByHand,
-} from '../core/installation.ts';
+} from '../core/data/installation.ts';
 import { operation } from '../core/operation.ts';
 import { Refusal, type RefusalCode, refuse } from '../core/refusal.ts';
 import {

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { defineSetting } from '../core/installation.ts';
+import { defineSetting } from '../core/data/installation.ts';
 
 export const [getOpenAtLogin, setOpenAtLogin] = defineSetting('openAtLogin', z.boolean(), false);
 export const [getWindowSize, setWindowSize] = defineSetting(

@@ -13,9 +13,9 @@ import { FamilyRelationsList, RelationsLimitation } from '../patients/form/famil
 import { relationName } from '../patients/form/relation-names.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { usePermission } from '../shell/context.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { LostAccount, readCardAccount } from './app-account.tsx';
 import { chosenCard } from './editor/editor-values.ts';
 

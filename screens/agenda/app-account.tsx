@@ -6,7 +6,7 @@ import { isSamePerson } from '#shared/patients/names.ts';
 import { compareCards, type Person, personOf } from '#shared/patients/same-person.ts';
 import { type AnswerOf, fetchAnswer, makeRequest } from '../data/operations.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../patients/form/family-relations-list.tsx';
-import { confirm } from '../ui/confirm.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
 
 export type CardAccount = AnswerOf<'dossier-app-account'> & { card: string };
 

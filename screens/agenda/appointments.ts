@@ -5,7 +5,7 @@ import { DAY_MINUTES, instantAt } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useSlice } from '../data/observable.ts';
 import { fetchAnswer, useAnswer } from '../data/operations.ts';
-import type { QueryState } from '../ui/states.tsx';
+import type { QueryState } from '../ui/pages/states.tsx';
 import { pendingChanges, withChange } from './change-appointment.ts';
 
 /** An appointment with its first-visit marks, once they have arrived. */

@@ -5,9 +5,9 @@ import { useAction, useAnswer } from '../data/operations.ts';
 import { errorText, isSealedElsewhere } from '../data/refusals.ts';
 import { useHasPage, usePermission } from '../shell/context.ts';
 import { mainPages } from '../shell/pages/main-page.tsx';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { Section } from '../ui/section.tsx';
-import { Failed } from '../ui/states.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 
 export function CalendarIcsSection() {
   const { t } = useTranslation();

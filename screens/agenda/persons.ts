@@ -1,7 +1,7 @@
 import { use, useMemo } from 'react';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
-import type { QueryState } from '../ui/states.tsx';
+import type { QueryState } from '../ui/pages/states.tsx';
 import { usePracticePersons } from './practice-persons.ts';
 import { hasId, useViewSlice } from './view-store.ts';
 

@@ -10,7 +10,7 @@ import { text } from '../data/text.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
 import { mainPages } from '../shell/pages/main-page.tsx';
-import { Failed, Loading } from '../ui/states.tsx';
+import { Failed, Loading } from '../ui/pages/states.tsx';
 import { useActivationFailure } from './activation-failures.ts';
 import { isPostponed } from './postponement.ts';
 import type { Agreement } from './use-signing.ts';

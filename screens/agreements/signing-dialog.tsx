@@ -11,7 +11,7 @@ import {
 import { WindowDoctor } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import { AddressStep } from './address-step.tsx';
 import classes from './reader.module.css';
 import { AgreementReader, ConfirmationBoxes, useReading } from './reader.tsx';

@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next';
 import { fileUrl, useAnswer } from '../data/operations.ts';
 import { DocumentPreview } from '../files/preview/document-preview.tsx';
 import { useInstallation } from '../shell/context.ts';
-import { WorkspacePage } from '../ui/layouts.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { WorkspacePage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import classes from './reader.module.css';
 import { AgreementReader } from './reader.tsx';
 

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
-import { Section } from '../ui/section.tsx';
-import { Failed } from '../ui/states.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 
 export function BackupAlert() {
   const { t } = useTranslation();

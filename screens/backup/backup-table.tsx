@@ -7,9 +7,9 @@ import { errorText } from '../data/refusals.ts';
 import { colon } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
-import { confirm } from '../ui/confirm.tsx';
 import { formatSize } from '../ui/file-size.ts';
-import { Empty } from '../ui/states.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Empty } from '../ui/pages/states.tsx';
 
 const PAGE_SIZE = 10;
 export const pageInput = (page: number) => ({ offset: (page - 1) * PAGE_SIZE, limit: PAGE_SIZE });

@@ -7,9 +7,9 @@ import { notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { backupTime } from './backup-table.tsx';
 import { RecoveryPhraseSection } from './recovery-phrase.tsx';
 

@@ -9,7 +9,7 @@ import { useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 
 /** Says in every window that nothing can be saved for now, or that the database is damaged, and what to do. */
 export function DatabaseNotice() {

@@ -2,8 +2,8 @@ import { Alert, Button, Group, Progress, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { queryClient, useAction } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Section } from '../ui/section.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import {
   cancelledRestoreText,
   type FilesRestoreStatus,

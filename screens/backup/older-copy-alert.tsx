@@ -4,7 +4,7 @@ import { Link } from 'react-router';
 import { parseMoment } from '#shared/dates.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { useAction } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { useOlderCopy } from './older-copy.ts';
 
 export function OlderCopyAlert() {

@@ -5,7 +5,7 @@ import { useAction } from '../data/operations.ts';
 import { isSealedElsewhere } from '../data/refusals.ts';
 import { text } from '../data/text.ts';
 import { usePermission } from '../shell/context.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { SealedSecretForm } from './sealed-secret-form.tsx';
 
 export const whoSeesSecrets = text(

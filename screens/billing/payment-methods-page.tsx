@@ -6,10 +6,10 @@ import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { text } from '../data/text.ts';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { confirm } from '../ui/confirm.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Answered } from '../ui/states.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { useHasDirectPayment } from './entry/payment/has-direct-payment.ts';
 import { isBuiltInPaymentMethod, usePaymentName } from './payment-names.ts';
 

@@ -2,10 +2,10 @@ import { Button, Group, Stack, Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { richText } from '#shared/documents/rich-text.ts';
-import { useAutosave } from '../ui/autosave.ts';
 import { useEdit } from '../ui/edit/use-edit.ts';
-import { RichTextField } from '../ui/rich-text-field.tsx';
-import { Failed } from '../ui/states.tsx';
+import { useAutosave } from '../ui/forms/autosave.ts';
+import { RichTextField } from '../ui/forms/rich-text-field.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 
 interface Props {
   label: string;

@@ -14,9 +14,9 @@ import {
 import { formatNumber } from '../data/numbers.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { ExplainedError, errorText } from '../data/refusals.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { chartLabel } from './blocks/labels.ts';
 
 export function GrowthPercentilesPage() {

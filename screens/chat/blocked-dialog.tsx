@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 
 export function BlockedPatientsDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation();

@@ -7,11 +7,11 @@ import { joined } from '#shared/documents/people.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { useDoctorName } from '../shell/context.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { ChatScopeContext } from './scope.ts';
 
 /** A broadcast that was clicked in a conversation. */

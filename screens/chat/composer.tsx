@@ -18,7 +18,7 @@ import { RecordAttachmentPicker } from '../mail/compose/record-picker.tsx';
 import { useHandOver } from '../patients/open/hand-over.ts';
 import { useDoctorName, usePermission } from '../shell/context.ts';
 import { formatSize } from '../ui/file-size.ts';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
 import classes from './chat.module.css';
 import {
   type ChatAttachment,

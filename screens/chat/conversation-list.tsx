@@ -12,10 +12,10 @@ import { useAnswers } from '../data/operations.ts';
 import { formatMailListDate } from '../mail/format.ts';
 import { PatientName } from '../patients/search/patient-name.tsx';
 import { useDoctorName } from '../shell/context.ts';
-import { moveFocus } from '../ui/arrow-keys.ts';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
+import { moveFocus } from '../ui/lists/arrow-keys.ts';
+import { Empty } from '../ui/pages/states.tsx';
 import { PersonAvatar } from '../ui/person-avatar.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
-import { Empty } from '../ui/states.tsx';
 import classes from './chat.module.css';
 import { type ChatRow, ChatScopeContext, rowKey } from './scope.ts';
 

@@ -3,7 +3,7 @@ import { groupBy } from '#shared/group-by.ts';
 import { parseJson } from '#shared/json.ts';
 import { Observable } from '../data/observable.ts';
 import { makeRequest, upload } from '../data/operations.ts';
-import { askBeforeFilesAreLost } from '../ui/unsaved.ts';
+import { askBeforeFilesAreLost } from '../ui/pages/unsaved.ts';
 import { rowKey } from './scope.ts';
 
 export interface ChatAttachment {

@@ -2,7 +2,7 @@ import { createContext, use, useDeferredValue, useMemo } from 'react';
 import type { ChatConversation, PracticeRole } from '#shared/chat/chat.ts';
 import { useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useInstallation, usePermission } from '../shell/context.ts';
-import type { QueryState } from '../ui/states.tsx';
+import type { QueryState } from '../ui/pages/states.tsx';
 
 export interface ChatRow {
   key: string;

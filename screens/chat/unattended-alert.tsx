@@ -1,7 +1,7 @@
 import { Button, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 
 /** The chat is open to named people only. Without any, a patient's call for help would go unread. */
 export function UnattendedChatAlert() {

@@ -9,11 +9,11 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { PatientName } from '../patients/search/patient-name.tsx';
-import { type Column, DataTable } from '../ui/data-table.tsx';
-import { DateField } from '../ui/date-field.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { ListPage } from '../ui/layouts.tsx';
-import { Empty } from '../ui/states.tsx';
+import { DateField } from '../ui/forms/date-field.tsx';
+import { type Column, DataTable } from '../ui/lists/data-table.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { ListPage } from '../ui/pages/layouts.tsx';
+import { Empty } from '../ui/pages/states.tsx';
 
 type Row = AnswerOf<'get-cns-exchange-report'>[number];
 

@@ -12,7 +12,7 @@ import {
 import { createContext, use, useState } from 'react';
 import type { z } from 'zod';
 import type { operations } from '#backend/app/operations.ts';
-import type { FileAnswer } from '#backend/core/bytes.ts';
+import type { FileAnswer } from '#backend/core/calls/bytes.ts';
 import type { Change } from '#backend/core/events.ts';
 import type { Operation } from '#backend/core/operation.ts';
 import {

@@ -1,7 +1,7 @@
 import { Tabs } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { ListPage } from '../ui/layouts.tsx';
+import { ListPage } from '../ui/pages/layouts.tsx';
 import { EditorLog } from './editor-log.tsx';
 import { SqlPanel } from './sql-panel.tsx';
 import { TableRows } from './table-rows.tsx';

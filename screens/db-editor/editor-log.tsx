@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, fetchAnswer, useAnswer } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { type Key, LongTable } from '../ui/long-table.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { type Key, LongTable } from '../ui/lists/long-table.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 
 const PAGE = 100;
 

@@ -3,10 +3,10 @@ import { IconTrash, IconX } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import type { Value } from './cell.tsx';
 
 interface Props {

@@ -5,8 +5,8 @@ import { keepPreviousData } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, fetchAnswer, useAnswer } from '../data/operations.ts';
-import { type Key, LongTable, type Order } from '../ui/long-table.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { type Key, LongTable, type Order } from '../ui/lists/long-table.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { Cell } from './cell.tsx';
 import { RowDialog } from './row-dialog.tsx';
 

@@ -3,10 +3,10 @@ import { useTranslation } from 'react-i18next';
 import { Navigate, useNavigate } from 'react-router';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Failed, Loading } from '../ui/states.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Failed, Loading } from '../ui/pages/states.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
 
 /** The demo's users and passwords, and the button that removes it. */

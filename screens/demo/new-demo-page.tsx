@@ -7,8 +7,8 @@ import { useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
 import { demoSteps } from '../shell/extension-points.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { Failed } from '../ui/states.tsx';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { Failed } from '../ui/pages/states.tsx';
+import { WorkProgress } from '../ui/pages/work-progress.tsx';
 import { DemoPasswords } from './demo-passwords.tsx';
 
 /**

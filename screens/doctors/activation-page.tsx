@@ -5,10 +5,10 @@ import { Link, useLocation } from 'react-router';
 import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { FormRow } from '../ui/form-row.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 type Activation = AnswerOf<'get-cns-activation'>;
 

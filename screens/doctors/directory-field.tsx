@@ -2,7 +2,7 @@ import { Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { specialtyForText } from '#shared/doctors/specialities.ts';
 import { type AnswerOf, makeRequest, useAnswer } from '../data/operations.ts';
-import { SearchSelect } from '../ui/search-select.tsx';
+import { SearchSelect } from '../ui/forms/search-select.tsx';
 import type { DoctorValues } from './doctor-form.tsx';
 
 type Entry = NonNullable<AnswerOf<'search-doctor-directory'>>[0];

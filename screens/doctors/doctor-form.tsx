@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { doctorSpecialities, offeredSpecialities } from '#shared/doctors/specialities.ts';
 import { removeDiacritics } from '#shared/text.ts';
-import { FormRow } from '../ui/form-row.tsx';
-import { fieldsOf } from '../ui/use-fields.ts';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { fieldsOf } from '../ui/forms/use-fields.ts';
 
 export const emptyDoctor = {
   title: '',

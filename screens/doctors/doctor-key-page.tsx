@@ -6,11 +6,11 @@ import { Refusal } from '../data/bridge.ts';
 import { notifyError } from '../data/notifications.ts';
 import { upload, useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { FileDrop } from '../ui/file-drop.tsx';
-import { Form } from '../ui/form.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
+import { FileDrop } from '../ui/forms/file-drop.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
 /** Shown after a doctor was added, or if the key can't be read. It can be skipped. */

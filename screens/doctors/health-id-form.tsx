@@ -2,7 +2,7 @@ import { Loader, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 
 /** Asks for the doctor's eHealth id at the moment it is needed. `reason` says what for. */

@@ -1,6 +1,6 @@
 import { Navigate } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
-import { Answered } from '../ui/states.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 /** Leads to the doctor's record, or to adding one when the account has none. */
 export function DoctorSettingsPage() {

@@ -6,12 +6,12 @@ import { printedProviderCode } from '#shared/doctors/provider-code.ts';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { useDoctorName, useInstallation } from '../shell/context.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Form } from '../ui/form.tsx';
-import { FormRow } from '../ui/form-row.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { DoctorForm } from './doctor-form.tsx';
 import { OnEsantePortal } from './on-esante-portal.tsx';
 

@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { OnEsantePortal } from '../doctors/on-esante-portal.tsx';
-import { Form } from '../ui/form.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { PasswordPicture, SignInPicture } from './portal-pictures.tsx';
 
 /** Lets the program sign in to eSanté with the doctor's own name and password. */

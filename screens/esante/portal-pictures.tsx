@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { SiteField, SitePicture } from '../ui/site-picture.tsx';
+import { SiteField, SitePicture } from '../ui/pages/site-picture.tsx';
 
 export function PasswordPicture() {
   const { t } = useTranslation();

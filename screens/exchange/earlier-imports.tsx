@@ -2,9 +2,9 @@ import { Button, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useRestartOffer } from '../imports/restart-offer.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Section } from '../ui/section.tsx';
-import { Failed } from '../ui/states.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 import { timeInWords } from './words.ts';
 
 /** The last imports, and the way back to the data from before each. */

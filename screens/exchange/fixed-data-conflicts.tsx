@@ -1,7 +1,7 @@
 import { Radio, SimpleGrid, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { linesOf, TextDiff } from '../record/fixed-data/text-diff.tsx';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import type { ImportChoices, ImportPreview } from './import-steps.tsx';
 
 type Choice = ImportChoices['fixedDataChoices'][string]['choice'];

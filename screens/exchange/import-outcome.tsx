@@ -1,7 +1,7 @@
 import { Alert, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { AnswerOf } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { useImportCounts } from './import-summary.tsx';
 import { LeftPeople } from './unsure-people.tsx';

@@ -2,7 +2,7 @@ import { Text } from '@mantine/core';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatSize } from '../ui/file-size.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { CountsTable } from './counts-table.tsx';
 import type { ImportPreview } from './import-steps.tsx';
 import { Warnings } from './warnings.tsx';

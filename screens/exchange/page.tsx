@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { ExportForm } from './export-form.tsx';
 import { ImportSteps } from './import-steps.tsx';
 

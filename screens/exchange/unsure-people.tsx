@@ -2,7 +2,7 @@ import { Group, Radio, Table, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import type { ImportChoices, ImportPreview } from './import-steps.tsx';
 import { leftReasons } from './words.ts';
 

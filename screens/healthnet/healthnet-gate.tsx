@@ -2,8 +2,8 @@ import type { PropsWithChildren } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
 import { useAnswer } from '../data/operations.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 
 /** Holds the pages back from the other doctors. */
 export function HealthNetGate({ children }: PropsWithChildren) {

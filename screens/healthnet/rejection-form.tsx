@@ -1,7 +1,7 @@
 import { Textarea } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
 
 interface Props {
   onReject(reason: string): Promise<unknown>;

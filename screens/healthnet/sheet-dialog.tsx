@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, type QueryState } from '../ui/pages/states.tsx';
 import { PrintPanel } from '../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../ui/print/sheet-preview.tsx';
-import { Answered, type QueryState } from '../ui/states.tsx';
 
 interface Props {
   title: ReactNode;

@@ -2,7 +2,7 @@ import { Anchor, Breadcrumbs, Button, Group, Stack, Text } from '@mantine/core';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useSlice } from '../data/observable.ts';
-import { Empty, Failed } from '../ui/states.tsx';
+import { Empty, Failed } from '../ui/pages/states.tsx';
 import arrowPlaces from './articles/arrows.json';
 import { findHelpSection, findHelpSubsection } from './documents.ts';
 import classes from './help.module.css';

@@ -3,7 +3,7 @@ import { IconHelp } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { useSlice } from '../data/observable.ts';
-import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
+import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import { help } from './help.ts';
 import { helpScopes } from './scopes.ts';
 

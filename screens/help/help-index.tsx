@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useSlice } from '../data/observable.ts';
 import { colon } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Empty } from '../ui/states.tsx';
+import { Empty } from '../ui/pages/states.tsx';
 import { fitsMode, visibleHelpSections } from './documents.ts';
 import classes from './help.module.css';
 import { help } from './help.ts';

@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError, notifySuccess, notifyWarning } from '../data/notifications.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Loading } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Loading } from '../ui/pages/states.tsx';
 
 /** Tells how an X-ray sensor is attached to this workstation, as a text for support. */
 export function XrayDiagnosticsPage() {

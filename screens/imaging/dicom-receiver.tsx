@@ -2,9 +2,9 @@ import { Alert, Button, Group, Select, Switch, Table, Text } from '@mantine/core
 import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 type Receiver = AnswerOf<'get-dicom-receiver'>;
 

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { explainImageProblem } from '../files/preview/dicom/problems.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Section } from '../ui/section.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { Section } from '../ui/pages/section.tsx';
 
 /** The images that arrived and couldn't be filed. They are kept until somebody decides. */
 export function FailedImages() {

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
 import { usePermission } from '../shell/context.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 
 /** Images wait for somebody's decision, and no record shows them until then. */
 export function ImagingAlert() {

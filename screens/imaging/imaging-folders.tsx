@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { FolderTable } from '../labs/folder-table.tsx';
 import { CollectionRound } from '../labs/last-round.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 type View = AnswerOf<'get-imaging-folders'>;
 

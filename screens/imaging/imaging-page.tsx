@@ -1,4 +1,4 @@
-import { SettingsPage } from '../ui/layouts.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
 import { DicomReceiverSettings } from './dicom-receiver.tsx';
 import { FailedImages } from './failed-images.tsx';
 import { ImagingFolders } from './imaging-folders.tsx';

@@ -17,11 +17,11 @@ import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
 import { text } from '../data/text.ts';
 import { useInstallation } from '../shell/context.ts';
-import { MainAction } from '../ui/main-action.tsx';
-import { Section } from '../ui/section.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
-import { fieldsOf } from '../ui/use-fields.ts';
-import { useRefusedWork, WorkProgress } from '../ui/work-progress.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
+import { fieldsOf } from '../ui/forms/use-fields.ts';
+import { MainAction } from '../ui/pages/main-action.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { useRefusedWork, WorkProgress } from '../ui/pages/work-progress.tsx';
 import { DocumentsDisk } from './documents-disk.tsx';
 import {
   type Completion,

@@ -4,7 +4,7 @@ import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { formatNumber } from '../data/numbers.ts';
 import { useAction } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import { FoundPeople, usePeopleSearch } from './found-people.tsx';
 import type { Review } from './names.ts';
 

@@ -2,7 +2,7 @@ import { Select } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { text } from '../data/text.ts';
-import { useRefusedWork, WorkProgress } from '../ui/work-progress.tsx';
+import { useRefusedWork, WorkProgress } from '../ui/pages/work-progress.tsx';
 import type { LoadedImport } from './names.ts';
 
 export const AS_WRITTEN = 'written';

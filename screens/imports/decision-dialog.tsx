@@ -2,8 +2,8 @@ import { Button, Group, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import type { ShownPerson } from './names.ts';
 import { Question } from './questions.tsx';
 

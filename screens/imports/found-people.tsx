@@ -3,7 +3,7 @@ import { useDebouncedValue } from '@mantine/hooks';
 import { type ChangeEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
-import { Answered, Empty, type QueryState } from '../ui/states.tsx';
+import { Answered, Empty, type QueryState } from '../ui/pages/states.tsx';
 import type { Review, ShownPerson } from './names.ts';
 
 const MOST = 200;

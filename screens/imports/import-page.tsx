@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
 import { ImportSteps } from './import-steps.tsx';
 import { ImportedLists } from './lists/imported-lists.tsx';
 import { ListsSection } from './lists/lists-section.tsx';

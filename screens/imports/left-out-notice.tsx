@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { foldName } from '#shared/patients/names.ts';
 import { formatNumber } from '../data/numbers.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 
 const MOST_SHOWN = 300;
 

@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { Empty } from '../ui/states.tsx';
+import { Empty } from '../ui/pages/states.tsx';
 
 /** In place of what a workstation can't do, because it has no databases. */
 export function OnServer() {

@@ -4,7 +4,7 @@ import { Link, useNavigate } from 'react-router';
 import { printedMoment } from '#shared/dates.ts';
 import { externalSystems } from '#shared/external-systems.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { reviewPath } from './lists/kinds.ts';
 
 /** The program with which the doctor also works, and from which patients come every hour. */

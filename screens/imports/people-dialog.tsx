@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import { DecisionDialog } from './decision-dialog.tsx';
 import { FoundPeople, usePeopleSearch } from './found-people.tsx';
 import { type Review, type ShownPerson, shownNewNumber, useFieldName, useFieldValue } from './names.ts';

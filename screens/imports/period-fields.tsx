@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import { DateField } from '../ui/date-field.tsx';
-import { FormRow } from '../ui/form-row.tsx';
+import { DateField } from '../ui/forms/date-field.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
 
 export interface Period {
   from: string | null;

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer, WindowDoctor } from '../data/operations.ts';
-import { Answered } from '../ui/states.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { focusQuestion } from './focus-question.ts';
 import type { Review, ShownPerson } from './names.ts';
 import { PatientRecordsDialog, PersonRecordsDialog } from './records-dialogs.tsx';

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownAmount } from '../billing/history/amounts.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
 import { withReadableMeasures } from '../ui/measures-line.ts';
-import { Answered, Empty, type QueryState } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty, type QueryState } from '../ui/pages/states.tsx';
 
 interface Props {
   id: number;

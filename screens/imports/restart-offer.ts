@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
-import { confirm } from '../ui/confirm.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
 
 /** Offers the restart that brings back the data from before an import. */
 export function useRestartOffer(): () => Promise<void> {

@@ -7,7 +7,7 @@ import { shownAmount } from '../billing/history/amounts.ts';
 import { formatNumber } from '../data/numbers.ts';
 import { refusalText } from '../data/refusals.ts';
 import { formatSize } from '../ui/file-size.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { ChoosePeopleDialog } from './choose-people-dialog.tsx';
 import { CountsTable } from './counts-table.tsx';
 import { LeftOutNotice } from './left-out-notice.tsx';

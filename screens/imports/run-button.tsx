@@ -2,8 +2,8 @@ import { Button, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
 import { useAction } from '../data/operations.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { MainAction } from '../ui/main-action.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
+import { MainAction } from '../ui/pages/main-action.tsx';
 import type { Review } from './names.ts';
 
 /** Starts the import as it was reviewed. */

@@ -4,8 +4,8 @@ import { useSearchParams } from 'react-router';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
 import { useDoctorName } from '../shell/context.ts';
-import { Section } from '../ui/section.tsx';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { WorkProgress } from '../ui/pages/work-progress.tsx';
 import { runStates, useSourceName } from './names.ts';
 import { useUndo } from './use-undo.ts';
 

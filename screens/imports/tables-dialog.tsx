@@ -5,9 +5,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { formatNumber } from '../data/numbers.ts';
 import { useAnswer } from '../data/operations.ts';
-import { ColumnFilterButton } from '../ui/column-filter.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered } from '../ui/states.tsx';
+import { ColumnFilterButton } from '../ui/lists/column-filter.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import type { LoadedImport } from './names.ts';
 
 const PAGE = 50;

@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useAnswer } from '../data/operations.ts';
 import { useHasPage } from '../shell/context.ts';
-import { WorkspacePage } from '../ui/layouts.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { WorkspacePage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 
 const GO_ONLINE = '/settings/calendar-go-online';
 

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { useAction } from '../data/operations.ts';
 import { useDoctorName, useInstallation } from '../shell/context.ts';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { DateField } from '../ui/date-field.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { DateField } from '../ui/forms/date-field.tsx';
 
 /** A folder that this computer watches for one doctor. */
 export interface WatchedFolder<Type extends string> {

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isReplacedByAuto } from '#shared/labs/folders.ts';
 import { useAction } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import type { CollectionProps } from './collection.ts';
 import { FolderTable } from './folder-table.tsx';
 

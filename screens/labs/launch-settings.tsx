@@ -1,8 +1,8 @@
 import { Button, Checkbox, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
-import { Section } from '../ui/section.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { Section } from '../ui/pages/section.tsx';
 
 /** Shown on Windows only. */
 export function RegiboxLaunchSettings({ readOnly }: { readOnly: boolean }) {

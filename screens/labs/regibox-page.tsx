@@ -1,6 +1,6 @@
 import { Navigate } from 'react-router';
 import { usePermission } from '../shell/context.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
 import { RegiboxCollectionSettings } from './collection-settings.tsx';
 import { RegiboxLaunchSettings } from './launch-settings.tsx';
 import { RegiboxSetupSection } from './setup-section.tsx';

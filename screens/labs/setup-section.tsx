@@ -3,8 +3,8 @@ import { IconChevronDown, IconChevronRight } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 /** Folded help for a practice that doesn't receive its results this way yet. */
 export function RegiboxSetupSection() {

@@ -10,9 +10,9 @@ import {
 } from '#shared/labs/type-words.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../data/operations.ts';
 import { withShownName } from '../files/labels.ts';
-import { NamedIcon } from '../ui/named-icon.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { NamedIcon } from '../ui/forms/named-icon.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 type Label = AnswerOf<'get-regibox-type-rules'>['labels'][number];
 type Change = InputOf<'change-regibox-type-rules'>['change'];

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { useLocation, useNavigate } from 'react-router';
 import { text } from '../data/text.ts';
 import { useExtensions } from '../shell/extensions.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
 import { type CorrespondenceKind, correspondence } from './extension-points.ts';
 import { useHasPracticeMail, useMailUnread, useMayUseMail, usePracticeMailUnread } from './unread.ts';
 

@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { nearestFirst } from '../patients/search/find.ts';
-import { moveFocus } from '../ui/arrow-keys.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered } from '../ui/states.tsx';
+import { moveFocus } from '../ui/lists/arrow-keys.ts';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { type ScopePatient, useDoctorOfScope, useScopeAnswers } from './scope.ts';
 
 export const patientKey = ({ doctor, patientId }: ScopePatient): string => `${doctor}:${patientId}`;

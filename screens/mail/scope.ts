@@ -5,7 +5,7 @@ import type { MailAccount } from '#shared/mail/mail.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, useAnswer, WindowDoctor } from '../data/operations.ts';
 import { useDoctorName } from '../shell/context.ts';
-import type { QueryState } from '../ui/states.tsx';
+import type { QueryState } from '../ui/pages/states.tsx';
 
 /** A mailbox, and the doctor through whom it is reached. */
 export interface MailSource {

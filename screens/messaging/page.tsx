@@ -8,11 +8,11 @@ import { spokenLanguages } from '#shared/spoken-languages.ts';
 import { onBackEndEvent } from '../data/bridge.ts';
 import { useAction, useAnswer, useRequest } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Form } from '../ui/form.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { PageSite } from '../ui/page-site.tsx';
-import { Answered, type QueryState } from '../ui/states.tsx';
-import { useFields } from '../ui/use-fields.ts';
+import { Form } from '../ui/forms/form.tsx';
+import { useFields } from '../ui/forms/use-fields.ts';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { PageSite } from '../ui/pages/page-site.tsx';
+import { Answered, type QueryState } from '../ui/pages/states.tsx';
 import { SEEN } from './unread.ts';
 
 /** The doctors' messaging service, by which the maker's support answers too. It also opens before there is a doctor. */

@@ -7,8 +7,8 @@ import { fileUrl, useAction } from '../data/operations.ts';
 import { DocumentPreview } from '../files/preview/document-preview.tsx';
 import type { BlockProps } from '../record/extension-points.ts';
 import { Block } from '../record/page/block.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { useConsultationNotes } from './consultation-notes.ts';
 
 /** What the patient wrote and attached in his app before the visit. */

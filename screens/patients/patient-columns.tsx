@@ -8,7 +8,7 @@ import { shownIdentity } from '#shared/patients/card.ts';
 import { additionalInsuranceLabel, storedAdditionalInsurance } from '#shared/patients/insurance.ts';
 import { foldName } from '#shared/patients/names.ts';
 import type { AnswerOf, InputOf } from '../data/operations.ts';
-import type { TableColumn } from '../ui/long-table.tsx';
+import type { TableColumn } from '../ui/lists/long-table.tsx';
 import { numberOf } from './search/patient-line.tsx';
 import { PatientName } from './search/patient-name.tsx';
 

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { notifyError, notifySuccess } from '../data/notifications.ts';
 import { useRequest } from '../data/operations.ts';
 import { useDoctorName } from '../shell/context.ts';
-import { confirm } from '../ui/confirm.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
 
 /** Deletes a card after asking. A card with invoices stays. Returns whether it was deleted. */
 export function useRemovePatient(): (patient: { id: number; name: string }) => Promise<boolean> {

@@ -6,7 +6,7 @@ import { useRequest } from '../data/operations.ts';
 import { EsanteCodeMailboxIssue } from '../doctors/code-mailbox-issue.tsx';
 import type { RecordFormProps } from '../record/forms/record-form.ts';
 import { useActionDisplay } from '../record/layout/record-layout.ts';
-import { PageSite } from '../ui/page-site.tsx';
+import { PageSite } from '../ui/pages/page-site.tsx';
 import { type PortalKey, portals, usePortalSite } from './portals.ts';
 
 const zooms = [50, 67, 75, 80, 90, 100, 110, 125, 150];

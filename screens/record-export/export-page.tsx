@@ -13,13 +13,13 @@ import { usePatient } from '../patients/current-patient.ts';
 import { PatientPicker } from '../patients/search/patient-picker.tsx';
 import { useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { MainAction } from '../ui/main-action.tsx';
-import { Section } from '../ui/section.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
-import { WorkProgress } from '../ui/work-progress.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { MainAction } from '../ui/pages/main-action.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
+import { WorkProgress } from '../ui/pages/work-progress.tsx';
 import { CategoryCheckboxes, categoryGroups } from './categories.tsx';
 
 const steps = {

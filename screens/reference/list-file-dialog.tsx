@@ -4,8 +4,8 @@ import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../data/notifications.ts';
 import type { Text as Wording } from '../data/text.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Failed } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 
 interface Problem<Rule extends string> {
   /** 0 for the file as a whole. */

@@ -6,8 +6,8 @@ import { joined } from '#shared/documents/people.ts';
 import { shownCount } from '../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { text, type Text as Wording } from '../data/text.ts';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { LoadListModal } from './load-list-modal.tsx';
 
 type Lists = AnswerOf<'get-reference-lists'>;

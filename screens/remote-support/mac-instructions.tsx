@@ -2,7 +2,7 @@ import { Button, Collapse, Group, Stack, Text } from '@mantine/core';
 import { useDisclosure } from '@mantine/hooks';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { permissionNames } from './permission-names.ts';
 
 const kinds = { screenRecording: 'screen', accessibility: 'accessibility' } as const;

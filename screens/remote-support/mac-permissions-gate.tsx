@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { type Text as Translated, text } from '../data/text.ts';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { permissionNames } from './permission-names.ts';
 import { PermissionStateIcon } from './permission-state-icon.tsx';
 import allowControl from './pictures/1-allow-control.svg';

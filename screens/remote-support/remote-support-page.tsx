@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import { MacPermissionsGate } from './mac-permissions-gate.tsx';
 import { RemoteDesktopSettingsPanel } from './settings-panel.tsx';
 import { useRemoteSupport } from './use-remote-support.ts';

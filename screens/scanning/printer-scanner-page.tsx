@@ -2,10 +2,10 @@ import { Select, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { refusalText } from '../data/refusals.ts';
-import { FormRow } from '../ui/form-row.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { ScannerSettingsFields } from './scanner-settings.tsx';
 
 type Regular = AnswerOf<'get-printers-config'>['settings']['regular'];

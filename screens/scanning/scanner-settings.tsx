@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ScanSettings } from '#shared/files/scanner.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { Answered } from '../ui/states.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 
 const resolutions = [100, 150, 200, 300, 600];
 const thresholds = [64, 96, 128, 160, 192];

@@ -1,8 +1,8 @@
 import { Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useInstallation } from '../shell/context.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { VersionHistoryButton } from '../updates/release-notes.tsx';
 import { UpdatePanel } from '../updates/update-panel.tsx';
 

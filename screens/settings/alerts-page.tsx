@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { SlotContent, useExtensions } from '../shell/extensions.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Empty } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Empty } from '../ui/pages/states.tsx';
 import { useActiveAlerts } from './alerts.ts';
 import { alerts } from './extension-points.ts';
 

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useAction } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
 
 /** Switches between the record-keeping and the billing edition. The windows follow without a restart. */
 export function EditionSettingsPage() {

@@ -1,8 +1,8 @@
 import { Anchor, AspectRatio, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 
 export function EducationPage() {
   const { t } = useTranslation();

@@ -7,9 +7,9 @@ import { Slots } from '../shell/extensions.tsx';
 import { languageChoices } from '../shell/languages.ts';
 import { canAccess } from '../shell/page.ts';
 import { type MainPage, mainPages, useMainPage } from '../shell/pages/main-page.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { interfaceSections } from './extension-points.ts';
 import { RailSettings } from './rail-settings.tsx';
 

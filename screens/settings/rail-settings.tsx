@@ -3,10 +3,10 @@ import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { type AnswerOf, useAction } from '../data/operations.ts';
-import { AutosaveInput } from '../ui/autosave-input.tsx';
 import { otherMembersStay } from '../ui/edit/use-edit.ts';
-import { FormRow } from '../ui/form-row.tsx';
-import { SegmentedControl } from '../ui/segmented-control.tsx';
+import { AutosaveInput } from '../ui/forms/autosave-input.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../ui/forms/segmented-control.tsx';
 import { scaledPhoto } from './scaled-photo.ts';
 
 type Look = AnswerOf<'get-navbar-personalization'>;

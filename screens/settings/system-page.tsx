@@ -14,10 +14,10 @@ import { type Text, text } from '../data/text.ts';
 import { useHasPage, useInstallation } from '../shell/context.ts';
 import { holdsData } from '../shell/page.ts';
 import { OtherWorkstations } from '../start/other-workstations.tsx';
-import { Form } from '../ui/form.tsx';
-import { SettingsPage } from '../ui/layouts.tsx';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { SettingsPage } from '../ui/pages/layouts.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { useIsSingleDoctor } from './alerts.ts';
 import { SeveralDoctorsSection } from './several-doctors-section.tsx';
 

@@ -1,6 +1,6 @@
 import { type ComponentType, createContext, use, useEffect, useMemo, useState } from 'react';
 import { type Extension, type ExtensionPoint, extensionPoint, valuesOf } from '#shared/extension-point.ts';
-import { Failed } from '../ui/states.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 
 export { type Extension, extensionPoint };
 

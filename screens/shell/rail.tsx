@@ -3,8 +3,8 @@ import { useHotkeys } from '@mantine/hooks';
 import type { CSSProperties, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link, useLocation, useNavigate } from 'react-router';
-import { useBreadcrumbs } from '../ui/breadcrumbs.ts';
-import { bufferTypeAhead } from '../ui/type-ahead.ts';
+import { bufferTypeAhead } from '../ui/forms/type-ahead.ts';
+import { useBreadcrumbs } from '../ui/pages/breadcrumbs.ts';
 import type { Page } from './page.ts';
 import classes from './rail.module.css';
 

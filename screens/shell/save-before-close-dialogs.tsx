@@ -3,15 +3,15 @@ import { IconAlertTriangle } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { makeRequest } from '../data/operations.ts';
-import { useDelayElapsed } from '../ui/delay-elapsed.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { useDelayElapsed } from '../ui/pages/delay-elapsed.ts';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import {
   closeWindow,
   minimiseInstead,
   saveAndClose,
   stayOpen,
   useClosingState,
-} from '../ui/save-before-close.ts';
+} from '../ui/pages/save-before-close.ts';
 
 /** What a closing window shows while it saves, and when it can't. */
 export function SaveBeforeCloseDialogs() {

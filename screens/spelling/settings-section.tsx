@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import type { InputOf } from '../data/operations.ts';
 import { useAnswer } from '../data/operations.ts';
 import { languageChoices } from '../shell/languages.ts';
-import { Section } from '../ui/section.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Section } from '../ui/pages/section.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import { useSpellcheckAction } from './settings.ts';
 
 type Settings = InputOf<'set-spellcheck-settings'>['value'];

@@ -1,6 +1,6 @@
 import { IconChevronRight } from '@tabler/icons-react';
 import type { ReactNode } from 'react';
-import { moveFocus } from '../ui/arrow-keys.ts';
+import { moveFocus } from '../ui/lists/arrow-keys.ts';
 import classes from './choice-card.module.css';
 
 /** A list of choices: a click or Enter takes one, and the arrow keys move between them. */

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Failed } from '../ui/states.tsx';
+import { Failed } from '../ui/pages/states.tsx';
 import { ChoiceCards } from './choice-card.tsx';
 import { DoctorCard } from './doctor-card.tsx';
 import { ManualDoctorModal } from './manual-doctor-modal.tsx';

@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
-import { FormRow } from '../ui/form-row.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { FormRow } from '../ui/forms/form-row.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 
 /** A doctor whose practice server no search finds, such as one in another network. */
 export function ManualDoctorModal({

@@ -7,8 +7,8 @@ import { buildServerDoctorLines } from '#shared/doctor-lines.ts';
 import { Refusal } from '../data/bridge.ts';
 import { type AnswerOf, useAction, useAnswer } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Failed, Loading } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Failed, Loading } from '../ui/pages/states.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 
 /** On the practice server: what the other workstations need in order to connect. */

@@ -7,7 +7,7 @@ import { Refusal } from '../data/bridge.ts';
 import { notifySuccess } from '../data/notifications.ts';
 import { makeRequest } from '../data/operations.ts';
 import { useInstallation } from '../shell/context.ts';
-import { Dialog, DialogCloseButton } from '../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../ui/pages/dialog.tsx';
 
 type Outcome = 'saved' | 'unchanged' | 'tokenRefused' | 'unreachable';
 

@@ -12,9 +12,9 @@ import { makeRequest, queryClient, useAction, WindowDoctor } from '../data/opera
 import { useInstallation } from '../shell/context.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
 import { openDoctorOf } from '../shell/page.ts';
-import { useDelayElapsed } from '../ui/delay-elapsed.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { keepTypingUnderDialog } from '../ui/type-ahead.ts';
+import { keepTypingUnderDialog } from '../ui/forms/type-ahead.ts';
+import { useDelayElapsed } from '../ui/pages/delay-elapsed.ts';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import { PasswordPrompt } from '../users/password-prompt.tsx';
 import { type OtherServer, otherServerOf, useOtherServerWords } from './other-server.ts';
 import { ServerPasswordPrompt } from './server-password-prompt.tsx';

@@ -4,11 +4,11 @@ import { ModalsProvider } from '@mantine/modals';
 import { QueryClient, QueryClientProvider, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
-import { DataTable } from './data-table.tsx';
-import { DateField } from './date-field.tsx';
-import { Dialog } from './dialog.tsx';
-import { SearchSelect } from './search-select.tsx';
-import { Answered } from './states.tsx';
+import { DateField } from './forms/date-field.tsx';
+import { SearchSelect } from './forms/search-select.tsx';
+import { DataTable } from './lists/data-table.tsx';
+import { Dialog } from './pages/dialog.tsx';
+import { Answered } from './pages/states.tsx';
 import { theme } from './theme.ts';
 
 /** A test page with the shared widgets, and answers that are deliberately slow. */

@@ -10,8 +10,8 @@ import {
 } from '#shared/updates/release-notes.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { type Text as Translated, text } from '../data/text.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered } from '../ui/states.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered } from '../ui/pages/states.tsx';
 import classes from './release-notes.module.css';
 
 const modules: Record<ReleaseModule, { label: Translated; color: string }> = {

@@ -1,7 +1,7 @@
 import { Group, Loader, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 
 /** Covers the window between its last save and the restart: what is typed then would be lost. */
 export function RestartNotice() {

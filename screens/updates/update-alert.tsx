@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { Section } from '../ui/section.tsx';
+import { Section } from '../ui/pages/section.tsx';
 import { UpdatePanel } from './update-panel.tsx';
 
 export function UpdateAlert() {

@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { allPermissions, type Permission } from '#shared/permissions.ts';
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import type { PracticeUsers } from './practice.ts';
 import { isOfPassword, permissionWords, personDisplayName, tellUnlessOfPassword } from './words.ts';
 

@@ -2,8 +2,8 @@ import { Radio, Select, Stack, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import type { PracticePerson, PracticeUsers } from './practice.ts';
 import { personDisplayName } from './words.ts';
 

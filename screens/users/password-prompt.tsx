@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
 import { LeaveButton } from '../shell/leave-button.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 
 /**
  * A practice has passwords, not user names: each person has his own. Without a doctor it lets him in to the pages of

@@ -14,7 +14,7 @@ import { IconCheck, IconHistory, IconLock } from '@tabler/icons-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
-import { confirm } from '../ui/confirm.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
 import classes from './people-table.module.css';
 import { PersonCard } from './person-card.tsx';
 import type { PracticeDoctor, PracticePerson, PracticeUsers } from './practice.ts';

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../data/operations.ts';
 import { errorText } from '../data/refusals.ts';
-import { Dialog } from '../ui/dialog.tsx';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
 import type { PracticeDoctor, PracticePerson } from './practice.ts';
 import { isOfPassword, personDisplayName, tellUnlessOfPassword } from './words.ts';
 

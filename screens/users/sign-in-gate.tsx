@@ -2,8 +2,8 @@ import { Button } from '@mantine/core';
 import { type PropsWithChildren, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../data/operations.ts';
-import { WorkspacePage } from '../ui/layouts.tsx';
-import { Empty, Loading } from '../ui/states.tsx';
+import { WorkspacePage } from '../ui/pages/layouts.tsx';
+import { Empty, Loading } from '../ui/pages/states.tsx';
 import { PasswordPrompt } from './password-prompt.tsx';
 
 /** Stands in for a page of the whole practice while nobody is signed in. */

@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import { dateInWords } from '../data/date-words.ts';
 import { type AnswerOf, useAnswer } from '../data/operations.ts';
-import { DateField } from '../ui/date-field.tsx';
-import { Dialog } from '../ui/dialog.tsx';
-import { Answered, Empty } from '../ui/states.tsx';
+import { DateField } from '../ui/forms/date-field.tsx';
+import { Dialog } from '../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../ui/pages/states.tsx';
 import type { PracticeDoctor } from './practice.ts';
 import { personDisplayName, wordOfAction } from './words.ts';
 

@@ -3,8 +3,8 @@ import { IconLogout, IconUser } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import { notifyError } from '../data/notifications.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { saveAll } from '../ui/save-before-close.ts';
-import { askToGiveUp, mayLeavePage } from '../ui/unsaved.ts';
+import { saveAll } from '../ui/pages/save-before-close.ts';
+import { askToGiveUp, mayLeavePage } from '../ui/pages/unsaved.ts';
 import { personDisplayName } from './words.ts';
 
 /** Who is signed in on this computer, each with a way out. */

@@ -2,8 +2,8 @@ import { Alert, Button, Code, Group, Loader, PasswordInput, Stack, Text } from '
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../data/operations.ts';
-import { confirm } from '../ui/confirm.tsx';
-import { Form } from '../ui/form.tsx';
+import { Form } from '../ui/forms/form.tsx';
+import { confirm } from '../ui/pages/confirm.tsx';
 import {
   actionFor,
   canRemove,

@@ -2,8 +2,8 @@ import { z } from 'zod';
 import { addressFields } from '#shared/patients/address.ts';
 import { birthDateFromMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import { relationTypes } from '#shared/patients/relations.ts';
+import { oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { oneOf, rowId, shortText } from '../../core/fields.ts';
 import { refuse } from '../../core/refusal.ts';
 import {
   cardOfMatricule,

@@ -3,11 +3,11 @@
  * know it: whatever changes it has an entry in the outbox until they agree.
  */
 import { z } from 'zod';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { settle, settlingTask } from '../../db/settle.ts';

@@ -1,4 +1,4 @@
-import { flag, listOf, rowId } from '../../core/fields.ts';
+import { flag, listOf, rowId } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { ONLINE_SECONDS } from '../../online/online.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { rowId, shortText } from '../../core/fields.ts';
+import { rowId, shortText } from '../../core/calls/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';

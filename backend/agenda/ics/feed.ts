@@ -1,6 +1,6 @@
 import type { IcsFeedError } from '#shared/agenda/ics-queue.ts';
+import { reportError } from '../../core/calls/reports.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { reportError } from '../../core/reports.ts';
 import type { IcsEvent } from './events.ts';
 
 /** The outcome of a feed's last download. A failure keeps what the last success brought. */

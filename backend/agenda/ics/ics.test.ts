@@ -4,7 +4,7 @@ import { calendarFeed } from '../../../stand-ins/calendar-feed.ts';
 import { serverCertificate } from '../../../stand-ins/cns/certificates.ts';
 import { startStandIn } from '../../../stand-ins/harness.ts';
 import { testPractice } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { testMigrationContext } from '../../db/testing.ts';
 import { parseIcsEvents } from './events.ts';
 import { buildIcsNameMatcher } from './name-matcher.ts';

@@ -1,5 +1,5 @@
 import { DAY_MINUTES, instantAt } from '#shared/agenda/grid/wall-clock.ts';
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { type IcsEvent, parseIcsEvents } from './events.ts';
 import { buildIcsNameMatcher, type NamedCard } from './name-matcher.ts';

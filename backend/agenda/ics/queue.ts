@@ -7,11 +7,11 @@ import {
 } from '#shared/agenda/ics-queue.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
+import { day, flag } from '../../core/calls/fields.ts';
+import { isDemoDoctor } from '../../core/data/demo-practice.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { isDemoDoctor } from '../../core/demo-practice.ts';
-import { day, flag } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { askWorker } from '../../core/worker.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { readSetting } from '../../db/settings.ts';
 import { cardOf, readCard } from '../../patients/patients.ts';
 import { loadInvoicedCodes } from '../invoiced-codes.ts';

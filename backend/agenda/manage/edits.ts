@@ -7,7 +7,7 @@ import {
   mergeLists,
 } from '#shared/changes.ts';
 import { asArray, asObject, isObject } from '#shared/json.ts';
-import { mergeEdit } from '../../core/edit.ts';
+import { mergeEdit } from '../../core/calls/edit.ts';
 
 /**
  * Merges an edit with the record that the service holds now, and returns the fields to send. `read` is what our pages

@@ -1,5 +1,5 @@
-import { file } from '../../core/bytes.ts';
-import { shortText, whole } from '../../core/fields.ts';
+import { file } from '../../core/calls/bytes.ts';
+import { shortText, whole } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { callService, textOf } from '../../network/services.ts';
 

@@ -6,10 +6,10 @@ import {
   movableStatuses,
   moveRefusals,
 } from '#shared/agenda/appointment.ts';
+import { doctorCode } from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { doctorCode } from '../../core/fields.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
 import { enqueue, waitingEntries, withdrawLatest } from '../../db/outbox.ts';
 import { comparePatients } from '../card-fields.ts';

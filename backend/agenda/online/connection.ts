@@ -1,6 +1,6 @@
 import type { CalendarConnection } from '#shared/agenda/status.ts';
+import { getIsClient, heldDoctors } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { isOnlineBackendSetUp, sendBackendRequest } from '../../online/online.ts';
 

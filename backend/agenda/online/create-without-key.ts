@@ -1,6 +1,6 @@
 import { canonicalJson } from '#shared/json.ts';
+import { FollowUp, mayHaveArrived } from '../../core/calls/if-lost.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { FollowUp, mayHaveArrived } from '../../core/if-lost.ts';
 
 /** Whoever tries again does so at once. Later, something like it may be somebody else's. */
 const REPEATED_WITHIN_MS = 600_000;

@@ -8,7 +8,7 @@ import { openAgenda } from '#stand-ins/online/agenda-setup.ts';
 import { Backend, onlineBackend } from '#stand-ins/online/backend.ts';
 import { timed } from '../../../tools/compare.ts';
 import { addDoctor, openInstallation } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { testMigrationContext } from '../../db/testing.ts';
 import { activateInStandIn } from '../../online/testing.ts';
 import { copyPeriods, refreshCalendarCopy } from './copy/refresh.ts';

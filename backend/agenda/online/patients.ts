@@ -5,9 +5,9 @@ import {
   type PatientHistory,
 } from '#shared/agenda/patients.ts';
 import { fold } from '#shared/text.ts';
+import type { IfLost } from '../../core/calls/if-lost.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import type { IfLost } from '../../core/if-lost.ts';
 import {
   dossierLinkFamilyRelations,
   getPatientBackendPatientId,

@@ -1,6 +1,6 @@
 import type { CalendarPerson, WorkingHours, WorkingHoursException } from '#shared/agenda/persons.ts';
 import type { AppointmentReason, NoteType } from '#shared/agenda/reasons.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Fields } from './fields.ts';
 
 /** The Doctena key stays behind: a page only learns that there is one. */

@@ -2,8 +2,8 @@ import { z } from 'zod';
 import type { OnlinePractice } from '#shared/agenda/status.ts';
 import { utcMoment } from '#shared/dates.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { inPieces, type Pieces } from '../../core/work.ts';
-import { askWorker } from '../../core/worker.ts';
+import { inPieces, type Pieces } from '../../core/processes/work.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { sendBackendRequest } from '../../online/online.ts';
 import {
   allKinds,

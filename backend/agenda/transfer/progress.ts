@@ -1,6 +1,6 @@
 import type { CalendarTransferProgress } from '#shared/agenda/status.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { heldDoctors } from '../../core/installation.ts';
 
 /** One transfer runs at a time on this computer. */
 let progress: CalendarTransferProgress = { state: 'idle', done: 0, total: 0 };

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
+import { getPractice, setIsServer } from '../../core/data/installation.ts';
 import { onChange } from '../../core/events.ts';
-import { getPractice, setIsServer } from '../../core/installation.ts';
 import { readSetting, writeSetting } from '../../db/settings.ts';
 import { testOnlineBackend } from '../../online/testing.ts';
 import { addPatient, readCard, updatePatient } from '../../patients/patients.ts';

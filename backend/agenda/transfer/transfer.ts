@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { utcMoment } from '#shared/dates.ts';
+import { listOf, shortText } from '../../core/calls/fields.ts';
+import { getIsServer, heldDoctors, setPractice } from '../../core/data/installation.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { listOf, shortText } from '../../core/fields.ts';
-import { getIsServer, heldDoctors, setPractice } from '../../core/installation.ts';
 import { operation } from '../../core/operation.ts';
-import { type Pieces, work } from '../../core/work.ts';
+import { type Pieces, work } from '../../core/processes/work.ts';
 import { databaseOf, otherDoctors } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { readSetting, storeSetting } from '../../db/settings.ts';

@@ -1,5 +1,5 @@
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { filled, rowId } from '../../core/fields.ts';
+import { filled, rowId } from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { ONLINE_SECONDS } from '../../online/online.ts';

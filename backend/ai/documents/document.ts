@@ -4,7 +4,7 @@ import { rtfToText } from '#shared/files/rtf.ts';
 import { labReportText } from '#shared/labs/plain-text.ts';
 import { decodeText } from '#shared/text.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { readWordDocumentText } from '../../documents/documents.ts';
 import { getFileData, readDocument } from '../../files/files.ts';
 import { storedLabReport } from '../../labs/labs.ts';

@@ -1,4 +1,4 @@
-import { rowId } from '../../core/fields.ts';
+import { rowId } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { readDocumentForAi } from './document.ts';
 

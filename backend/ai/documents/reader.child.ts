@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { decode as decodeBmp } from 'bmp-ts';
 import sharp, { type Raw } from 'sharp';
 import { decodeText } from '#shared/text.ts';
-import { type PdfText, readPdfText } from '../../core/pdf-text.ts';
-import { serveProcess } from '../../core/process.ts';
+import { type PdfText, readPdfText } from '../../core/files/pdf-text.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { readEmbeddedPictures } from './embedded-pictures.ts';
 import { PICTURE_SIDE } from './file-answer.ts';
 

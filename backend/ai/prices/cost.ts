@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { type AiProvider, aiProviders } from '#shared/ai/providers.ts';
 import type { AiUsage } from '#shared/ai/usage-log.ts';
-import { readJsonIfWhole } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { readJsonIfWhole } from '../../core/files/files.ts';
 import { MODEL_ALIASES, MODEL_PRICES, type ModelPrice } from './model-prices.ts';
 
 interface PricedUsage {

@@ -1,5 +1,5 @@
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { recordSections } from './history-items.ts';

@@ -3,7 +3,7 @@ import type { PatientAggregateFixedData } from '#shared/records/aggregate.ts';
 import { chronicLineTexts } from '#shared/records/chronic-lists.ts';
 import { type Draft, prescriptionDraftTypes } from '#shared/records/consultations.ts';
 import { CHRONIC_TREATMENT_TYPE } from '#shared/records/fixed-data.ts';
-import { rowId, shortText } from '../../core/fields.ts';
+import { rowId, shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { addDays, localDay } from '#shared/dates.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { foldersIn } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { foldersIn } from '../../core/files/files.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 
 /**
  * The usage log of the dictation, in two files of lines a day: whole entries with the word-for-word texts, and an index

@@ -9,7 +9,7 @@ import type {
   AiUsage,
 } from '#shared/ai/usage-log.ts';
 import { localDay } from '#shared/dates.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { errorTextOf } from '../models/exchange.ts';
 import { modelOfAnswer, usageOfAnswer } from '../models/models.ts';
 import type { AiTrace } from '../models/turn.ts';

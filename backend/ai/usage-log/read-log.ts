@@ -2,7 +2,7 @@ import type { AiLogApplied, AiLogEntry, AiLogPage, AiLogSummary, AiLogTotal } fr
 import { localDay } from '#shared/dates.ts';
 import { asObject, parseJson } from '#shared/json.ts';
 import { compareText } from '#shared/text.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { roundedPrice } from '../prices/cost.ts';
 import { flushUsageLog, KEEP_DAYS, linesOf, loggedDays } from './log-files.ts';
 

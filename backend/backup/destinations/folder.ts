@@ -1,10 +1,10 @@
 import { createReadStream, existsSync, mkdirSync } from 'node:fs';
 import { access, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import { askDisk } from '../../core/disk-answers.ts';
-import { flushFolder } from '../../core/files.ts';
+import { sha256Hex } from '../../core/data/sha256.ts';
+import { askDisk } from '../../core/files/disk-answers.ts';
+import { flushFolder } from '../../core/files/files.ts';
 import { refuse } from '../../core/refusal.ts';
-import { sha256Hex } from '../../core/sha256.ts';
 import type { Payload } from '../payload.ts';
 import type { BackupSpace, RemoteBackupEntry } from './space.ts';
 

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { z } from 'zod';
+import { normalizeUuidHex } from '../../core/data/uuid.ts';
 import { refuse } from '../../core/refusal.ts';
-import { normalizeUuidHex } from '../../core/uuid.ts';
 import { streamService } from '../../network/service-stream.ts';
 import type { Payload } from '../payload.ts';
 import type { BackupSpace, RemoteBackupEntry } from './space.ts';

@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors, knownDoctors } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { heldDoctors, knownDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { BackupKeys } from '../keys.ts';
 import { FilesRestore } from './files-restore.ts';

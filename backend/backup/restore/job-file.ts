@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { z } from 'zod';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { readJson, writeJson } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { seal, unseal } from '../../core/sealed.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { seal, unseal } from '../../core/data/sealed.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
 import type { BackupKeys } from '../keys.ts';
 
 const hexKey = /^[\da-f]{64}$/;

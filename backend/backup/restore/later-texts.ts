@@ -1,8 +1,8 @@
 import { z } from 'zod';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors } from '../../core/installation.ts';
-import { inPieces } from '../../core/work.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { openToRead } from '../../db/database-file.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';

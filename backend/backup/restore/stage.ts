@@ -2,9 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { Database } from '../../core/database.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
 import {
   getIsClient,
   getIsMulti,
@@ -15,9 +13,11 @@ import {
   setIsClient,
   setIsMulti,
   userDataFile,
-} from '../../core/installation.ts';
+} from '../../core/data/installation.ts';
+import { seal } from '../../core/data/sealed.ts';
+import { Database } from '../../core/database.ts';
+import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files/files.ts';
 import { refuse } from '../../core/refusal.ts';
-import { seal } from '../../core/sealed.ts';
 import { isUnopenedCopy, marksFile, marksOfCopy } from '../../db/copies.ts';
 import { closeDatabase, keepDatabaseClosed } from '../../db/doctor-databases.ts';
 import { LAST_STEP } from '../../db/steps/steps.ts';

@@ -1,5 +1,5 @@
 import type { Database } from '../../core/database.ts';
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { matchStatement } from '../bank/candidates.ts';
 import { exportedReport, printedReport, reportTotals } from './report.ts';

@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { banks } from '#shared/billing/bank/banks.ts';
 import { paymentColumns } from '#shared/billing/payments.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { amount, day, filled, listOf, oneOf, rowId, shortText, whole } from '../../core/calls/fields.ts';
+import { isDemoDoctor } from '../../core/data/demo-practice.ts';
 import { sql } from '../../core/database.ts';
-import { isDemoDoctor } from '../../core/demo-practice.ts';
 import { announce } from '../../core/events.ts';
-import { amount, day, filled, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse, refuses } from '../../core/refusal.ts';
 import { accounts } from '../accounts/accounts-operations.ts';

@@ -9,9 +9,9 @@ import {
   remoteIndexUpdates,
 } from '#shared/billing/codes/cns-indexes.ts';
 import { localDay } from '#shared/dates.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { callService, isServiceSetUp, textOf } from '../../network/services.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { withOwnCodes, withOwnCodesByName } from '#shared/billing/codes/code-tables.ts';
 import { cents, euros } from '#shared/money.ts';
-import { filled, flag, listOf, rowId, whole } from '../../core/fields.ts';
+import { filled, flag, listOf, rowId, whole } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getCnsIndexes, setCnsIndex } from './cns-indexes.ts';

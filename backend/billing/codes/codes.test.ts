@@ -6,7 +6,7 @@ import { writeClassicData } from '#shared/billing/invoices/invoice-data.ts';
 import { addDays, localDay } from '#shared/dates.ts';
 import { fileHost } from '#stand-ins/maker.ts';
 import { testStandIn } from '#stand-ins/testing.ts';
-import { resourcesFolder } from '../../core/resources.ts';
+import { resourcesFolder } from '../../core/files/resources.ts';
 import { billingPractice } from '../testing.ts';
 import { takeOverPublishedIndexes } from './cns-indexes.ts';
 

@@ -1,11 +1,11 @@
 import type { nomenclatureFiles } from '#shared/billing/codes/code-tables.ts';
 import type { NomenclatureProblem } from '#shared/billing/codes/nomenclature.ts';
 import { utcMoment } from '#shared/dates.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { readJson } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { readResource } from '../../core/resources.ts';
-import { askWorker } from '../../core/worker.ts';
+import { readJson } from '../../core/files/files.ts';
+import { readResource } from '../../core/files/resources.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { LAB_NOMENCLATURE } from '../../reference/reference.ts';
 import type { nomenclatureTasks } from './nomenclature.worker.ts';
 

@@ -1,7 +1,7 @@
 import { nomenclatureFiles } from '#shared/billing/codes/code-tables.ts';
 import { type NomenclatureProblem, parseNomenclatureFile } from '#shared/billing/codes/nomenclature.ts';
-import { writeJson } from '../../core/files.ts';
-import { serveTasks } from '../../core/worker.ts';
+import { writeJson } from '../../core/files/files.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 
 export const nomenclatureTasks = serveTasks({
   /** Turns a list of acts into the tables that the application reads. A list with problems writes nothing. */

@@ -1,8 +1,8 @@
 import type { OwnCode } from '#shared/billing/codes/code-tables.ts';
 import { isDietitianDoctor } from '#shared/doctors/specialities.ts';
+import { onHook } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { onHook } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { type CustomInvoice, customTotal } from '#shared/billing/invoices/custom-invoices.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { day, filled, listOf, moment, rowId } from '../../core/calls/fields.ts';
 import { type Database, insert, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { day, filled, listOf, moment, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { nextNumber } from '../../db/numbers.ts';

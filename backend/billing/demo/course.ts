@@ -1,6 +1,6 @@
 import { addDays, utcMoment } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
-import type { Dice } from '../../core/demo-practice.ts';
+import type { Dice } from '../../core/data/demo-practice.ts';
 import type { ImportedInvoice } from '../invoices/imported-invoices.ts';
 
 /** What happened to an invoice after it was written. */

@@ -1,6 +1,6 @@
 import { addDays, localDay } from '#shared/dates.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { addOwnCode, saveCodeTemplate } from '../codes/own-codes.ts';
 import { bankAccountsOf, currentDoctorId, saveBankAccounts } from '../payers/bank-accounts.ts';
 import { insertPayerOrganization, setPatientPayerOrganizations } from '../payers/payer-organizations.ts';

@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { estimateDocuments } from '#shared/billing/estimates.ts';
 import type { Permission } from '#shared/permissions.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { editInput, mergeEdit } from '../../core/calls/edit.ts';
+import { flag, listOf, moment, rowId, shortText } from '../../core/calls/fields.ts';
 import { type Sql, sql } from '../../core/database.ts';
-import { editInput, mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
-import { flag, listOf, moment, rowId, shortText } from '../../core/fields.ts';
 import { operation, type Route } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { actLines } from '../invoices/invoice-fields.ts';

@@ -1,4 +1,4 @@
-import { encodeJson, serveTasks } from '../../core/worker.ts';
+import { encodeJson, serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { listInvoicesForReports } from '../print/invoice-document.ts';
 import { findInvoices, listBillingHistory, newestInvoices } from './find-invoices.ts';

@@ -1,4 +1,4 @@
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
 import type { Database } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';

@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { type PaymentPart, paymentColumns } from '#shared/billing/payments.ts';
 import type { Permission } from '#shared/permissions.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { filled, flag, listOf, moment, rowId, whole } from '../../core/calls/fields.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { filled, flag, listOf, moment, rowId, whole } from '../../core/fields.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { invoiceStatusExpression } from '../history/history-kinds.ts';

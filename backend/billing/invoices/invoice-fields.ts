@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { lineTextFields, readInvoiceData, readLine } from '#shared/billing/invoices/invoice-data.ts';
 import { isObject, parseJson } from '#shared/json.ts';
-import { listOf } from '../../core/fields.ts';
+import { listOf } from '../../core/calls/fields.ts';
 
 const MOST_LINES = 1000;
 

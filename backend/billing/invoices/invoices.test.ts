@@ -3,7 +3,7 @@ import { blankCodeLine, type CnsCodeLine } from '#shared/billing/act-line.ts';
 import type { Invoice } from '#shared/billing/invoices/invoice.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { changeLine } from '#shared/billing/pricing.ts';
-import { readActivityLog } from '../../core/activity-log.ts';
+import { readActivityLog } from '../../core/calls/activity-log.ts';
 import { getInvoiceRows } from '../history/find-invoices.ts';
 import { billingPractice, invoiceOf } from '../testing.ts';
 

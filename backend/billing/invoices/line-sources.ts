@@ -3,9 +3,9 @@ import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { readInvoiceData } from '#shared/billing/invoices/invoice-data.ts';
 import { type LineSource, nameOf, sourcesOf } from '#shared/billing/line-sources.ts';
 import { extensionPoint } from '#shared/extension-point.ts';
+import { filled, listOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { extensionsOf } from '../../core/feature.ts';
-import { filled, listOf, rowId, shortText } from '../../core/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 

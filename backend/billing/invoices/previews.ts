@@ -1,5 +1,5 @@
 import { moveBilledVisitOn } from '../../agenda/agenda.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { filled, flag, listOf, rowId, text } from '../../core/fields.ts';
+import { filled, flag, listOf, rowId, text } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { bankAccountsOf, saveBankAccounts } from './bank-accounts.ts';
 import {

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { fold } from '#shared/text.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { normalizeUuidHex } from '../../core/data/uuid.ts';
 import { type Database, type DoctorData, insert, type Sql, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { refuse } from '../../core/refusal.ts';
-import { normalizeUuidHex } from '../../core/uuid.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { knownPatient } from '../invoices/known-patient.ts';
 

@@ -1,5 +1,5 @@
 import type { InvoicePaper } from '#shared/billing/invoices/reminders.ts';
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { type CnsIdentifiers, printedInvoices } from './printed-invoice.ts';
 

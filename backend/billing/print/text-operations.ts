@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { defaultReminderLetterText } from '#shared/billing/invoices/reminders.ts';
 import { neverMerged } from '#shared/changes.ts';
+import { editInput, mergeEdit } from '../../core/calls/edit.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { editInput, mergeEdit } from '../../core/edit.ts';
 import { operation } from '../../core/operation.ts';
 import { getDoctorRow, updateDoctorDetails } from '../../doctors/doctors.ts';
 import { saveBankDetails } from '../payers/bank-accounts.ts';

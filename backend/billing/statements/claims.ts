@@ -1,5 +1,5 @@
+import { runHooks } from '../../core/data/hooks.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { refuse, refuses } from '../../core/refusal.ts';
 
 /*

@@ -1,10 +1,10 @@
 import { type CnsStatementLine, statementPayerKinds } from '#shared/billing/cns-statements.ts';
 import { dayOfMoment, localDay, utcMoment } from '#shared/dates.ts';
 import { parseJson } from '#shared/json.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { flag, moment, oneOf, rowId } from '../../core/calls/fields.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { flag, moment, oneOf, rowId } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { nextNumber } from '../../db/numbers.ts';

@@ -2,11 +2,11 @@ import { z } from 'zod';
 import type { OfficialDistance } from '#shared/billing/travel.ts';
 import { isLuxembourgCountry } from '#shared/countries.ts';
 import { fold } from '#shared/text.ts';
-import { shortText } from '../../core/fields.ts';
-import { readJson } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { shortText } from '../../core/calls/fields.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { readJson } from '../../core/files/files.ts';
+import { readResource } from '../../core/files/resources.ts';
 import { operation } from '../../core/operation.ts';
-import { readResource } from '../../core/resources.ts';
 import { callService, isServiceSetUp, textOf } from '../../network/services.ts';
 
 const place = z.object({

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { pidVariants } from '#shared/billing/invoices/invoice-steps.ts';
 import { actLines, pidInvoiceFields, sourceFields } from '../../billing/billing.ts';
-import { day, filled, flag, oneOf, rowId, whole } from '../../core/fields.ts';
+import { day, filled, flag, oneOf, rowId, whole } from '../../core/calls/fields.ts';
 
 /** Other programs send identifiers as numbers too. */
 export const identifier = z.union([filled, z.number().transform(String)]);

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { PidSimulation } from '#shared/billing/direct-payment.ts';
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { actLines } from '../../billing/billing.ts';
-import { filled, flag, rowId } from '../../core/fields.ts';
+import { filled, flag, rowId } from '../../core/calls/fields.ts';
 import { operation, type Route } from '../../core/operation.ts';
 import { sendSupportLog } from '../../error-reports/error-reports.ts';
 import { EXCHANGE_SECONDS } from '../exchange/exchange.ts';

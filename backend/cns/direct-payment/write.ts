@@ -16,13 +16,13 @@ import {
   refuseGoneSources,
   settleSources,
 } from '../../billing/billing.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
+import { reportError } from '../../core/calls/reports.ts';
+import type { Hooks } from '../../core/data/hooks.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import type { Hooks } from '../../core/hooks.ts';
-import { heldDoctors } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal, refuse, refuses } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { isSendRunning, type Send, type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';
 import { listOpenSends, storedSend } from '../exchange/stored-sends.ts';

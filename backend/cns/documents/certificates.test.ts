@@ -9,7 +9,7 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { text } from '#stand-ins/cns/dom.ts';
 import { dispatch } from '../../app/dispatch.ts';
 import type { Ask } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
 import { packCnsOriginalsArchive, readCnsOriginalsArchive } from './originals-archive.ts';
 

@@ -7,11 +7,11 @@ import {
   refuseClaimed,
   setInvoiceEconnectorResponse,
 } from '../../billing/billing.ts';
+import { reportError } from '../../core/calls/reports.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { desktop } from '../../core/desktop.ts';
 import type { Call } from '../../core/operation.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { refuse } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import { findMember, readDocumentAnswer } from '../exchange/answers.ts';
 import { exchange } from '../exchange/exchange.ts';
 import { type Sendable, sendOnce, settleSend } from '../exchange/send-once.ts';

@@ -3,7 +3,7 @@ import { depositedDocuments, documentModels } from '#stand-ins/cns/documents.ts'
 import { all, type Element, text } from '#stand-ins/cns/dom.ts';
 import type { Ask } from '../../app/testing.ts';
 import { invoiceOf } from '../../billing/testing.ts';
-import { desktop } from '../../core/desktop.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { deploy, econnectorPractice } from '../econnector/testing.ts';
 import { act, commandOf, soapPractice } from '../testing.ts';
 

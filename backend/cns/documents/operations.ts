@@ -5,8 +5,18 @@ import type { FormState } from '#shared/documents/forms/form-def.ts';
 import { writeBody } from '#shared/documents/forms/form-state.ts';
 import { loadForm } from '#shared/documents/forms/load-form.ts';
 import type { BodyOf } from '#shared/documents/pages/row-of.ts';
-import { file, splitUpload } from '../../core/bytes.ts';
-import { day, filled, flag, listOf, oneOf, record, rowId, shortText, whole } from '../../core/fields.ts';
+import { file, splitUpload } from '../../core/calls/bytes.ts';
+import {
+  day,
+  filled,
+  flag,
+  listOf,
+  oneOf,
+  record,
+  rowId,
+  shortText,
+  whole,
+} from '../../core/calls/fields.ts';
 import { baseInput, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { documentBody } from '../../documents/documents.ts';

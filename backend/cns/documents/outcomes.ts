@@ -1,8 +1,8 @@
 import { cnsAnswerErrorTexts } from '#shared/cns/anomalies.ts';
 import type { CnsFailure } from '#shared/cns/failure.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import { reportError } from '../../core/calls/reports.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import type { Send, SendOutcome } from '../exchange/send-once.ts';
 import { reportFailure } from '../transports.ts';
 

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { fileNameFor } from '#shared/files/file-types.ts';
 import type { Language } from '#shared/languages.ts';
-import { desktop } from '../../core/desktop.ts';
-import { isThere, requireAnswer } from '../../core/disk-answers.ts';
+import { isThere, requireAnswer } from '../../core/files/disk-answers.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { writeCopy } from '../../files/files.ts';
 
 export interface SavedPdf {

@@ -1,8 +1,8 @@
 import { type CertificateKind, certificateKinds } from '#shared/cns/certificates.ts';
 import { recordKinds } from '#shared/records/kinds.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
+import { work } from '../../core/processes/work.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { work } from '../../core/work.ts';
 import { transmissionStore } from '../../documents/documents.ts';
 import { certificateArchive, keepOriginals, withoutOriginals } from './originals.ts';
 

@@ -1,8 +1,8 @@
 import { utcMoment } from '#shared/dates.ts';
 import { element, optional, type Xml } from '#shared/xml/write.ts';
+import { reportError } from '../../core/calls/reports.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { refuse } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import { type DocumentAnswer, readDocumentAnswer } from '../exchange/answers.ts';
 import { exchange, type Transport } from '../exchange/exchange.ts';
 import { cnsNamespace } from '../exchange/namespaces.ts';

@@ -1,10 +1,10 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { release } from 'node:os';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { runProgram } from '../../core/programs.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { sha256Hex } from '../../core/data/sha256.ts';
+import { runProgram } from '../../core/processes/programs.ts';
 import { refuse } from '../../core/refusal.ts';
-import { sha256Hex } from '../../core/sha256.ts';
 import { getMachineInformation } from '../../workstation/workstation.ts';
 import { type EconnectorSaasP12Settings, getEconnectorSaasP12Settings } from '../p12/p12-store.ts';
 import { download } from './releases.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { recordKinds } from '#shared/records/kinds.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { transmissionStore } from '../../documents/documents.ts';
 import { installDemoDoctorCertificate } from '../p12/demo.ts';
 import { chooseNative } from './deployment.ts';

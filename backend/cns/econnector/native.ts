@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync } from 'node:fs';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { download } from './releases.ts';
 import type { Instance, Runtime } from './runtime.ts';

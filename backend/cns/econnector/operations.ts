@@ -1,13 +1,13 @@
 import { PassThrough } from 'node:stream';
 import { z } from 'zod';
 import { FileAnswer } from '#desktop/file-answer.ts';
+import { filled, flag, oneOf, shortText } from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce, onChange } from '../../core/events.ts';
-import { filled, flag, oneOf, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
+import { workState } from '../../core/processes/work.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { workState } from '../../core/work.ts';
 import { doctorSetting } from '../../db/doctor-setting.ts';
 import { getDoctorRow } from '../../doctors/doctors.ts';
 import { isServiceSetUp, serviceAddress } from '../../network/services.ts';

@@ -1,5 +1,5 @@
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { Progress, Release } from './releases.ts';
 
 /** One way to run a doctor's own eConnector on this computer. */

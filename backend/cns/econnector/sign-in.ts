@@ -1,9 +1,9 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { sealedSetting } from '../../db/sealed-setting.ts';
 import { callService, serviceAddress, textOf } from '../../network/services.ts';

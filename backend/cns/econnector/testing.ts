@@ -5,7 +5,7 @@ import { depositedDocuments } from '#stand-ins/cns/documents.ts';
 import { startEconnectorStandIns } from '#stand-ins/cns/econnector.ts';
 import type { Ask } from '../../app/testing.ts';
 import { billingPractice } from '../../billing/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { flushExchangeLog } from '../exchange/exchange-log.ts';
 import { stopRuntimes } from './deployment.ts';
 

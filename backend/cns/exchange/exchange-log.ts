@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 
 /** Exchanges name patients and their acts, so the log lies in the user's own folder and is kept for a month. */
 const logFolder = () => userDataFile('zuv-logs');

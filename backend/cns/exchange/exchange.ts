@@ -1,5 +1,5 @@
 import type { Xml } from '#shared/xml/write.ts';
-import type { IfLost } from '../../core/if-lost.ts';
+import type { IfLost } from '../../core/calls/if-lost.ts';
 import { readContestation, readDocumentAnswer, readPayment, readSimulation } from './answers.ts';
 import { ExchangeError } from './failure.ts';
 import type { Reservation } from './send-once.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CnsFailure } from '#shared/cns/failure.ts';
 import { utcMoment } from '#shared/dates.ts';
+import { FollowUp } from '../../core/calls/if-lost.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { FollowUp } from '../../core/if-lost.ts';
 import { refuse } from '../../core/refusal.ts';
 import { classifyCnsFailure, ExchangeError } from './failure.ts';
 

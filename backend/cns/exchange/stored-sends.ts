@@ -1,6 +1,6 @@
+import type { Hooks } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import type { Hooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { isSendRunning, type Send, type SendStore } from './send-once.ts';
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { shortText } from '../../core/fields.ts';
+import { shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import {
   hasEconnectorSaasP12Settings,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { testPractice } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { testPkcs12 } from '../../doctors/testing.ts';
 import { getEconnectorSaasP12Settings } from './p12-store.ts';
 

@@ -1,8 +1,8 @@
 import { X509Certificate } from 'node:crypto';
 import { z } from 'zod';
+import { isSealedElsewhere, seal, unseal } from '../../core/data/sealed.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { isSealedElsewhere, seal, unseal } from '../../core/sealed.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 import { openPkcs12 } from '../../doctors/doctors.ts';
 

@@ -1,4 +1,4 @@
-import { readResource } from '#backend/core/resources.ts';
+import { readResource } from '#backend/core/files/resources.ts';
 import type { SecureStorage } from '#desktop/desktop.ts';
 import { type Database, insert, listTableColumns, sql } from '../../core/database.ts';
 

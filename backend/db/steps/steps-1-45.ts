@@ -1,4 +1,4 @@
-import { readResource } from '#backend/core/resources.ts';
+import { readResource } from '#backend/core/files/resources.ts';
 import type { Database } from '../../core/database.ts';
 import {
   addColumns,

@@ -4,8 +4,8 @@ import { runMigrations } from '../migrations.ts';
 import { databaseAt, testMigrationContext } from '../testing.ts';
 
 const missingFiles = vi.hoisted(() => new Set<string>());
-vi.mock('#backend/core/resources.ts', async (original) => {
-  const resources = await original<typeof import('#backend/core/resources.ts')>();
+vi.mock('#backend/core/files/resources.ts', async (original) => {
+  const resources = await original<typeof import('#backend/core/files/resources.ts')>();
   const readResource = (name: string) => resources.readResource(missingFiles.has(name) ? 'none' : name);
   return { ...resources, readResource };
 });

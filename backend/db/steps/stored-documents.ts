@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { normalizeUuidHex } from '#backend/core/uuid.ts';
+import { normalizeUuidHex } from '#backend/core/data/uuid.ts';
 import type { Database } from '../../core/database.ts';
 import type { MigrationContext, StoredDocuments } from './makers.ts';
 

@@ -7,7 +7,7 @@ import {
 } from '#shared/ai/dictation.ts';
 import { type FillSlot, fillSlot } from '#shared/ai/fill.ts';
 import { asArray, asObject } from '#shared/json.ts';
-import { day } from '../../core/fields.ts';
+import { day } from '../../core/calls/fields.ts';
 import { refuse } from '../../core/refusal.ts';
 
 const MOST_FIELDS = 80;

@@ -1,7 +1,7 @@
 import { addDays, localDay } from '#shared/dates.ts';
 import type { DocumentKind } from '#shared/documents/kinds/kinds.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { identityOf, patientIdsOf } from '../../record/record.ts';
 import { formStore, printedPatient } from '../store.ts';
 import { sampleBodies } from './samples.ts';

@@ -1,4 +1,4 @@
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { convertToPdfA1b, type PdfAOptions } from './pdf-a.ts';
 
 export const pdfATasks = serveTasks({

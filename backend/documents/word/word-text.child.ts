@@ -1,5 +1,5 @@
 import WordExtractor from 'word-extractor';
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 
 interface Upload {
   /** Returns undefined at the end. */

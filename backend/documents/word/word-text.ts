@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { wordTasks } from './word-text.child.ts';
 

@@ -1,5 +1,5 @@
 import { createHash, X509Certificate } from 'node:crypto';
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { attribute, CardError, CardLibrary, CERTIFICATE, long, PRIVATE_KEY } from './pkcs11.ts';
 

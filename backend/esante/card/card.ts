@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { foldName } from '#shared/patients/names.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { Signer } from '../../network/soap/signature.ts';
 import type { Card, cardTasks } from './card.child.ts';

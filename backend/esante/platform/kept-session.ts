@@ -1,5 +1,5 @@
 import type { Xml } from '#shared/xml/write.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Author } from '../author.ts';
 
 export interface Access {

@@ -1,6 +1,6 @@
 import { PageSizes, PDFDocument, type PDFFont, rgb } from '@cantoo/pdf-lib';
 import type { ExtraLine, SummaryValues } from '#shared/esante/summary/values.ts';
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { embedFonts } from './fonts.ts';
 import { readTemplate } from './template.ts';
 

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { asArray, asObject, parseJson } from '#shared/json.ts';
-import { readResource, resourcesFolder } from '../../core/resources.ts';
+import { readResource, resourcesFolder } from '../../core/files/resources.ts';
 
 /** A place on the template, in points from the page's lower left corner. */
 export interface FieldPlace {

@@ -1,6 +1,6 @@
 import { isStandardType } from '#shared/records/fixed-data.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, type DoctorData, insert } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { heldColleagues } from '../../db/doctor-databases.ts';
 import {
   type FixedDataHome,

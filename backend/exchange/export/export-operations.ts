@@ -9,12 +9,12 @@ import {
 } from '#shared/exchange.ts';
 import { decidePermission } from '#shared/permissions.ts';
 import { isRestoringFiles } from '../../backup/backup.ts';
-import { desktop } from '../../core/desktop.ts';
+import { filled, flag, listOf } from '../../core/calls/fields.ts';
+import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { filled, flag, listOf } from '../../core/fields.ts';
-import { getIsClient, getMachineHash, heldDoctors, userDataFile } from '../../core/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
-import { askProcess } from '../../core/process.ts';
+import { desktop } from '../../core/processes/desktop.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { requireDocumentsDisk, resolveStoredFile } from '../../files/files.ts';
 import { declaredTables } from '../catalogue.ts';

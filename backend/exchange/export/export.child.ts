@@ -1,5 +1,5 @@
-import { setUserDataFolder } from '../../core/installation.ts';
-import { serveProcess } from '../../core/process.ts';
+import { setUserDataFolder } from '../../core/data/installation.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { exportPackage, previewExport } from './export-package.ts';
 
 setUserDataFolder(process.env.VUZO_DATA_FOLDER!);

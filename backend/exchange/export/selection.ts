@@ -7,10 +7,10 @@ import {
   exchangeCategories,
 } from '#shared/exchange.ts';
 import { normalizeExtension } from '#shared/files/file-types.ts';
+import { normalizeUuidHex } from '../../core/data/uuid.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
-import { normalizeUuidHex } from '../../core/uuid.ts';
 import { findStoredFile } from '../../files/files.ts';
 import { type ExchangeCatalog, type ExchangeTableSpec, stampOf } from '../catalogue.ts';
 import { ExchangeIdResolver } from '../identities.ts';

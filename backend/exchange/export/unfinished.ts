@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { AWAKE_MS, requireAnswer } from '../../core/disk-answers.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { readJson, writeJson } from '../../core/files.ts';
-import { heldDoctors, userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors, userDataFile } from '../../core/data/installation.ts';
+import { AWAKE_MS, requireAnswer } from '../../core/files/disk-answers.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
 
 /*
  * A package is written beside its place, and moved there once it is whole. What a killed export leaves is named here, to

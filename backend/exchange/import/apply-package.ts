@@ -1,11 +1,11 @@
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { runHooks } from '../../core/data/hooks.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { installedFeatures } from '../../core/feature.ts';
-import { runHooks } from '../../core/hooks.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { holdWrites } from '../../db/hold-writes.ts';
 import { settleUploads, takeInFileTypes } from '../../files/files.ts';

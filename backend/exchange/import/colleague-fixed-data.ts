@@ -1,8 +1,8 @@
 import { utcMoment } from '#shared/dates.ts';
 import { fixedTextsEquivalent } from '#shared/records/fixed-data.ts';
 import { mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, insert } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { type FixedDataHome, findFixedDataHome, typesKeptHere } from '../../record/record.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
 import { contentHash } from '../content.ts';

@@ -8,10 +8,10 @@ import { exchangeCategories } from '#shared/exchange.ts';
 import { leaveWindow } from '../../app/app.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
+import { setIsClient, userDataFile } from '../../core/data/installation.ts';
 import { insert } from '../../core/database.ts';
-import { setDesktop } from '../../core/desktop.ts';
-import { setIsClient, userDataFile } from '../../core/installation.ts';
-import { cancelWork } from '../../core/work.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
+import { cancelWork } from '../../core/processes/work.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { copyBeforeImport } from './way-back.ts';
 

@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDbPath } from '../../core/data/installation.ts';
 import { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { getDbPath } from '../../core/installation.ts';
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { enlargeCache, openToRead, registerFunctions } from '../../db/database-file.ts';
 import type { ExchangeTable } from '../../db/exchange-tables.ts';

@@ -1,7 +1,7 @@
 import { decidePermission } from '#shared/permissions.ts';
-import { getDoctorName, getIsClient, heldDoctors, userDataFile } from '../../core/installation.ts';
+import { getDoctorName, getIsClient, heldDoctors, userDataFile } from '../../core/data/installation.ts';
 import type { Call } from '../../core/operation.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { heldColleagues } from '../../db/doctor-databases.ts';
 import { whoAmI } from '../../sessions/operations.ts';

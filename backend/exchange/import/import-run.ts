@@ -1,5 +1,5 @@
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { ExchangeCatalog } from '../catalogue.ts';
 import type { ExchangeManifest } from '../manifest.ts';
 import type { LocalRows } from './local-rows.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { OpenedPackage } from './import-package.ts';

@@ -12,9 +12,9 @@ import { listCheckedCopies, makeCheckedCopy, stageCheckedCopy } from '../../back
 import { applyStagedRestores } from '../../backup/restore/stage.ts';
 import { invoiceNumbers } from '../../billing/billing.ts';
 import { fillPractice } from '../../billing/testing.ts';
+import { getDbPath, getMachineHash, setIsClient } from '../../core/data/installation.ts';
 import { insert, sql } from '../../core/database.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { getDbPath, getMachineHash, setIsClient } from '../../core/installation.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
 import { closeAllDatabases, databaseOf } from '../../db/doctor-databases.ts';
 import { lastNumber, nextNumber, startOwnRanges } from '../../db/numbers.ts';
 import { storedFilePath } from '../../files/files.ts';

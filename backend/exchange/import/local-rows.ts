@@ -1,6 +1,6 @@
 import { utcMoment } from '#shared/dates.ts';
+import type { Statement } from '../../core/data/sqlite.ts';
 import { type Database, sql } from '../../core/database.ts';
-import type { Statement } from '../../core/sqlite.ts';
 import type { ExchangeTableSpec } from '../catalogue.ts';
 import { contentHash } from '../content.ts';
 import { findByIdentity, type LocalRow } from '../identities.ts';

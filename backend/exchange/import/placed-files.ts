@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { adoptBytes } from '../../files/files.ts';
 import { fileEntry } from '../manifest.ts';

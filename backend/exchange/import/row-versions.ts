@@ -1,5 +1,5 @@
+import { getMachineHash } from '../../core/data/installation.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { getMachineHash } from '../../core/installation.ts';
 import { hasForgottenPackage } from '../log.ts';
 import type { ExchangeManifest } from '../manifest.ts';
 import type { RowOrigin } from '../received-rows.ts';

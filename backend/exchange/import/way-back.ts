@@ -5,8 +5,8 @@ import {
   removeCheckedCopy,
   stageCheckedCopy,
 } from '../../backup/backup.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 

@@ -1,12 +1,12 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
-import { desktop } from '../../core/desktop.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { resourcesFolder } from '../../core/resources.ts';
-import { serverFolder } from '../../core/service-mode.ts';
-import { version } from '../../core/version.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { resourcesFolder } from '../../core/files/resources.ts';
+import { desktop } from '../../core/processes/desktop.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
+import { version } from '../../core/processes/version.ts';
 import { isServiceSetUp, serviceAddress } from '../../network/services.ts';
 
 const BRIDGE = 'mcpBridge.cjs';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
-import { flag } from '../../core/fields.ts';
+import { flag } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { bridgeCommand, saveExtension } from './extension.ts';
 import { listedTools } from './protocol.ts';

@@ -1,7 +1,7 @@
 import { asObject, isObject } from '#shared/json.ts';
 import type { AiTool } from '../../ai/ai.ts';
 import { schemaOf } from '../../ai/ai.ts';
-import { version } from '../../core/version.ts';
+import { version } from '../../core/processes/version.ts';
 import { asExecutor } from '../executor-call.ts';
 import { goPrompt, mcpInstructions } from '../prompts.ts';
 import type { ToolContext } from '../tools/context.ts';

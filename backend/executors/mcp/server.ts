@@ -1,9 +1,9 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { writeJson } from '../../core/files.ts';
-import { getIsClient, userDataFile } from '../../core/installation.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, userDataFile } from '../../core/data/installation.ts';
+import { writeJson } from '../../core/files/files.ts';
 import { settingsOperations } from '../../tasks/tasks.ts';
 import { asExecutor } from '../executor-call.ts';
 import { findOpenPatient } from '../open-patient.ts';

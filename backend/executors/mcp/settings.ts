@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { MAIN_EXECUTOR } from '#shared/tasks/main-executor.ts';
+import { sameSecret } from '../../core/calls/same-secret.ts';
+import { defineSetting } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { defineSetting } from '../../core/installation.ts';
-import { sameSecret } from '../../core/same-secret.ts';
 
 /** Whether outside AI programs may connect to this computer, and how each of them is known. */
 

@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
-import { readJsonIfWhole } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { readJsonIfWhole } from '../../core/files/files.ts';
 import { callService, isServiceSetUp } from '../../network/services.ts';
 
 /** The program that leads a tunnel to this computer. It is somebody else's, and downloaded when it is first needed. */

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { defineSetting } from '../../core/installation.ts';
-import { isKeyringSilent, isSealedElsewhere, seal, unseal } from '../../core/sealed.ts';
+import { defineSetting } from '../../core/data/installation.ts';
+import { isKeyringSilent, isSealedElsewhere, seal, unseal } from '../../core/data/sealed.ts';
 
 const stop = z.object({
   reason: z.enum(['errors', 'stopped']),

@@ -7,7 +7,7 @@ import {
   type ModelCheckResult,
   serviceKeyPattern,
 } from '../../ai/ai.ts';
-import { doctorCode, shortText } from '../../core/fields.ts';
+import { doctorCode, shortText } from '../../core/calls/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readTaskSettings } from '../../files/files.ts';

@@ -1,11 +1,11 @@
 import type { AiRun } from '#shared/tasks/ai-run.ts';
 import type { ApiExecutor, PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import { keyHint } from '../../ai/ai.ts';
+import { practiceOf } from '../../core/data/demo-practice.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/data/installation.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { practiceOf } from '../../core/demo-practice.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { changeTaskSettings, findTaskSettings } from '../../files/files.ts';

@@ -16,7 +16,7 @@ import {
   specOf,
   usageOfAnswer,
 } from '../../ai/ai.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';

@@ -1,8 +1,8 @@
 import { displayName, instructionText } from '#shared/tasks/shipped.ts';
 import type { TaskPerson } from '#shared/tasks/task.ts';
 import type { Assignee } from '#shared/tasks/task-changes.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import type { Call } from '../../core/operation.ts';
 import { taskOperations } from '../../tasks/operations.ts';
 import { settingsOperations } from '../../tasks/tasks.ts';

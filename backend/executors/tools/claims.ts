@@ -1,5 +1,5 @@
 import type { TaskDetail } from '#shared/tasks/task.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { taskOperations } from '../../tasks/operations.ts';
 import { type ToolContext, toolError } from './context.ts';

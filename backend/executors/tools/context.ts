@@ -1,4 +1,4 @@
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Call } from '../../core/operation.ts';
 import { Refusal } from '../../core/refusal.ts';
 

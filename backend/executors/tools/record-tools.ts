@@ -10,7 +10,7 @@ import {
   readPatientRecordForAi,
   tool,
 } from '../../ai/ai.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { asExecutor } from '../executor-call.ts';
 import { findOpenPatient } from '../open-patient.ts';
 import { instructionView, readBoard } from './board.ts';

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { displayName } from '#shared/tasks/shipped.ts';
 import type { TaskChangeInput } from '#shared/tasks/task-changes.ts';
 import { type ToolAnswer, tool } from '../../ai/ai.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { taskOperations } from '../../tasks/operations.ts';
 import { aiOperations, attachmentOperations } from '../../tasks/tasks.ts';

@@ -3,7 +3,7 @@ import { asObject, parseJson } from '#shared/json.ts';
 import { displayName } from '#shared/tasks/shipped.ts';
 import type { TaskComment, TaskDetail, TaskPatient } from '#shared/tasks/task.ts';
 import type { DocumentContent, ToolAnswer } from '../../ai/ai.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Call } from '../../core/operation.ts';
 import { aiOperations } from '../../tasks/tasks.ts';
 import { type Board, doctorView, instructionView, labelNames, personName } from './board.ts';

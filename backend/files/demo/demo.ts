@@ -1,6 +1,6 @@
 import { localMoment, printedDay } from '#shared/dates.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { storeDocument } from '../store-document.ts';
 import { pdfFromTextPages } from './text-pdf.ts';
 

@@ -1,4 +1,4 @@
-import { serveTasks } from '../../core/worker.ts';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { findNotices, type NoticeSearch } from './find-notices.ts';
 

@@ -1,7 +1,7 @@
+import { flag, listOf, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { sql } from '../../core/database.ts';
-import { flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { askWorker } from '../../core/worker.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { listNotifications, markNotices } from '../notices.ts';
 import { findNotices } from './find-notices.ts';
 import type { incomingTasks } from './incoming.worker.ts';

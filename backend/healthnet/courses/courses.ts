@@ -10,8 +10,8 @@ import type {
   ReportKind,
 } from '#shared/healthnet/records.ts';
 import { type TitreEntry, validateCnsOrdonnance, validateTitre } from '#shared/healthnet/validation.ts';
+import { mergeEdit } from '../../core/calls/edit.ts';
 import { type Columns, type Database, type DoctorData, insert, sql, update } from '../../core/database.ts';
-import { mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
 import { healthNetConfig } from '../config.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';

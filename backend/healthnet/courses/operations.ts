@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { finishModes } from '#shared/healthnet/records.ts';
-import { editInput } from '../../core/edit.ts';
-import { day, number, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { editInput } from '../../core/calls/edit.ts';
+import { day, number, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 import {
   addAccidentNumber,

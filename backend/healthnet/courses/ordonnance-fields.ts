@@ -3,7 +3,7 @@ import { clipAccidentNumber } from '#shared/billing/accident.ts';
 import { isDay } from '#shared/dates.ts';
 import { type HealthNetConfig, maxCountOf } from '#shared/healthnet/config.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
-import { listOf, shortText } from '../../core/fields.ts';
+import { listOf, shortText } from '../../core/calls/fields.ts';
 
 const typedDay = shortText.nullish().transform((day) => (day && isDay(day) ? day : null));
 const line = z.string().max(10_000).default('');

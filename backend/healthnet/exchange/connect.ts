@@ -1,5 +1,5 @@
+import { isSealedElsewhere, unseal } from '../../core/data/sealed.ts';
 import type { Database } from '../../core/database.ts';
-import { isSealedElsewhere, unseal } from '../../core/sealed.ts';
 import { parseHealthNetServer } from './address.ts';
 import { connectionRow, sealedPassword } from './connection.ts';
 import { type HealthNetTransport, type Login, TransportError } from './transport.ts';

@@ -1,8 +1,8 @@
 import type { HealthNetConnection } from '#shared/healthnet/records.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { hasSecret, seal } from '../../core/data/sealed.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { hasSecret, seal } from '../../core/sealed.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';
 import { providerCode } from '../records/people.ts';

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { flag, listOf, rowId, shortText } from '../../core/fields.ts';
+import { flag, listOf, rowId, shortText } from '../../core/calls/fields.ts';
 import type { Call } from '../../core/operation.ts';
 import { queueOrdonnance, requireCourse } from '../courses/courses.ts';
 import { readOrdonnanceScan, storeOrdonnanceScan } from '../courses/scan.ts';

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isHealthNetDoctor } from '#shared/healthnet/doctor.ts';
+import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/data/installation.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { refusalDuringCall } from '../../db/database-file.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { invoiceChanges } from '../../billing/billing.ts';
-import { count, day, filled, flag, listOf, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { count, day, filled, flag, listOf, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { healthNetOperation, refuseHealthNet } from '../healthnet-operation.ts';
 import { editMemo } from './edit-memo.ts';
 import { findMemos, listPatientMemos, memoSegments, readAlerts } from './find-memos.ts';

@@ -1,4 +1,4 @@
-import { oneOf, rowId } from '../../core/fields.ts';
+import { oneOf, rowId } from '../../core/calls/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 import { printedMemo } from './on-demand.ts';
 

@@ -4,8 +4,8 @@ import type { HealthNetReply, HealthNetSession, OrdonnanceRecord } from '#shared
 import { asArray, asObject, isObject, parseJson } from '#shared/json.ts';
 import { parseConsultationData } from '#shared/records/consultations.ts';
 import { parseMeasurements } from '#shared/records/measures.ts';
+import { normalizeUuidHex } from '../../core/data/uuid.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { normalizeUuidHex } from '../../core/uuid.ts';
 
 /** The prescriptions that meet the condition on `course`, the newest first, each with its sessions. */
 export function queryCnsOrdonnances(db: Database, condition: Sql = sql`1`): OrdonnanceRecord[] {

@@ -1,8 +1,8 @@
 import type { CnsCodeLine } from '#shared/billing/act-line.ts';
 import { type Correction, refuseGoneSources, settleSources } from '../../billing/billing.ts';
+import type { Hooks } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import type { Hooks } from '../../core/hooks.ts';
 import type { Call } from '../../core/operation.ts';
 import { refuses } from '../../core/refusal.ts';
 import { refuseHealthNet } from '../healthnet-operation.ts';

@@ -1,4 +1,4 @@
-import { day, listOf, number, rowId, shortText, whole } from '../../core/fields.ts';
+import { day, listOf, number, rowId, shortText, whole } from '../../core/calls/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 import { lastInvoiceId, linkSessions, unlinkSessions } from './invoiced-sessions.ts';
 import { addIndemnitySession, addSession, deleteSession, updateSession } from './sessions.ts';

@@ -1,6 +1,6 @@
+import { oneOf, shortText } from '../../core/calls/fields.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { oneOf, shortText } from '../../core/fields.ts';
 import { healthNetOperation } from '../healthnet-operation.ts';
 
 interface VisitMark {

@@ -1,8 +1,8 @@
 import { localDay } from '#shared/dates.ts';
 import { courseState, sessionRefusal, sessionsOn } from '#shared/healthnet/course-state.ts';
+import type { Hooks } from '../../core/data/hooks.ts';
 import { type DoctorData, sql, update } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import type { Hooks } from '../../core/hooks.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { healthNetConfig } from '../config.ts';
 import { findCnsOrdonnance, ordonnancesOfPatient } from '../records/ordonnances.ts';

@@ -1,6 +1,6 @@
 import codecs from 'dcmjs-codecs';
 import { packImage } from '#shared/imaging/decoded-image.ts';
-import { reportSpent, serveProcess } from '../../core/process.ts';
+import { reportSpent, serveProcess } from '../../core/processes/process.ts';
 import { decodeDicomImage } from './decode.ts';
 import { Undecodable } from './undecodable.ts';
 

@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
-import { type FileAnswer, file } from '../../core/bytes.ts';
-import { askProcess } from '../../core/process.ts';
+import { type FileAnswer, file } from '../../core/calls/bytes.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import type { decoderTasks } from './decoder.child.ts';
 
 /** The codecs take twice as long for their first image. */

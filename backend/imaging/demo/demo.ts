@@ -1,5 +1,5 @@
 import { localDay, localMoment } from '#shared/dates.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import { storeDocument } from '../../files/files.ts';
 import { dicomFile } from '../dicom/write.ts';
 import { drawXray } from './x-ray.ts';

@@ -1,4 +1,4 @@
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import type { dbswinTasks } from './dbswin.child.ts';
 
 /** An image may hang or end the process that reads it. The same process reads thousands. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { reportAlive, serveProcess } from '../../core/process.ts';
+import { reportAlive, serveProcess } from '../../core/processes/process.ts';
 import { listDbswinImages, readDbswinImage } from './dbswin-image.ts';
 import { readDbswinArrival } from './read-dbswin.ts';
 

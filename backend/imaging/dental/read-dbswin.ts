@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import type { Arrival, GroupContent } from '../inbox/arrival.ts';
 import { dbswinPlace } from '../inbox/keys.ts';
 import { readManifest } from '../inbox/manifest.ts';

@@ -1,5 +1,5 @@
 import { arch, hostname, machine as machineType, version as osVersion, release } from 'node:os';
-import { version } from '../../core/version.ts';
+import { version } from '../../core/processes/version.ts';
 import { reachableAddresses } from '../receiver/operations.ts';
 import { getReceiverState } from '../receiver/receiver.ts';
 import { getReceiverSettings } from '../receiver/settings.ts';

@@ -1,4 +1,4 @@
-import { literal } from '../../core/programs.ts';
+import { literal } from '../../core/processes/programs.ts';
 import {
   by,
   lineLiteral,

@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { readJson } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { readResource } from '../../core/resources.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { readJson } from '../../core/files/files.ts';
+import { readResource } from '../../core/files/resources.ts';
 
 /** Described in `resources/dental-imaging/README.md`. */
 const dentalLists = z.object({

@@ -1,4 +1,4 @@
-import { shortText } from '../../core/fields.ts';
+import { shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { reportComProbe } from './com-probe.ts';
 import { reportXrayDiagnostics } from './report.ts';

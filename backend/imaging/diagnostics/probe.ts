@@ -1,4 +1,4 @@
-import { literal, recordsOf, runPowerShell } from '../../core/programs.ts';
+import { literal, recordsOf, runPowerShell } from '../../core/processes/programs.ts';
 import { type DentalLists, looksDental, readDentalLists } from './dental-lists.ts';
 
 /** A question about this computer, and its section of the report. */

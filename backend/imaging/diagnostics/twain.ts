@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { open } from 'node:fs/promises';
-import { literal } from '../../core/programs.ts';
+import { literal } from '../../core/processes/programs.ts';
 import { looksDental } from './dental-lists.ts';
 import { by, dentalMark, type Machine, mark, only, type Probe, textIn, textOrNull } from './probe.ts';
 import twainProbe from './twain-probe.cs?raw';

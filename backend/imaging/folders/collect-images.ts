@@ -3,9 +3,9 @@ import { mkdir, rm, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { localDay } from '#shared/dates.ts';
-import { readJson, writeJson } from '../../core/files.ts';
-import type { Problem } from '../../core/rounds.ts';
-import { signatureOf, touchedAt } from '../../core/settled-files.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
+import { signatureOf, touchedAt } from '../../core/files/settled-files.ts';
+import type { Problem } from '../../core/processes/rounds.ts';
 import { type FoundImage, findImages } from './find-images.ts';
 import type { ImagingFolder } from './settings.ts';
 

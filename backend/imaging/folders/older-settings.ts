@@ -1,9 +1,9 @@
 import { readdirSync } from 'node:fs';
 import { isDay, localDay } from '#shared/dates.ts';
 import { asObject } from '#shared/json.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { readJson } from '../../core/files.ts';
-import { getIsClient, userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, userDataFile } from '../../core/data/installation.ts';
+import { readJson } from '../../core/files/files.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { getImagingFolders, type ImagingFolder, imagingFolder, setImagingFolders } from './settings.ts';
 

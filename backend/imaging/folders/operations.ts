@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises';
-import { requireAnswer } from '../../core/disk-answers.ts';
-import { listOf } from '../../core/fields.ts';
+import { listOf } from '../../core/calls/fields.ts';
+import { requireAnswer } from '../../core/files/disk-answers.ts';
 import { operation } from '../../core/operation.ts';
+import { isService } from '../../core/processes/service-mode.ts';
 import { refuse } from '../../core/refusal.ts';
-import { isService } from '../../core/service-mode.ts';
 import { doctorsOfThisComputer } from '../../labs/labs.ts';
 import { getImagingFolders, type ImagingFolder, imagingFolder, setImagingFolders } from './settings.ts';
 import { watcherRounds } from './watcher.ts';

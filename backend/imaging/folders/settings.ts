@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { day, shortText } from '../../core/fields.ts';
-import { defineSetting } from '../../core/installation.ts';
+import { day, shortText } from '../../core/calls/fields.ts';
+import { defineSetting } from '../../core/data/installation.ts';
 
 /** A folder into which an imaging program writes. Its doctor and type are empty while it is being edited. */
 export const imagingFolder = z.object({

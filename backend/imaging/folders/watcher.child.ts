@@ -1,4 +1,4 @@
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { collectImages } from './collect-images.ts';
 
 export const watcherTasks = serveProcess({ collectImages });

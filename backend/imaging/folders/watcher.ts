@@ -1,8 +1,8 @@
 import { createReadStream } from 'node:fs';
+import { userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { askProcess } from '../../core/process.ts';
-import { type Problem, Rounds } from '../../core/rounds.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { type Problem, Rounds } from '../../core/processes/rounds.ts';
 import { doctorsOfThisComputer, runAsCollector } from '../../labs/labs.ts';
 import { inboxOperations } from '../inbox/operations.ts';
 import type { ImageTaker } from './collect-images.ts';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { Desktop } from '#desktop/desktop.ts';
 import { testPractice } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { dicomFile } from '../dicom/write.ts';
 import { greyImage } from '../testing.ts';
 import { takeGroup } from './inbox.ts';

@@ -1,11 +1,11 @@
 import { mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors, userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files.ts';
-import { heldDoctors, userDataFile } from '../../core/installation.ts';
-import { askProcess } from '../../core/process.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { flushFolder, foldersIn, readJson, writeJson } from '../../core/files/files.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type GroupContent, type GroupProblem, type ImageSource, imageSources, PICTURES } from './arrival.ts';

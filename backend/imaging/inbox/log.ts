@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { addDays, localDay, localMoment } from '#shared/dates.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 
 const KEPT_DAYS = 30;
 const LARGEST_BYTES = 5 * 1024 ** 2;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { z } from 'zod';
-import { readJson, writeJson } from '../../core/files.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
 
 const NAME = 'group.json';
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { listOf, oneOf, shortText, whole } from '../../core/fields.ts';
+import { listOf, oneOf, shortText, whole } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';

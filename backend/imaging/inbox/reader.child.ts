@@ -1,5 +1,5 @@
 import codecs from 'dcmjs-codecs';
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { readDbswinGroup } from '../dental/read-dbswin.ts';
 import { readSidexisGroup } from '../dental/read-sidexis.ts';
 import { readStudy } from '../studies/read-study.ts';

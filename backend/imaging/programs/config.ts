@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { type ImagingProgram, imagingProgramKeys, imagingPrograms } from '#shared/imaging/programs.ts';
 import { asObject } from '#shared/json.ts';
-import { defineSetting } from '../../core/installation.ts';
+import { defineSetting } from '../../core/data/installation.ts';
 
 const choice = z.string().min(1).nullable();
 

@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { iniValue, parseIni, setIniValue } from '#shared/ini.ts';
-import { isThere } from '../../core/disk-answers.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { serverFolder } from '../../core/service-mode.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';
 import { lastTransferFile } from './patient-request.ts';

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join, win32 } from 'node:path';
 import { type Ini, parseIni } from '#shared/ini.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 
 /** Another program's file. One character stands for one byte, so that bytes of any encoding survive a change. */
 export interface IniFile {

@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { type ImagingLinkResult, type ImagingProgram, imagingProgramKeys } from '#shared/imaging/programs.ts';
-import { desktop } from '../../core/desktop.ts';
-import { shortText } from '../../core/fields.ts';
+import { shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { changeProgram, getImagingLinkConfig, programFields } from './config.ts';
 import { openDswin, probeDswin } from './dswin.ts';
 import { readButtonStatus, registerButton, removeButton } from './dswin-button.ts';

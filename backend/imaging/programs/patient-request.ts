@@ -2,8 +2,8 @@ import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { z } from 'zod';
 import { iniLines, iniValue, parseIni, setIniValue } from '#shared/ini.ts';
 import { isCheckedRealMatricule } from '#shared/patients/matricule.ts';
-import { readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files.ts';
-import { userDataFile } from '../../core/installation.ts';
+import { userDataFile } from '../../core/data/installation.ts';
+import { readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files/files.ts';
 import { isoDay } from '../dental/iso-day.ts';
 
 const request = z.object({

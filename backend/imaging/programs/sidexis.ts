@@ -7,7 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { printedDay } from '#shared/dates.ts';
 import type { ImagingLinkResult } from '#shared/imaging/programs.ts';
 import { iniValue, setIniValue } from '#shared/ini.ts';
-import { isThere } from '../../core/disk-answers.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { encodeCodePage850 } from './encodings.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';

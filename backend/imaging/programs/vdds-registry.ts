@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type Ini, iniLines, iniValue, parseIni, setIniValue } from '#shared/ini.ts';
-import { isThere } from '../../core/disk-answers.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
 import { readIniFile } from './ini-file.ts';
 
 /** Where the dental programs of a computer register for the VDDS-media interface. */

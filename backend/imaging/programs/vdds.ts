@@ -11,7 +11,7 @@ import {
   imagingPrograms,
 } from '#shared/imaging/programs.ts';
 import { iniValue, parseIni } from '#shared/ini.ts';
-import { isThere } from '../../core/disk-answers.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
 import { getImagingLinkConfig } from './config.ts';
 import { encodeWindows1252 } from './encodings.ts';
 import { readIniFile, writeIniFile } from './ini-file.ts';

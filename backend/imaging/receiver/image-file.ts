@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Writable } from 'node:stream';
-import { flushFolder } from '../../core/files.ts';
+import { flushFolder } from '../../core/files/files.ts';
 import { parseDicomFile } from '../dicom/read.ts';
 import { fileHeader } from '../dicom/write.ts';
 

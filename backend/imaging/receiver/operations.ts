@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { flag, shortText } from '../../core/fields.ts';
-import { getDoctorName, heldDoctors } from '../../core/installation.ts';
+import { flag, shortText } from '../../core/calls/fields.ts';
+import { getDoctorName, heldDoctors } from '../../core/data/installation.ts';
 import { operation } from '../../core/operation.ts';
 import { lanAddresses } from '../../network/lan.ts';
 import { decideDevice } from './devices.ts';

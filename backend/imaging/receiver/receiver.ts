@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors, userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { foldersIn } from '../../core/files.ts';
-import { getIsClient, heldDoctors, userDataFile } from '../../core/installation.ts';
-import { keepProcess } from '../../core/process.ts';
+import { foldersIn } from '../../core/files/files.ts';
+import { keepProcess } from '../../core/processes/process.ts';
 import { takeGroup } from '../inbox/inbox.ts';
 import { logImaging } from '../inbox/log.ts';
 import { admitDevice } from './devices.ts';

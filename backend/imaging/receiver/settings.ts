@@ -1,7 +1,7 @@
 import { z } from 'zod';
+import { shortText, whole } from '../../core/calls/fields.ts';
+import { defineSetting } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { shortText, whole } from '../../core/fields.ts';
-import { defineSetting } from '../../core/installation.ts';
 
 /** The quiet time after which a study counts as complete, in seconds. */
 const QUIET = { least: 5, most: 600, usual: 30 };

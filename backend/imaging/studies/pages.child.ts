@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { PDFDocument } from '@cantoo/pdf-lib';
-import { reportAlive, serveProcess } from '../../core/process.ts';
+import { reportAlive, serveProcess } from '../../core/processes/process.ts';
 
 interface Printer {
   /** Returns as many pages with nothing but their headers. */

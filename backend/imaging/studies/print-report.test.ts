@@ -8,7 +8,7 @@ import type { Desktop } from '#desktop/desktop.ts';
 import { HiddenBrowser } from '#desktop/hidden.ts';
 import { ScreenServer } from '#desktop/server.ts';
 import { testPractice } from '../../app/testing.ts';
-import { setDesktop } from '../../core/desktop.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { encodeJpeg } from './jpeg.ts';
 import { printReport } from './print-report.ts';
 

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import codecs from 'dcmjs-codecs';
 import { localDay } from '#shared/dates.ts';
 import { groupsOf } from '#shared/group-by.ts';
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import { decodeDicomImage } from '../decoding/decode.ts';
 import { fail } from '../decoding/undecodable.ts';
 import { parseDicomFile } from '../dicom/read.ts';

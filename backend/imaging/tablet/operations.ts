@@ -1,5 +1,5 @@
-import { file } from '../../core/bytes.ts';
-import { shortText } from '../../core/fields.ts';
+import { file } from '../../core/calls/bytes.ts';
+import { shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { downloadDocument, findNewestDocument } from './tablet.ts';
 

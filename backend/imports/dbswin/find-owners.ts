@@ -2,7 +2,7 @@ import { fullName } from '#shared/documents/people.ts';
 import { importDay } from '#shared/imports/values.ts';
 import { type RawText, shownIdentity } from '#shared/patients/card.ts';
 import type { Database } from '../../core/database.ts';
-import { inPieces } from '../../core/work.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { type DbswinItem, matchImagePatient } from '../../imaging/imaging.ts';
 import {
   findPatientsByBirthDate,

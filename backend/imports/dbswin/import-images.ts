@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { basename, dirname, join } from 'node:path';
 import { fullName } from '#shared/documents/people.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import { hasDocuments, prepareDocument, setFilesBaseFolder } from '../../files/files.ts';

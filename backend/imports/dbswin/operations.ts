@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { filled, flag, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { filled, flag, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { work } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { work } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { dbswinReader } from '../../imaging/imaging.ts';
 import { requireImportRights } from '../rights.ts';

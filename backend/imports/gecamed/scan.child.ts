@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { PersonKind } from '#shared/imports/collisions.ts';
 import { Database } from '../../core/database.ts';
-import { reportAlive, serveProcess } from '../../core/process.ts';
+import { reportAlive, serveProcess } from '../../core/processes/process.ts';
 import { refuseUnreadable } from '../readers/unreadable.ts';
 import { recordsOf, scanCollisions } from './collisions.ts';
 import { compareWithDump } from './comparison.ts';

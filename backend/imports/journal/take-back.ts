@@ -1,4 +1,4 @@
-import { afterCommit } from '../../core/after-commit.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { deleteStoredFiles, type StoredFileRef } from '../../files/files.ts';
 import { changesOf, type RowChange, readChanges } from './changes.ts';

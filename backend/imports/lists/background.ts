@@ -1,6 +1,6 @@
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { work } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { work } from '../../core/work.ts';
 import { runningImport } from '../run/run.ts';
 import { undoImport } from '../run/undo.ts';
 import type { ListResult, ListToWrite } from './write-list.ts';

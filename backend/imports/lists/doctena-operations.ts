@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { DoctenaPerson } from '#shared/imports/doctena/persons.ts';
 import { emptyPerson, type ListRow, type ListRules } from '#shared/imports/lists/person.ts';
-import { listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
+import { listOf, oneOf, rowId, shortText, whole } from '../../core/calls/fields.ts';
+import { requirePermission } from '../../core/calls/permission.ts';
 import { operation } from '../../core/operation.ts';
-import { requirePermission } from '../../core/permission.ts';
-import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
+import { askWorker, rawJsonAnswer } from '../../core/processes/worker.ts';
 import { importList } from './background.ts';
 import type { listTasks } from './lists.worker.ts';
 

@@ -1,4 +1,4 @@
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import { gecamedCard } from '../gecamed/source.ts';
 import { readPatientFile } from '../gecamed/tables.ts';
 import type { PersonList } from './person-list.ts';

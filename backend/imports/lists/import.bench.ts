@@ -1,7 +1,7 @@
 import { emptyPerson, type ListPerson, rulesOf } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, openInstallation } from '../../app/testing.ts';
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import { readListCards } from './list-cards.ts';
 import { reviewList } from './review-list.ts';
 

@@ -16,9 +16,9 @@ import {
 } from '#shared/imports/lists/person.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { onChange } from '../../core/events.ts';
-import { writeFileAtomic } from '../../core/files.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { runningImport } from '../run/run.ts';
 import { contentOf } from '../run/testing.ts';

@@ -1,8 +1,8 @@
 import { utcMoment } from '#shared/dates.ts';
 import type { DoctenaPerson } from '#shared/imports/doctena/persons.ts';
 import { type ListAnswers, type ListRow, type ListRules, rulesOf } from '#shared/imports/lists/person.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { encodeJson, serveTasks } from '../../core/worker.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { encodeJson, serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { realNumberOf } from './changes.ts';
 import { decideList } from './decide-list.ts';

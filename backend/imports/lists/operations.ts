@@ -11,17 +11,17 @@ import {
   listFieldGroups,
   personListKinds,
 } from '#shared/imports/lists/person.ts';
-import { splitUpload } from '../../core/bytes.ts';
+import { splitUpload } from '../../core/calls/bytes.ts';
+import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../core/calls/fields.ts';
+import { requirePermission } from '../../core/calls/permission.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { filled, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
-import { writeFileAtomic } from '../../core/files.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
 import { type Call, operation } from '../../core/operation.ts';
-import { requirePermission } from '../../core/permission.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { askWorker, rawJsonAnswer } from '../../core/processes/worker.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
 import { offeredDemoList } from '../demo.ts';
 import { requireImportRights } from '../rights.ts';
 import { findRun, listRuns } from '../run/books.ts';

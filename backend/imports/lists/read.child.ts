@@ -1,8 +1,8 @@
 import { basename, join } from 'node:path';
 import { columnsOfList, guessColumns } from '#shared/imports/lists/columns.ts';
 import type { PersonListKind } from '#shared/imports/lists/person.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { serveProcess } from '../../core/process.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { listXmlFiles } from '../gecamed/tables.ts';
 import { refuseUnreadable } from '../readers/unreadable.ts';

@@ -1,8 +1,8 @@
 import { closeSync, openSync, readFileSync, readSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ListOrigin, ListPerson } from '#shared/imports/lists/person.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { userDataFile } from '../../core/data/installation.ts';
 import type { ListResult } from './write-list.ts';
 
 /** The list that is being reviewed for a doctor. It names patients, so it goes with the next start at the latest. */

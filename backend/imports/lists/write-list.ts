@@ -3,11 +3,11 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type ListPerson, type ListRules, sourceOfList, withDefaults } from '#shared/imports/lists/person.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { inPieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import {

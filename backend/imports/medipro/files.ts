@@ -1,6 +1,6 @@
 import { isTrueCell, valueText } from '#shared/imports/values.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { reportAlive } from '../../core/process.ts';
+import { reportAlive } from '../../core/processes/process.ts';
 import { findDocument, readImportFile } from '../documents.ts';
 import { ownerOfReport } from '../lab-owner.ts';
 import { beginsWith, fileNameIn, pathKey } from '../named-files.ts';

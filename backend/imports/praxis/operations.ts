@@ -1,4 +1,4 @@
-import { doctorCode } from '../../core/fields.ts';
+import { doctorCode } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { getFixedDataTypes } from '../../record/record.ts';

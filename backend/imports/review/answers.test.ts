@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testPractice } from '../../app/testing.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Database, sql } from '../../core/database.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
 import { insertImportedPatient } from '../../patients/patients.ts';
 import type { SourcePerson } from '../source.ts';
 import { answerPerson, choosePeople } from './answers.ts';

@@ -1,7 +1,7 @@
 import { birthDateOfCard } from '#shared/imports/values.ts';
 import { foldName } from '#shared/patients/names.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import { heldDoctors } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, findNearDuplicatePatients, type PatientCard } from '../../patients/patients.ts';

@@ -1,4 +1,4 @@
-import { heldDoctors } from '../../core/installation.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import type { StagedExport } from '../staging/staging.ts';
 import type { ImportRequest } from './request.ts';

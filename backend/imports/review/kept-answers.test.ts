@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, testPractice } from '../../app/testing.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { insertImportedPatient, type PatientCard } from '../../patients/patients.ts';
 import { discardLeftExport } from '../run-operations.ts';
 import { writeMediproSample } from '../sample/medipro.ts';

@@ -1,11 +1,11 @@
 import { existsSync, rmSync } from 'node:fs';
 import { addMonths, localDay } from '#shared/dates.ts';
 import { personOf } from '#shared/patients/same-person.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors, userDataFile } from '../../core/data/installation.ts';
 import { Database, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors, userDataFile } from '../../core/installation.ts';
+import type { Pieces } from '../../core/processes/work.ts';
 import { Refusal } from '../../core/refusal.ts';
-import type { Pieces } from '../../core/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { getDeletedPatient, judgeCards, readCard } from '../../patients/patients.ts';
 import type { StagedExport } from '../staging/staging.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { testPractice } from '../../app/testing.ts';
 import { Database, sql } from '../../core/database.ts';
-import { inPieces } from '../../core/work.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { mergePatients } from '../../patients/cards/merge.ts';
 import { movePatientToDeleted, type PatientCard, readCard } from '../../patients/patients.ts';
 import { difficultPractice, type TestCard } from '../../patients/testing-people.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { fullName } from '#shared/documents/people.ts';
 import { foldName } from '#shared/patients/names.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, insert, type Sql, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 import type { ImportPlan, NewDoctor, PlannedPerson } from '../plan.ts';

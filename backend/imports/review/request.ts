@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { day, doctorCode, flag, listOf, oneOf, record, shortText, whole } from '../../core/fields.ts';
+import { day, doctorCode, flag, listOf, oneOf, record, shortText, whole } from '../../core/calls/fields.ts';
 import type { ImportChoices } from '../source.ts';
 
 /** What the user chooses before the review. */

@@ -1,8 +1,8 @@
 import { addMonths } from '#shared/dates.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors } from '../../core/installation.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
+import { inPieces, type Pieces, work } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { inPieces, type Pieces, work } from '../../core/work.ts';
 import type { NewDoctor } from '../plan.ts';
 import type { SourceOwner } from '../source.ts';
 import { type StagedExport, stagedExport, surveyStagedExport } from '../staging/staging.ts';

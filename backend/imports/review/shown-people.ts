@@ -1,7 +1,7 @@
 import { fullName } from '#shared/documents/people.ts';
 import { birthDateOf } from '#shared/patients/same-person.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOf, type PatientCard, readCard } from '../../patients/patients.ts';

@@ -1,6 +1,6 @@
 import { parseJson } from '#shared/json.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, insert, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { ImportCategory } from '../categories.ts';
 import type { ImportPlan } from '../plan.ts';
 

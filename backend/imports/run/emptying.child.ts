@@ -1,4 +1,4 @@
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { emptyDatabase } from './empty-database.ts';
 
 export const tasks = serveProcess({ emptyDatabase });

@@ -1,7 +1,7 @@
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import { addDoctor, openInstallation } from '../../app/testing.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { Dice } from '../../core/demo-practice.ts';
 import type { ImportRecord } from '../source.ts';
 import { runImport } from './run.ts';
 import { planOf, stagedIn, type TestPerson, testTools } from './testing.ts';

@@ -1,10 +1,10 @@
 import { listCheckedCopies, makeCheckedCopy, removeCheckedCopy } from '../../backup/backup.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { runHooks } from '../../core/data/hooks.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import type { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { runHooks } from '../../core/hooks.ts';
-import { heldDoctors } from '../../core/installation.ts';
-import { askProcess } from '../../core/process.ts';
-import { inPieces } from '../../core/work.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { holdWrites } from '../../db/hold-writes.ts';
 import { listRuns } from './books.ts';

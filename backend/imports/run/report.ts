@@ -1,7 +1,7 @@
 import { groupBy } from '#shared/group-by.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors, isDoctorArchived } from '../../core/data/installation.ts';
 import { sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors, isDoctorArchived } from '../../core/installation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { type ImportCategory, importCategories } from '../categories.ts';

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { findFreeInvoiceIdRange, setNextInvoiceId } from '../../billing/billing.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
 import type { Database } from '../../core/database.ts';
-import { requireAnswer } from '../../core/disk-answers.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { heldDoctors } from '../../core/installation.ts';
+import { requireAnswer } from '../../core/files/disk-answers.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { inPieces } from '../../core/work.ts';
 import { databaseOf, getDatabase } from '../../db/doctor-databases.ts';
 import { heldUntil } from '../../db/hold-writes.ts';
 import { createDoctorMeanwhile, getDoctorRow } from '../../doctors/doctors.ts';

@@ -1,8 +1,8 @@
 import type { Desktop } from '#desktop/desktop.ts';
-import { setDesktop } from '../../core/desktop.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { setUserDataFolder } from '../../core/data/installation.ts';
 import { installFeatures } from '../../core/feature.ts';
-import { setUserDataFolder } from '../../core/installation.ts';
+import { setDesktop } from '../../core/processes/desktop.ts';
 import { testMigrationContext } from '../../db/testing.ts';
 import { features } from '../../features.ts';
 import { runImport } from './run.ts';

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { cardOfMatricule, type PatientCard } from '../../patients/patients.ts';
 import { tablesOf } from '../journal/tables.ts';

@@ -1,4 +1,4 @@
-import { isThere } from '../../core/disk-answers.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { refusalDuringCall } from '../../db/database-file.ts';
 

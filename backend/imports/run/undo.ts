@@ -1,9 +1,9 @@
 import { isStandardType } from '#shared/records/fixed-data.ts';
 import { listCheckedCopies, removeCheckedCopy, stageCheckedCopy } from '../../backup/backup.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import { inPieces } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import { inPieces } from '../../core/work.ts';
 import { openToRead } from '../../db/database-file.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { deleteDoctor } from '../../doctors/doctors.ts';

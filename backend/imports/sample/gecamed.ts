@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { strToU8, zipSync } from 'fflate';
 import { addDays } from '#shared/dates.ts';
 import { element, withDeclaration, type Xml } from '#shared/xml/write.ts';
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import type { SampleDoctor, SamplePerson } from './practice.ts';
 import { columnsOf, type SampleRow, type SampleTables } from './write-tables.ts';
 

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { addDays, printedDay } from '#shared/dates.ts';
 import { euros } from '#shared/money.ts';
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import { type SampleCounts, type SampleDoctor, type SamplePerson, samplePractice } from './practice.ts';
 import { type SampleRow, type SampleTables, writeTables } from './write-tables.ts';
 

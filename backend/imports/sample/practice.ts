@@ -1,5 +1,5 @@
 import { addDays } from '#shared/dates.ts';
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import type { PatientCard } from '../../patients/patients.ts';
 
 export interface SampleDoctor {

@@ -1,4 +1,4 @@
-import { freeBytesAt } from '../../core/free-space.ts';
+import { freeBytesAt } from '../../core/files/free-space.ts';
 import { refuse } from '../../core/refusal.ts';
 
 /** What must stay free on the disk of the databases, however much an export unpacks to. */

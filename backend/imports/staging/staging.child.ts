@@ -1,5 +1,5 @@
 import { Database } from '../../core/database.ts';
-import { reportAlive, serveProcess } from '../../core/process.ts';
+import { reportAlive, serveProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
 import { indexDocuments } from '../documents.ts';

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { userDataFile } from '../../core/data/installation.ts';
 import { Database } from '../../core/database.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { refuse } from '../../core/refusal.ts';
 import { registerFunctions } from '../../db/database-file.ts';
 import type { PostgresServer } from '../gecamed/postgres.ts';

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { ExternalSystem, ExternalSystemSettings } from '#shared/external-systems.ts';
+import { hasSecret, seal, unseal } from '../../core/data/sealed.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { hasSecret, seal, unseal } from '../../core/sealed.ts';
 import { readJsonSetting, writeSetting } from '../../db/settings.ts';
 
 const KEY = 'external-system';

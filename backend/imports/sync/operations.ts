@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import { type ExternalSystem, externalSystems, isSynchronised } from '#shared/external-systems.ts';
+import { requirePermission } from '../../core/calls/permission.ts';
 import { announce } from '../../core/events.ts';
-import { pathTranslatorFor } from '../../core/logon-drives.ts';
+import { pathTranslatorFor } from '../../core/files/logon-drives.ts';
 import { operation } from '../../core/operation.ts';
-import { requirePermission } from '../../core/permission.ts';
 import { describeExternalSystem, setExternalSystem } from './external-system.ts';
 import { lastSynchronisation, reviewWaitingPersons, synchronisePatients } from './synchronise.ts';
 

@@ -7,14 +7,14 @@ import {
   type SynchronisedSystem,
 } from '#shared/external-systems.ts';
 import type { ListRules } from '#shared/imports/lists/person.ts';
-import { requireAnswer } from '../../core/disk-answers.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { getIsClient, heldDoctors, isDoctorArchived } from '../../core/installation.ts';
-import { askProcess } from '../../core/process.ts';
+import { requireAnswer } from '../../core/files/disk-answers.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { askWorker } from '../../core/worker.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { importList } from '../lists/background.ts';
 import type { listTasks } from '../lists/lists.worker.ts';

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { reportAlive, serveProcess } from '../../core/process.ts';
+import { reportAlive, serveProcess } from '../../core/processes/process.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { openRecordTable, type RecordCell } from '../readers/record-table.ts';
 import { listTableFiles } from '../readers/table-folder.ts';

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import { count, filled, oneOf } from '../../core/fields.ts';
+import { count, filled, oneOf } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { requireDatabases, requireRightsSomewhere } from '../rights.ts';
 import type { exploreTasks } from './explore.child.ts';
 

@@ -1,8 +1,8 @@
 import { providerCodesIn } from '#shared/labs/folders.ts';
-import { desktop } from '../../core/desktop.ts';
-import { AWAKE_MS, isThere } from '../../core/disk-answers.ts';
-import { day, flag, listOf, shortText } from '../../core/fields.ts';
+import { day, flag, listOf, shortText } from '../../core/calls/fields.ts';
+import { AWAKE_MS, isThere } from '../../core/files/disk-answers.ts';
 import { operation } from '../../core/operation.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { collectSoon, doctorsOfThisComputer, getLastRound } from './collector.ts';
 import { getLabExchange, openExchangeForm } from './exchange.ts';
 import { subFoldersOf } from './folders.ts';

@@ -1,4 +1,4 @@
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { collect } from './collect.ts';
 
 export const collectorTasks = serveProcess({ collect });

@@ -1,13 +1,13 @@
 import { createReadStream } from 'node:fs';
 import type { Transfer } from '#desktop/file-answer.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors, knownDoctors, userDataFile } from '../../core/data/installation.ts';
 import { announce } from '../../core/events.ts';
 import type { StartContext } from '../../core/feature.ts';
-import { getIsClient, heldDoctors, knownDoctors, userDataFile } from '../../core/installation.ts';
 import type { Operation } from '../../core/operation.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
+import { type Problem, Rounds } from '../../core/processes/rounds.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
-import { type Problem, Rounds } from '../../core/rounds.ts';
 import { inboxOperations } from '../inbox/inbox-operations.ts';
 import type { BackEnd } from './collect.ts';
 import type { collectorTasks } from './collector.child.ts';

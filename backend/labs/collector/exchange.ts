@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { z } from 'zod';
 import { html } from '#shared/documents/html.ts';
-import { desktop } from '../../core/desktop.ts';
-import { writeFileAtomic } from '../../core/files.ts';
-import { defineSetting, userDataFile } from '../../core/installation.ts';
+import { defineSetting, userDataFile } from '../../core/data/installation.ts';
+import { writeFileAtomic } from '../../core/files/files.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 
 const page = z.url({ protocol: /^https?$/ }).nullable();
 

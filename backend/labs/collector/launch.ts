@@ -2,8 +2,8 @@ import { execFile, spawn } from 'node:child_process';
 import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import { z } from 'zod';
-import { isThere } from '../../core/disk-answers.ts';
-import { defineSetting } from '../../core/installation.ts';
+import { defineSetting } from '../../core/data/installation.ts';
+import { isThere } from '../../core/files/disk-answers.ts';
 
 const DEFAULT_REGIBOX_EXE_PATH = 'C:\\Program Files\\Regibox\\Regibox.exe';
 

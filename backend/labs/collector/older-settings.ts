@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import { isDay } from '#shared/dates.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { readJson } from '../../core/files.ts';
-import { getIsClient, userDataFile } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, userDataFile } from '../../core/data/installation.ts';
+import { readJson } from '../../core/files/files.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { readSetting } from '../../db/settings.ts';
 import { type FolderRow, folderRow, getRegiboxConfig, setRegiboxConfig } from './settings.ts';

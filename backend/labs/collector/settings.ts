@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { day, shortText } from '../../core/fields.ts';
-import { defineSetting, getIsMulti } from '../../core/installation.ts';
+import { day, shortText } from '../../core/calls/fields.ts';
+import { defineSetting, getIsMulti } from '../../core/data/installation.ts';
 
 /** A further folder. Its doctor and type are empty while it is being edited. */
 export const folderRow = z.object({

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import { signatureOf, touchedAt } from '../../core/settled-files.ts';
+import { signatureOf, touchedAt } from '../../core/files/settled-files.ts';
 import { type FoundDelivery, filesOf, typeOf } from './folders.ts';
 
 /** A file that looks cut off and has been left alone for this long won't be finished. It is delivered as it is. */

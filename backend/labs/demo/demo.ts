@@ -1,8 +1,8 @@
 import { localMoment } from '#shared/dates.ts';
 import { IMAGING_LABEL, LAB_RESULT_LABEL } from '#shared/labs/type-words.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import { type DoctorData, type Sql, sql } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { pdfFromTextPages, updateFileData } from '../../files/files.ts';
 import { saveRegiboxFileFromClient } from '../inbox/save-delivery.ts';
 import { buildDemoLabResultXml, type DemoPerson } from './result-xml.ts';

@@ -1,5 +1,5 @@
 /* Sample data: the values and the reference ranges are made up for the demo. */
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 
 export interface DemoResult {
   ref: string;

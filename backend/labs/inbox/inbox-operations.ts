@@ -1,8 +1,8 @@
 import { Readable } from 'node:stream';
 import { z } from 'zod';
 import { localMoment } from '#shared/dates.ts';
+import { flag, shortText, whole } from '../../core/calls/fields.ts';
 import { sql } from '../../core/database.ts';
-import { flag, shortText, whole } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { byPatient } from '../../record/record.ts';

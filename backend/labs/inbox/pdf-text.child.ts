@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { readPdfText } from '../../core/pdf-text.ts';
-import { serveProcess } from '../../core/process.ts';
+import { readPdfText } from '../../core/files/pdf-text.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 
 export const tasks = serveProcess({
   /** Whom a result is for stands on its first page, or under a covering letter. */

@@ -1,7 +1,7 @@
 import { isFinal, isPartial } from '#shared/labs/superseded.ts';
-import { afterCommit } from '../../core/after-commit.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { announceFiles, createFileNotification, deleteStoredFiles } from '../../files/files.ts';
 import { isLiveCard } from '../../patients/patients.ts';
 import {

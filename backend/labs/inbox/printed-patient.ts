@@ -2,7 +2,7 @@ import { compactMatricule, isCheckedRealMatricule } from '#shared/patients/matri
 import { foldName, type PersonName, spellingsOf } from '#shared/patients/names.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import type { Metadata } from './delivery.ts';
 import type { tasks } from './pdf-text.child.ts';
 

@@ -4,7 +4,7 @@ import { localMoment } from '#shared/dates.ts';
 import { readLabReport } from '#shared/labs/report.ts';
 import { resultFiles, type SentResult } from '#stand-ins/lab-program.ts';
 import { testPractice } from '../../app/testing.ts';
-import { Dice } from '../../core/demo-practice.ts';
+import { Dice } from '../../core/data/demo-practice.ts';
 import { assignFileToPatient } from '../../patients/patients.ts';
 import { metadataOf } from './delivery.ts';
 import { rememberRegiboxGoneNames } from './receipts.ts';

@@ -1,6 +1,6 @@
 import { type ConnectionOptions, rootCertificates } from 'node:tls';
-import { SerialQueue } from '../../core/queue.ts';
-import { isSealedElsewhere, unseal } from '../../core/sealed.ts';
+import { isSealedElsewhere, unseal } from '../../core/data/sealed.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { fail, MailError, type MailErrorCode } from '../mail-error.ts';
 import type { AccountState } from '../mailboxes/account-state.ts';
 import { requestTokens } from './oauth.ts';

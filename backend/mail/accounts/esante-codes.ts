@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { z } from 'zod';
 import type { MessageRef, MessageSummary } from '#shared/mail/mail.ts';
+import { count, rowId } from '../../core/calls/fields.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { count, rowId } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { serverId } from '../fields.ts';
 import { fail } from '../mail-error.ts';

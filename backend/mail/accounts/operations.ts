@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { isEmail } from '#shared/email.ts';
 import type { EmailAccount, OAuthProvider } from '#shared/mail/mail.ts';
+import { flag, oneOf, record, rowId, shortText } from '../../core/calls/fields.ts';
+import { isKeyringSilent } from '../../core/data/sealed.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { flag, oneOf, record, rowId, shortText } from '../../core/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
-import { isKeyringSilent } from '../../core/sealed.ts';
 import { fail, failureText } from '../mail-error.ts';
 import { forgetMailbox, mailboxOf } from '../mailboxes/open-mailboxes.ts';
 import { isProviderConfigured } from './oauth.ts';

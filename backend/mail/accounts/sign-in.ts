@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { DesktopWindow } from '#desktop/desktop.ts';
 import type { OAuthProvider } from '#shared/mail/mail.ts';
-import { desktop } from '../../core/desktop.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { failureText } from '../mail-error.ts';
 import { buildAuthorizationUrl, fetchOAuthIdentity, requestTokens } from './oauth.ts';

@@ -1,8 +1,8 @@
 import type { EmailAccount, MailProvider } from '#shared/mail/mail.ts';
+import { seal, sealedState } from '../../core/data/sealed.ts';
 import { type Database, type DoctorData, type Sql, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { type RefusalCode, refuse } from '../../core/refusal.ts';
-import { seal, sealedState } from '../../core/sealed.ts';
 import { fail } from '../mail-error.ts';
 import { demoAccounts } from '../mailboxes/demo/accounts.ts';
 

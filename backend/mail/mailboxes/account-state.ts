@@ -1,6 +1,6 @@
 import type { EmailAccount } from '#shared/mail/mail.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import type { MailError } from '../mail-error.ts';

@@ -1,6 +1,6 @@
 import type { EmailAccount } from '#shared/mail/mail.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { requireAccount } from '../accounts/store.ts';
 import { AccountState } from './account-state.ts';
 import type { Mailbox } from './mailbox.ts';

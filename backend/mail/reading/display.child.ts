@@ -1,4 +1,4 @@
-import { serveProcess } from '../../core/process.ts';
+import { serveProcess } from '../../core/processes/process.ts';
 import { segmentOf } from '../mailboxes/mailbox.ts';
 import { renderSegments } from './render.ts';
 

@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os';
 import type { RenderedContent } from '#shared/mail/mail.ts';
-import { askProcess } from '../../core/process.ts';
+import { askProcess } from '../../core/processes/process.ts';
 import { fail } from '../mail-error.ts';
 import type { Segment } from '../mailboxes/mailbox.ts';
 import type { displayTasks } from './display.child.ts';

@@ -1,9 +1,9 @@
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { safePatientFileName } from '#shared/files/file-types.ts';
-import { desktop } from '../../core/desktop.ts';
-import { shortText, text } from '../../core/fields.ts';
+import { shortText, text } from '../../core/calls/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { desktop } from '../../core/processes/desktop.ts';
 import { saveAs } from '../../files/files.ts';
 import { fail } from '../mail-error.ts';
 import { classifyAttachment, cleanAttachmentName } from './attachments.ts';

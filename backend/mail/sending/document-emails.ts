@@ -3,7 +3,7 @@ import { isEmail } from '#shared/email.ts';
 import { normalizeAddress } from '#shared/mail/addresses.ts';
 import { type EmailTemplate, emailTextProblem } from '#shared/mail/invoice-emails.ts';
 import type { RecordMark } from '#shared/mail/mail.ts';
-import { rowId, shortText } from '../../core/fields.ts';
+import { rowId, shortText } from '../../core/calls/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { findPatientDocument } from '../../record/record.ts';

@@ -9,8 +9,8 @@ import {
   invoiceEmailKinds,
 } from '#shared/mail/invoice-emails.ts';
 import { invoiceChanges, printedInvoice } from '../../billing/billing.ts';
+import { flag, listOf, record, rowId, shortText } from '../../core/calls/fields.ts';
 import { announce } from '../../core/events.ts';
-import { flag, listOf, record, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { Refusal, refuse } from '../../core/refusal.ts';
 import { writeSetting } from '../../db/settings.ts';

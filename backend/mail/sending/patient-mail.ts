@@ -6,8 +6,8 @@ import {
   type InvoiceEmailSettings,
   oneLine,
 } from '#shared/mail/invoice-emails.ts';
+import { record, shortText } from '../../core/calls/fields.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { record, shortText } from '../../core/fields.ts';
 import { refuse } from '../../core/refusal.ts';
 import { readJsonSetting } from '../../db/settings.ts';
 import { canSend, usableAccounts } from '../accounts/store.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { splitAddresses } from '#shared/mail/addresses.ts';
 import type { RecordMark } from '#shared/mail/mail.ts';
-import { logActivity } from '../../core/activity-log.ts';
+import { logActivity } from '../../core/calls/activity-log.ts';
 import { announce } from '../../core/events.ts';
 import type { Call } from '../../core/operation.ts';
 import { findPatientDocument } from '../../record/record.ts';

@@ -1,8 +1,8 @@
 import { extensionPoint } from '#shared/extension-point.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getIsClient, heldDoctors } from '../../core/data/installation.ts';
 import { type Change, onChange } from '../../core/events.ts';
 import { extensionsOf, type Lifecycle } from '../../core/feature.ts';
-import { getIsClient, heldDoctors } from '../../core/installation.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { isServiceSetUp } from '../../network/services.ts';
 import { ONLINE_ID, onlineDoctorId } from '../activation-state.ts';

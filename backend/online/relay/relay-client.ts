@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../../network/reconnecting-socket.ts';
 import { serviceAddresses } from '../../network/services.ts';

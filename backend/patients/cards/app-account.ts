@@ -1,10 +1,10 @@
 import { extensionPoint } from '#shared/extension-point.ts';
 import { reverseRelation } from '#shared/patients/relations.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { extensionsOf } from '../../core/feature.ts';
-import { runHooks } from '../../core/hooks.ts';
 
 /** Links a card to a patient's account in the patient app. */
 export function setPatientBackendId(here: DoctorData, patientId: number, account: number): void {

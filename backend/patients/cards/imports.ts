@@ -2,9 +2,9 @@ import { parseMoment, utcMoment } from '#shared/dates.ts';
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { personOf } from '#shared/patients/same-person.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import {

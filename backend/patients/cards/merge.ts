@@ -1,10 +1,10 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { normalizeMatricule } from '#shared/patients/matricule.ts';
 import { compareCards, personOf } from '#shared/patients/same-person.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { propagateCardChange } from '../practice/colleagues.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
-import { setDoctorName, setIsMulti } from '../../core/installation.ts';
+import { setDoctorName, setIsMulti } from '../../core/data/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { resumeOutboxes } from '../../db/outbox.ts';
 import { searchPatientCards } from '../search/search.ts';

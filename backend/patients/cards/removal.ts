@@ -1,10 +1,10 @@
 import { extensionPoint } from '#shared/extension-point.ts';
 import { personOf } from '#shared/patients/same-person.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { DoctorData } from '../../core/database.ts';
 import { type Database, listTableColumns, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { extensionsOf } from '../../core/feature.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { judgeCards } from '../practice/same-person.ts';
 import {
   type DossierLinkRelation,

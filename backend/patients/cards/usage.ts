@@ -1,8 +1,8 @@
 import type { Cents } from '#shared/money.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, listTableColumns, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { extensionsOf } from '../../core/feature.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { patientTables, type UsageCategory, type UsageItem, usageCategories } from './patient-tables.ts';
 
 /** Counts what would be lost with a card, by category, with the date of the newest where that is shown. */

@@ -1,8 +1,8 @@
 import { localDay } from '#shared/dates.ts';
 import { demoAccess } from '#shared/demo-access.ts';
 import { fullName } from '#shared/documents/people.ts';
+import { type DemoPractice, Dice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { type DemoPractice, Dice } from '../../core/demo-practice.ts';
 import { setPatientBackendId } from '../cards/app-account.ts';
 import { cardOf, type PatientCard, type PatientRow, readCard } from '../cards/card.ts';
 import { syncPatientCard } from '../cards/imports.ts';

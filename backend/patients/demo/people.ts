@@ -2,7 +2,7 @@ import { sexOfTitle } from '#shared/patients/card.ts';
 import { withCheckDigits } from '#shared/patients/matricule.ts';
 import type { RelationType } from '#shared/patients/relations.ts';
 import { removeDiacritics } from '#shared/text.ts';
-import type { Dice } from '../../core/demo-practice.ts';
+import type { Dice } from '../../core/data/demo-practice.ts';
 import type { PatientCard } from '../cards/card.ts';
 
 /** People at one address. A tie says what the second of them is to the first. */

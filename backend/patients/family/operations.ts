@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isRelationType, relationTypes } from '#shared/patients/relations.ts';
-import { oneOf, rowId, shortText, text } from '../../core/fields.ts';
+import { oneOf, rowId, shortText, text } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { usableOf } from '../inputs.ts';
 import { addPatientContactRelation, createPatientContact, searchPatientContacts } from './contacts.ts';

@@ -1,10 +1,10 @@
 import { z } from 'zod';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { doctorCode, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../../core/fields.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import { doctorCode, filled, flag, listOf, oneOf, rowId, shortText, whole } from '../../core/calls/fields.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import { type Call, operation } from '../../core/operation.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { accessRefusals, refuse } from '../../core/refusal.ts';
-import { askWorker } from '../../core/worker.ts';
 import { cardEdit, cardOf } from '../cards/card.ts';
 import {
   isBirthDate,

@@ -2,8 +2,8 @@ import { fullName } from '#shared/documents/people.ts';
 import { groupBy } from '#shared/group-by.ts';
 import { shownIdentity } from '#shared/patients/card.ts';
 import { foldName, nameKeys, type PersonName } from '#shared/patients/names.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import type { OfPractice } from '../../core/operation.ts';
 import { countConsultations, countPrescriptions } from '../search/lists.ts';
 

@@ -8,9 +8,9 @@ import {
   personOf,
   type SamePerson,
 } from '#shared/patients/same-person.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import {
   cardColumns,

@@ -1,4 +1,4 @@
-import { encodeJson, serveTasks } from '../../core/worker.ts';
+import { encodeJson, serveTasks } from '../../core/processes/worker.ts';
 import { readingConnection } from '../../db/reading.ts';
 import { summarizePatients } from '../practice/practice-comparison.ts';
 import { findListedPatients, listKnownAddresses, listPatientsWithCounts } from './lists.ts';

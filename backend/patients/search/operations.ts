@@ -1,7 +1,7 @@
 import { z } from 'zod';
-import { filled, flag, listOf, number, oneOf, rowId, shortText } from '../../core/fields.ts';
+import { filled, flag, listOf, number, oneOf, rowId, shortText } from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
-import { askWorker, rawJsonAnswer } from '../../core/worker.ts';
+import { askWorker, rawJsonAnswer } from '../../core/processes/worker.ts';
 import { whoAmI } from '../../sessions/operations.ts';
 import { usableOf } from '../inputs.ts';
 import { answersAbout } from '../practice/same-person.ts';

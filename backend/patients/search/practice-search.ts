@@ -1,8 +1,8 @@
 import { trustOfNumber } from '#shared/patients/card.ts';
 import { isZeroMatricule } from '#shared/patients/matricule.ts';
 import { areOnePerson } from '#shared/patients/same-person.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import { cardOf, columnsOf, type PatientCard, type PatientRow } from '../cards/card.ts';
 import { trustOf, whatToTake } from '../cards/imports.ts';
 import { searchRow } from './search.ts';

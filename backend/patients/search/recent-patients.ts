@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName, knownDoctors, userDataFile } from '../../core/data/installation.ts';
+import { seal, unseal } from '../../core/data/sealed.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { announce } from '../../core/events.ts';
-import { readJsonIfWhole, writeJson } from '../../core/files.ts';
-import { getDoctorName, knownDoctors, userDataFile } from '../../core/installation.ts';
+import { readJsonIfWhole, writeJson } from '../../core/files/files.ts';
 import type { Call } from '../../core/operation.ts';
-import { seal, unseal } from '../../core/sealed.ts';
 import { readJsonSetting, storeSetting } from '../../db/settings.ts';
 import { sessionOf } from '../../sessions/sessions.ts';
 

@@ -1,6 +1,6 @@
 import { foldName } from '#shared/patients/names.ts';
 import { type Database, sql } from '../../core/database.ts';
-import { askWorker } from '../../core/worker.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import type { listTasks } from './lists.worker.ts';
 
 /** The search index: one line per live card, most recently changed first. */

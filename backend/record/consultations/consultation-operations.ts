@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { editInput } from '../../core/edit.ts';
-import * as field from '../../core/fields.ts';
+import { editInput } from '../../core/calls/edit.ts';
+import * as field from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { saveFixedData } from '../fixed-data/fixed-data-operations.ts';
 import { byMatricule, byPatient, localTime, optionalText } from '../inputs.ts';

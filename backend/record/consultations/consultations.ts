@@ -7,10 +7,10 @@ import {
   normalizeConsultationData,
   parseConsultationData,
 } from '#shared/records/consultations.ts';
+import { mergeEdit } from '../../core/calls/edit.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import { mergeEdit } from '../../core/edit.ts';
 import { announce } from '../../core/events.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { NOW, patientStore } from '../patient-store.ts';
 import { mergeMeasures } from './merge-measures.ts';
 

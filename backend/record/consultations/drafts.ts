@@ -6,7 +6,7 @@ import {
   prescriptionDraftTypes,
 } from '#shared/records/consultations.ts';
 import { mergeDraft } from '#shared/records/merge-draft.ts';
-import { afterCommit } from '../../core/after-commit.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
 import { requirePatient } from '../patient-store.ts';

@@ -1,5 +1,5 @@
 import { isObject, parseJson } from '#shared/json.ts';
-import { afterCommit } from '../../core/after-commit.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
 import { type Database, sql } from '../../core/database.ts';
 import { draftHistory } from './draft-history.ts';
 import { draftMarks, markOfText } from './draft-marks.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
-import { editInput } from '../../core/edit.ts';
-import * as field from '../../core/fields.ts';
+import { editInput } from '../../core/calls/edit.ts';
+import * as field from '../../core/calls/fields.ts';
 import { operation } from '../../core/operation.ts';
 import { atColleague, byMatricule, byPatient, medicationBlock, optionalText } from '../inputs.ts';
 import { patientIdsOf, requirePatientOf } from '../patient-store.ts';

@@ -7,8 +7,8 @@ import type {
   ChronicTreatmentListVersion,
   MedicationBlock,
 } from '#shared/records/chronic-lists.ts';
+import { mergeEdit } from '../../core/calls/edit.ts';
 import { type Database, type DoctorData, insert, type Sql, sql } from '../../core/database.ts';
-import { mergeEdit } from '../../core/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { ensureMedicationInstruction, medicationColumns, medicationJoins } from '../medications.ts';
 import { NOW, patientStore } from '../patient-store.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { FixedDataSaveItem, FixedDataSaveResult } from '#shared/records/fixed-data.ts';
-import * as field from '../../core/fields.ts';
+import * as field from '../../core/calls/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
 import { refuse } from '../../core/refusal.ts';
 import { atColleague, badRequest, byMatricule, byPatient, invalidPatient, optionalText } from '../inputs.ts';

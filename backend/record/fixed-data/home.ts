@@ -1,6 +1,6 @@
 import { isStandardType } from '#shared/records/fixed-data.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { databaseOf, heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';
 

@@ -1,9 +1,9 @@
 import { renameSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { onHook } from '../../core/data/hooks.ts';
 import { insert, sql } from '../../core/database.ts';
 import { installFeatures } from '../../core/feature.ts';
-import { onHook } from '../../core/hooks.ts';
 import { closeDatabase } from '../../db/doctor-databases.ts';
 import { createDoctor } from '../../doctors/doctors.ts';
 import { features } from '../../features.ts';

@@ -1,10 +1,10 @@
 import { personOf } from '#shared/patients/same-person.ts';
-import { afterCommit } from '../../core/after-commit.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import type { Pieces } from '../../core/processes/work.ts';
 import { refuse } from '../../core/refusal.ts';
-import type { Pieces } from '../../core/work.ts';
 import { heldColleagues, otherDoctors } from '../../db/doctor-databases.ts';
 import { findRemovedCard, readCard } from '../../patients/patients.ts';
 import { identityOf, patientIdsOf } from '../patient-store.ts';

@@ -1,7 +1,7 @@
 import { fullName } from '#shared/documents/people.ts';
 import { fixedTextsEquivalent } from '#shared/records/fixed-data.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { Pieces } from '../../core/work.ts';
+import type { Pieces } from '../../core/processes/work.ts';
 import { readCard } from '../../patients/patients.ts';
 import { replaceField } from './fixed-data.ts';
 import { colleaguesCards, findKeepers } from './home.ts';

@@ -1,9 +1,9 @@
 import type { OfColleagues, Origin } from '#shared/records/aggregate.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import * as field from '../../core/fields.ts';
-import { getDoctorName } from '../../core/installation.ts';
+import * as field from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDoctorName } from '../../core/data/installation.ts';
 import { type Call, type Operation, operation } from '../../core/operation.ts';
-import { askWorker } from '../../core/worker.ts';
+import { askWorker } from '../../core/processes/worker.ts';
 import { getDatabase } from '../../db/doctor-databases.ts';
 import { doctorDisplayName } from '../../db/doctor-name.ts';
 import { listChronicTreatmentLists } from '../fixed-data/chronic-lists.ts';

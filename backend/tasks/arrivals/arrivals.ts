@@ -1,13 +1,13 @@
 import { z } from 'zod';
 import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
-import { afterCommit } from '../../core/after-commit.ts';
+import { reportError } from '../../core/calls/reports.ts';
+import { afterCommit } from '../../core/data/after-commit.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
+import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { heldDoctors } from '../../core/installation.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { Refusal } from '../../core/refusal.ts';
-import { reportError } from '../../core/reports.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { findTaskSettings, moveFile } from '../../files/files.ts';

@@ -1,7 +1,7 @@
 import type { PracticeTaskSettings } from '#shared/tasks/settings.ts';
 import type { TaskPerson } from '#shared/tasks/task.ts';
 import { applyTaskChange, type TaskChange, type TaskPatch } from '#shared/tasks/task-changes.ts';
-import { mergeEdit } from '../../core/edit.ts';
+import { mergeEdit } from '../../core/calls/edit.ts';
 import { refuse } from '../../core/refusal.ts';
 import { getFileData, updateFileData } from '../../files/files.ts';
 import { receiverOfReturned } from '../settings/routing.ts';

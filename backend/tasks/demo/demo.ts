@@ -1,8 +1,8 @@
 import { demoPlaces } from '#shared/tasks/default-settings.ts';
 import type { TaskAuthor, TaskPerson } from '#shared/tasks/task.ts';
 import type { TaskChange } from '#shared/tasks/task-changes.ts';
+import type { DemoPractice } from '../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DemoPractice } from '../../core/demo-practice.ts';
 import { readTaskSettings } from '../../files/files.ts';
 import { receiveArrivals } from '../arrivals/arrivals.ts';
 import { changeTask } from '../changes/apply.ts';

@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { liveTaskRow } from '../store/rows.ts';
 import { moveTaskToDoctor } from './move-task.ts';

@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { addDoctor, testPractice } from '../../app/testing.ts';
-import { getDbPath } from '../../core/installation.ts';
+import { getDbPath } from '../../core/data/installation.ts';
 import { closeDatabase } from '../../db/doctor-databases.ts';
 import { pdfFromTextPages, storeDocument, storedFilePath } from '../../files/files.ts';
 

@@ -1,9 +1,9 @@
 import { z } from 'zod';
 import type { TaskAuthor } from '#shared/tasks/task.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { heldDoctors } from '../../core/data/installation.ts';
+import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { heldDoctors } from '../../core/installation.ts';
-import type { OutboxTask } from '../../core/outbox-task.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf } from '../../db/doctor-databases.ts';
 import { enqueue } from '../../db/outbox.ts';

@@ -1,5 +1,5 @@
+import { isDoctorArchived } from '../../core/data/installation.ts';
 import { type Database, type DoctorData, sql } from '../../core/database.ts';
-import { isDoctorArchived } from '../../core/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { taskTime } from '../store/change-tasks.ts';
 import type { TaskRow } from '../store/rows.ts';

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { resultFiles } from '#stand-ins/lab-program.ts';
 import { addDoctor, type TestDoctor, testPractice } from '../../app/testing.ts';
+import { setIsDoctorArchived } from '../../core/data/installation.ts';
 import { onChange } from '../../core/events.ts';
-import { setIsDoctorArchived } from '../../core/installation.ts';
 import { retryOutbox } from '../../db/outbox.ts';
 import { pdfFromTextPages, storeDocument } from '../../files/files.ts';
 import { saveRegiboxFileFromClient } from '../../labs/inbox/save-delivery.ts';

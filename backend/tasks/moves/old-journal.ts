@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
+import { reportError } from '../../core/calls/reports.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { reportError } from '../../core/reports.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { deleteStoredFiles } from '../../files/files.ts';
 import { liveTaskRow } from '../store/rows.ts';

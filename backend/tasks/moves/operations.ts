@@ -1,9 +1,9 @@
 import { z } from 'zod';
+import { doctorCode, rowId, shortText } from '../../core/calls/fields.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
-import { doctorCode, rowId, shortText } from '../../core/fields.ts';
 import { type Call, operation } from '../../core/operation.ts';
-import { SerialQueue } from '../../core/queue.ts';
+import { SerialQueue } from '../../core/processes/queue.ts';
 import { refuse } from '../../core/refusal.ts';
 import { databaseOf, heldColleagues } from '../../db/doctor-databases.ts';
 import { claimedAt, requireClaim, requireTask } from '../ai/access.ts';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { PDFDocument } from '@cantoo/pdf-lib';
+import { serveTasks } from '../../core/processes/worker.ts';
 import { refuse } from '../../core/refusal.ts';
-import { serveTasks } from '../../core/worker.ts';
 import { takePages } from './take-pages.ts';
 
 export const pageTasks = serveTasks({

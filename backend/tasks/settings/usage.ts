@@ -1,6 +1,6 @@
 import { asArray, parseJson } from '#shared/json.ts';
+import { isDoctorArchived } from '../../core/data/installation.ts';
 import type { DoctorData } from '../../core/database.ts';
-import { isDoctorArchived } from '../../core/installation.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import { readTaskSettings } from '../../files/files.ts';
 import { taskTime } from '../store/change-tasks.ts';

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { TaskAuthor, TaskEvent } from '#shared/tasks/task.ts';
 import type { TaskPatch } from '#shared/tasks/task-changes.ts';
+import { runHooks } from '../../core/data/hooks.ts';
 import { type Database, type DoctorData, insert, sql } from '../../core/database.ts';
 import { announce } from '../../core/events.ts';
-import { runHooks } from '../../core/hooks.ts';
 import { refuse } from '../../core/refusal.ts';
 import { endAiRuns } from './ai-runs.ts';
 import { listMoving } from './moving.ts';

@@ -8,7 +8,7 @@ import type {
   TaskDocumentDetail,
 } from '#shared/tasks/task.ts';
 import { type DoctorData, sql } from '../../core/database.ts';
-import { askDisk } from '../../core/disk-answers.ts';
+import { askDisk } from '../../core/files/disk-answers.ts';
 import { filesRootOfDoctor, storedFilePath } from '../../files/files.ts';
 import { listShownDocuments } from './documents.ts';
 import { isMoving } from './moving.ts';

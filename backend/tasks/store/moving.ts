@@ -1,5 +1,5 @@
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import type { Database, DoctorData } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 import { refuse } from '../../core/refusal.ts';
 import { otherDoctors } from '../../db/doctor-databases.ts';
 import type { TaskRow } from './rows.ts';

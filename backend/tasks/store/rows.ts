@@ -9,8 +9,8 @@ import {
   type TaskRecord,
   taskSources,
 } from '#shared/tasks/task.ts';
+import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { type Database, type Sql, sql } from '../../core/database.ts';
-import type { DoctorCode } from '../../core/doctor-code.ts';
 
 /** A row of `tasks`, in the order of the table. */
 export interface TaskRow {

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { writeJson } from '../../core/files.ts';
-import { setServiceMode } from '../../core/service-mode.ts';
-import { version } from '../../core/version.ts';
+import { writeJson } from '../../core/files/files.ts';
+import { setServiceMode } from '../../core/processes/service-mode.ts';
+import { version } from '../../core/processes/version.ts';
 import { awaitedVersion } from './connection.ts';
 
 test('windows that stayed open during an update are offered the version of their service', () => {

@@ -1,10 +1,10 @@
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { parseJson } from '#shared/json.ts';
-import { desktop } from '../../core/desktop.ts';
 import { announce, type ChangeKind } from '../../core/events.ts';
-import { isServiceClient } from '../../core/service-mode.ts';
-import { version } from '../../core/version.ts';
+import { desktop } from '../../core/processes/desktop.ts';
+import { isServiceClient } from '../../core/processes/service-mode.ts';
+import { version } from '../../core/processes/version.ts';
 import { endProof } from '../../network/proven-server.ts';
 import { openReconnectingSocket, type ReconnectingSocket } from '../../network/reconnecting-socket.ts';
 import { provenWindowChannel, readWindowChannel, WINDOW_CHANNEL } from '../../network/window-channel.ts';

@@ -3,8 +3,6 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import { asObject } from '#shared/json.ts';
-import { announce } from '../../core/events.ts';
-import { foldersIn, readJsonIfWhole, writeJson } from '../../core/files.ts';
 import {
   getIsClient,
   getIsDemo,
@@ -12,8 +10,10 @@ import {
   setIsDemo,
   setIsMulti,
   userDataFile,
-} from '../../core/installation.ts';
-import { serverFolder } from '../../core/service-mode.ts';
+} from '../../core/data/installation.ts';
+import { announce } from '../../core/events.ts';
+import { foldersIn, readJsonIfWhole, writeJson } from '../../core/files/files.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
 
 const ports = z.record(z.string(), z.object({ codePrestataire: z.coerce.string(), serverToken: z.string() }));
 

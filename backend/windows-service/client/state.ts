@@ -1,6 +1,6 @@
-import { companionProgram } from '../../core/companion.ts';
-import { getIsClient, getIsServer } from '../../core/installation.ts';
-import { isServiceClient, serverFolder } from '../../core/service-mode.ts';
+import { getIsClient, getIsServer } from '../../core/data/installation.ts';
+import { companionProgram } from '../../core/processes/companion.ts';
+import { isServiceClient, serverFolder } from '../../core/processes/service-mode.ts';
 import { type HandOverFailure, readHandOver } from '../hand-over/record.ts';
 import { decideServiceServing } from '../start/turn.ts';
 import { readServiceStatus, type ServiceStatus } from '../status/status.ts';

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import { openNative } from '#desktop/native/native.ts';
-import { documentsDiskId } from '../../core/documents-disk.ts';
-import { readJsonIfWhole, writeJson } from '../../core/files.ts';
+import { documentsDiskId } from '../../core/files/documents-disk.ts';
+import { readJsonIfWhole, writeJson } from '../../core/files/files.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { type FolderToProve, type HandOverFailure, readHandOver } from './record.ts';
 

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { userDataFile } from '../../core/data/installation.ts';
+import { seal } from '../../core/data/sealed.ts';
 import { announce } from '../../core/events.ts';
-import { userDataFile } from '../../core/installation.ts';
-import { seal } from '../../core/sealed.ts';
-import { isServiceClient } from '../../core/service-mode.ts';
-import { isWorkRunning } from '../../core/work.ts';
+import { isServiceClient } from '../../core/processes/service-mode.ts';
+import { isWorkRunning } from '../../core/processes/work.ts';
 import { getMultiPorts, getMultiPortsConfigPath } from '../../network/ports.ts';
 import { isUpdateSettled } from '../../updates/updates.ts';
 import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';

@@ -1,4 +1,4 @@
-import { serverFolder } from '../../core/service-mode.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
 import { buildWindowProfile, ForeignFolderError } from '../profile/person.ts';
 import { setHandedOver } from '../profile/profiles.ts';
 import { changeHandOver, type HandOverFailure } from './record.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
-import { readJson, writeJson } from '../../core/files.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
 
 /** A settings file of the server whose paths have another name for the service. */
 export const pathChange = z.object({ file: z.string(), original: z.unknown(), translated: z.unknown() });

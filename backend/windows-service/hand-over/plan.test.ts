@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openInstallation } from '../../app/testing.ts';
-import { readJson, writeJson } from '../../core/files.ts';
+import { readJson, writeJson } from '../../core/files/files.ts';
 import { applyPathChanges } from './path-changes.ts';
 import { planHandOver } from './plan.ts';
 

@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { DoctorCode } from '../../core/doctor-code.ts';
-import { readJson } from '../../core/files.ts';
-import { getDbPath, getDoctorName, heldDoctors, userDataFile } from '../../core/installation.ts';
-import { hasDriveLetter, pathTranslatorFor } from '../../core/logon-drives.ts';
-import { type PathPlace, pathStringsAt, rewriteAtPlaces } from '../../core/path-places.ts';
+import { DoctorCode } from '../../core/data/doctor-code.ts';
+import { getDbPath, getDoctorName, heldDoctors, userDataFile } from '../../core/data/installation.ts';
+import { readJson } from '../../core/files/files.ts';
+import { hasDriveLetter, pathTranslatorFor } from '../../core/files/logon-drives.ts';
+import { type PathPlace, pathStringsAt, rewriteAtPlaces } from '../../core/files/path-places.ts';
 import type { PathChange } from './path-changes.ts';
 import type { FolderToProve } from './record.ts';
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
-import { readJsonIfWhole, writeJson } from '../../core/files.ts';
-import { serverFolder } from '../../core/service-mode.ts';
+import { readJsonIfWhole, writeJson } from '../../core/files/files.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
 import { pathChange } from './path-changes.ts';
 
 const folderToProve = z.object({

@@ -1,5 +1,5 @@
 import type { Call } from '../../core/operation.ts';
-import { isServiceClient } from '../../core/service-mode.ts';
+import { isServiceClient } from '../../core/processes/service-mode.ts';
 import { workstationOperations } from '../../workstation/operations.ts';
 import { restartApplication, saveAllWindows } from '../../workstation/workstation.ts';
 import type { ServiceResult } from '../results.ts';

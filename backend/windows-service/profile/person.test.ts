@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import puppeteer from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser, sandboxArguments } from '#desktop/browser.ts';
-import { writeJson } from '../../core/files.ts';
+import { writeJson } from '../../core/files/files.ts';
 import { buildWindowProfile, forgetRememberedPasswords, takeBackFromWindows } from './person.ts';
 import { isHandedOver, setHandedOver, windowProfileOf } from './profiles.ts';
 

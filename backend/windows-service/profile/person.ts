@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { cpSync, existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { foldersIn, readJson, readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files.ts';
+import { foldersIn, readJson, readJsonIfWhole, writeFileAtomic, writeJson } from '../../core/files/files.ts';
 import { isOurs, markAsOurs, setHandedOver, windowProfileOf } from './profiles.ts';
 
 /** What belongs to the person at this computer and not to the practice: it goes where the windows go. */

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { flushFolder, foldersIn, writeFileAtomic } from '../../core/files.ts';
+import { flushFolder, foldersIn, writeFileAtomic } from '../../core/files/files.ts';
 
 /**
  * While the service serves, the practice server's data folder is its own. The windows of that computer then keep their

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { readStored } from '../../core/installation.ts';
+import { readStored } from '../../core/data/installation.ts';
 import { readHandOver } from '../hand-over/record.ts';
 import { isHandedOver } from '../profile/profiles.ts';
 

@@ -1,6 +1,6 @@
 import { programFolder } from '#desktop/program.ts';
 import { isObject, parseJson } from '#shared/json.ts';
-import { companion } from '../../core/companion.ts';
+import { companion } from '../../core/processes/companion.ts';
 
 export const HELPER_MISSING = 'zuv-winhelper.exe not found';
 

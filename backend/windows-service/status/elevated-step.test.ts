@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { setUserDataFolder } from '../../core/installation.ts';
+import { setUserDataFolder } from '../../core/data/installation.ts';
 import { controlService } from './control.ts';
 import { runElevatedStep } from './elevated-step.ts';
 import { readServiceStatus } from './status.ts';

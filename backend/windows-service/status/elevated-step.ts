@@ -3,8 +3,8 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { z } from 'zod';
-import { DECLINED, startCompanion } from '../../core/companion.ts';
-import { serverFolder } from '../../core/service-mode.ts';
+import { DECLINED, startCompanion } from '../../core/processes/companion.ts';
+import { serverFolder } from '../../core/processes/service-mode.ts';
 import { applicationOption, HELPER_MISSING, objectIn } from './companion.ts';
 import { codeOf, filled } from './fields.ts';
 

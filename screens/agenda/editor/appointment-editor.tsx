@@ -8,9 +8,9 @@ import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.
 import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { mayLeavePage } from '../../ui/unsaved.ts';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/pages/dialog.tsx';
+import { mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { isReversed } from '../fields/period-fields.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 import { type Editing, useAgendaView, useViewSlice } from '../view-store.ts';

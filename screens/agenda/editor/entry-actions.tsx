@@ -7,7 +7,7 @@ import type { Times } from '#shared/agenda/grid/wall-clock.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { timesText } from '../day-texts.ts';

@@ -7,9 +7,9 @@ import { dayOf, minuteOn, type Times, timeRangeOf } from '#shared/agenda/grid/wa
 import { type CalendarPerson, hasDoctenaCalendar } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { fold } from '#shared/text.ts';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Failed, type QueryState } from '../../ui/states.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Failed, type QueryState } from '../../ui/pages/states.tsx';
 import { appointmentFacts, statusLooks } from '../appointment-facts.ts';
 import { useAppointments } from '../appointments.ts';
 import { longDay } from '../day-texts.ts';

@@ -11,10 +11,10 @@ import { AddressFields } from '../../patients/form/address-fields.tsx';
 import { type CardValues, emptyCard, valuesFromSearch } from '../../patients/form/card-values.ts';
 import { MatriculeField } from '../../patients/form/matricule-field.tsx';
 import { NumberInUse } from '../../patients/form/number-in-use.tsx';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import type { ChosenPatient } from './editor-values.ts';
 
 interface Props {

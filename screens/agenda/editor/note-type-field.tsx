@@ -3,7 +3,7 @@ import { IconSettings } from '@tabler/icons-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-import { Failed } from '../../ui/states.tsx';
+import { Failed } from '../../ui/pages/states.tsx';
 import { ColourDot } from '../fields/colours.tsx';
 import { NoteTypesManager } from './note-types-manager.tsx';
 

@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next';
 import type { NoteType } from '#shared/agenda/reasons.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { ColorSwatchPicker, DEFAULT_COLOUR } from '../fields/colours.tsx';
 
 export function NoteTypesManager({ onClose }: { onClose(): void }) {

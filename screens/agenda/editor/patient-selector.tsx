@@ -9,7 +9,7 @@ import { useCurrentPatient } from '../../patients/current-patient.ts';
 import { type FoundPatient, nameRank, usePatientSearch } from '../../patients/search/find.ts';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { useInstallation } from '../../shell/context.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { bookablePatients, type ChosenPatient, chosenCard } from './editor-values.ts';
 import { CalendarNewPatientForm } from './new-patient-form.tsx';
 

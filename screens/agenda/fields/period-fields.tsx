@@ -3,9 +3,9 @@ import { meantEnd } from '#shared/agenda/grid/off-hours.ts';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import { dayOf, type Times, timeOf } from '#shared/agenda/grid/wall-clock.ts';
 import { localDay } from '#shared/dates.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { TimeField } from '../../ui/time-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { TimeField } from '../../ui/forms/time-field.tsx';
 
 interface Props {
   value: Times;

@@ -10,7 +10,7 @@ import { fold } from '#shared/text.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyFailure } from '../../data/notifications.ts';
 import { fetchAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { changeAppointment } from '../change-appointment.ts';
 import { timesText } from '../day-texts.ts';

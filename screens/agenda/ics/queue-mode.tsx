@@ -3,8 +3,8 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 
 /**
  * Which agenda the page shows to a doctor with a feed: that one ("lite"), or the application's own ("full"). The choice

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { demoAccess } from '#shared/demo-access.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
-import { FormRow } from '../../ui/form-row.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
 
 export interface Access {
   doctorId: string;

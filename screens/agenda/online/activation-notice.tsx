@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { DoctorRegistrationForm } from './registration-form.tsx';
 
 /** For a doctor who works from another agenda: says that the activation of the online one was left half-way. */

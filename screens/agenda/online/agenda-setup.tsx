@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
 import { useInstallation, usePermission } from '../../shell/context.ts';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { DoctorRegistrationForm } from './registration-form.tsx';
 
 /** For a doctor without an agenda: the choice between the two, if there is one, and the online agenda's form. */

@@ -10,10 +10,10 @@ import { notifyError } from '../../data/notifications.ts';
 import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, makeRequest, useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Form } from '../../ui/form.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { MainAction } from '../../ui/main-action.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { type Access, AccessFields } from './access-fields.tsx';
 import { useActivation } from './activate.ts';
 

@@ -6,7 +6,7 @@ import { useActivationFailure } from '../../agreements/activation-failures.ts';
 import { openAgendaAgreements } from '../../agreements/agenda-agreements.tsx';
 import { notifySuccess } from '../../data/notifications.ts';
 import type { AnswerOf } from '../../data/operations.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
 import { type Access, AccessFields } from './access-fields.tsx';
 import { useActivation } from './activate.ts';
 

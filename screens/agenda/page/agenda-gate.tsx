@@ -5,7 +5,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { isAgendaOffline } from '#shared/agenda/status.ts';
 import { useAction, useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useDoctorName, useInstallation, usePermission } from '../../shell/context.ts';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { PasswordPrompt } from '../../users/password-prompt.tsx';
 import { AgendaSetup } from '../online/agenda-setup.tsx';
 import { usePersons } from '../persons.ts';

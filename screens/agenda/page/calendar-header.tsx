@@ -15,7 +15,7 @@ import { visibleDays } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { daysText, longDay, monthText } from '../day-texts.ts';
 import { useAgendaView, useShownDay, useViewSlice, zoomLevels } from '../view-store.ts';
 import { WaitingRoomButton } from '../waiting/waiting-room-button.tsx';

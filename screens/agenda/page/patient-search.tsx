@@ -9,7 +9,7 @@ import { makeRequest } from '../../data/operations.ts';
 import { nearestFirst } from '../../patients/search/find.ts';
 import { NotAllAnswered } from '../../patients/search/not-all-answered.tsx';
 import { useDoctorName } from '../../shell/context.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { useAgendaView } from '../view-store.ts';
 import classes from './page.module.css';
 

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { usePracticePersons } from '../practice-persons.ts';
 import classes from './page.module.css';
 

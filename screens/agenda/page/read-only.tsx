@@ -11,7 +11,7 @@ import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswers } from '../../data/operations.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { appointmentFacts } from '../appointment-facts.ts';
 import { dayText } from '../day-texts.ts';
 import { useOpenDoctorDossier } from '../open-dossier.ts';

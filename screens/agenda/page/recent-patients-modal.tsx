@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { useOpenDoctorDossier } from '../open-dossier.ts';
 
 /** The records that were last opened on this computer, at any doctor. */

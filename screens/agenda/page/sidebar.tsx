@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { mondayOf } from '#shared/agenda/grid/periods.ts';
 import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { WindowDoctor } from '../../data/operations.ts';
-import '../../ui/calendar-languages.ts';
+import '../../ui/forms/calendar-languages.ts';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
 import { longDay, monthText } from '../day-texts.ts';
 import { hasId, useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';

@@ -7,7 +7,7 @@ import { compareCards } from '#shared/patients/same-person.ts';
 import { notifyFailure, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useRequest } from '../../data/operations.ts';
 import { colon, type Text as Label, text } from '../../data/text.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import classes from './queue.module.css';
 
 type Difference = AnswerOf<'agenda-app-differences'>[number]['changedFields'][number];

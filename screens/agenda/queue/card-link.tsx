@@ -15,8 +15,8 @@ import { useBringPatient } from '../../patients/practice/same-person.tsx';
 import { usePatientSearch, useResolvePatient } from '../../patients/search/find.ts';
 import { PatientLine } from '../../patients/search/patient-line.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Failed } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Failed } from '../../ui/pages/states.tsx';
 import { linkAppPatient, linkTempPatient } from '../app-account.tsx';
 import classes from './queue.module.css';
 

@@ -6,7 +6,7 @@ import { formatMatricule } from '#shared/patients/matricule.ts';
 import { notifyFailure, notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { type AnswerOf, type InputOf, useRequest } from '../../data/operations.ts';
 import { FamilyRelationsList, RelationsLimitation } from '../../patients/form/family-relations-list.tsx';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 
 export type FamilyMember = AnswerOf<'patient-families'>[string][number];
 type Question = Extract<AnswerOf<'import-family-member'>, { requiresRelinkConfirmation: true }>;

@@ -20,7 +20,7 @@ import { invoiceFromEstimate } from '../../billing/estimates/estimate-invoice.ts
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { Failed, Loading } from '../../ui/states.tsx';
+import { Failed, Loading } from '../../ui/pages/states.tsx';
 import classes from './queue.module.css';
 import type { QueueBilling } from './queue-billing.ts';
 import type { QueueHost } from './queue-entry.tsx';

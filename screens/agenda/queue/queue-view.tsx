@@ -6,7 +6,7 @@ import type { CalendarPerson } from '#shared/agenda/persons.ts';
 import { isPastVisit, queueOfDay, queueSummary } from '#shared/agenda/queue.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
-import { Answered, Empty, Failed } from '../../ui/states.tsx';
+import { Answered, Empty, Failed } from '../../ui/pages/states.tsx';
 import { rangeInput, useAppointments } from '../appointments.ts';
 import { useOpenDoctorPage } from '../open-dossier.ts';
 import { useAgendaView, useShownDay, useViewSlice } from '../view-store.ts';

@@ -6,7 +6,7 @@ import type { CalendarPerson, WorkingHoursException } from '#shared/agenda/perso
 import { localDay, printedDay } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
 import { isReversed, PeriodFields } from '../fields/period-fields.tsx';
 import { ScheduleSection } from './schedule-section.tsx';
 

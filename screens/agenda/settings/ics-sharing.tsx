@@ -3,8 +3,8 @@ import { IconCheck, IconCopy, IconLink, IconRefresh } from '@tabler/icons-react'
 import { useTranslation } from 'react-i18next';
 import type { IcsFeedState } from '#shared/agenda/practice.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 /** Publishes the doctor's agenda at an address to which calendar programs subscribe. */
 export function IcsSharingSection() {

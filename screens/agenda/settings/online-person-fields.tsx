@@ -4,9 +4,9 @@ import type { OnlinePerson } from '#shared/agenda/persons.ts';
 import { type AppointmentReason, reasonDisplayText } from '#shared/agenda/reasons.ts';
 import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { TranslationsField } from '../fields/translations-field.tsx';
 
 const reasonLabel = (language: string, { id, reasonName, durationMinutes }: AppointmentReason) =>

@@ -6,7 +6,7 @@ import {
   type PracticeOpeningSlot,
   type PracticeWorkingHours,
 } from '#shared/agenda/practice.ts';
-import { TimeField } from '../../ui/time-field.tsx';
+import { TimeField } from '../../ui/forms/time-field.tsx';
 import { weekdayText } from '../day-texts.ts';
 
 const newSlot: PracticeOpeningSlot = { start_hour: 8, start_minute: 0, end_hour: 18, end_minute: 0 };

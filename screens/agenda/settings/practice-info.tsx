@@ -3,7 +3,7 @@ import { IconExternalLink } from '@tabler/icons-react';
 import { lazy, type ReactNode, Suspense } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AgendaPractice, addressLine } from '#shared/agenda/practice.ts';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import { Dash, TextOrDash, TranslatedTextTabs } from '../fields/translated-text-tabs.tsx';
 import { PracticeAccessibilityIcons } from './accessibility.tsx';
 import { PracticeWorkingHoursTable } from './opening-hours.tsx';

@@ -2,8 +2,8 @@ import { Button, Group, Table, Text, Title } from '@mantine/core';
 import { IconPlus } from '@tabler/icons-react';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, type QueryState } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, type QueryState } from '../../ui/pages/states.tsx';
 import { RowButtons } from './row-buttons.tsx';
 
 interface Props<Row> {

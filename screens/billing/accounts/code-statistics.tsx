@@ -6,11 +6,11 @@ import { addDays, localDay } from '#shared/dates.ts';
 import { fold } from '#shared/text.ts';
 import { shownCount } from '../../data/numbers.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { DateField } from '../../ui/date-field.tsx';
-import { ListPage } from '../../ui/layouts.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 
 type Days = readonly [start: string | null, end: string | null];

@@ -4,7 +4,7 @@ import { Link } from 'react-router';
 import { fullName } from '#shared/documents/people.ts';
 import type { AnswerOf } from '../../data/operations.ts';
 import { numberOf } from '../../patients/search/patient-line.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { PatientInvoices } from './patient-invoices.tsx';
 
 interface Props {

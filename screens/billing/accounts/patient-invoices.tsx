@@ -2,7 +2,7 @@ import { Paper, Table, Title } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { StatusMark } from '../history/status-mark.tsx';
 

@@ -6,10 +6,10 @@ import type { ReconciliationCandidate } from '#shared/billing/bank/matching.ts';
 import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
+import { type Key, LongTable, type TableColumn } from '../../ui/lists/long-table.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { amountDiffers, candidateKey, candidateLabel, type ReconciliationRow } from './rows.ts';
 

@@ -1,8 +1,8 @@
 import { Anchor, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
 import { codePages } from './pages.ts';
 
 export function CnsCodesIndexesMenu() {

@@ -12,12 +12,12 @@ import {
 import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
 import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { DecimalField } from './decimal-field.tsx';
 

@@ -1,8 +1,8 @@
 import { Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 export function CnsOtherSettingsPage() {
   const { t } = useTranslation();

@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { cents } from '#shared/money.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { DecimalField } from './decimal-field.tsx';
 
 export type OwnCode = AnswerOf<'get-cns-codes'>[number];

@@ -7,9 +7,9 @@ import { printedDay } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { useRecordEdits } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { DecimalField } from './decimal-field.tsx';
 import {
   codeEdit,

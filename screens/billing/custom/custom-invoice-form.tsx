@@ -11,11 +11,11 @@ import {
 import { localDay, printedDay } from '#shared/dates.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { RecipientForm } from './recipient-form.tsx';
 

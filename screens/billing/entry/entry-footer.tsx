@@ -5,7 +5,7 @@ import { type CnsCodeLine, totalOf } from '#shared/billing/act-line.ts';
 import type { PidVariant } from '#shared/billing/invoices/invoice-steps.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { MainAction } from '../../ui/main-action.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { NomenclatureModal } from '../nomenclature-modal.tsx';
 import { DirectPaymentButton } from './payment/direct-payment-button.tsx';

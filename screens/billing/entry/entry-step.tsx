@@ -9,7 +9,7 @@ import { localDay } from '#shared/dates.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fetchAnswer, makeRequest, useAction, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
-import { Failed, Loading } from '../../ui/states.tsx';
+import { Failed, Loading } from '../../ui/pages/states.tsx';
 import { ESTIMATE_PAGE } from '../estimates/estimate-invoice.ts';
 import { isFastText, linesOfFastText, useActLines } from './acts/act-lines.ts';
 import { pointAtProblem } from './acts/act-problem.ts';

@@ -6,7 +6,7 @@ import { type InvoiceStepState, visitOf } from '#shared/billing/invoices/invoice
 import { usePatient } from '../../patients/current-patient.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
 import { RemovedPatient } from '../../patients/patient-page.tsx';
-import { WorkspacePage } from '../../ui/layouts.tsx';
+import { WorkspacePage } from '../../ui/pages/layouts.tsx';
 import { ChangeActsButton } from './change-acts-button.tsx';
 import { ChoosePatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';

@@ -4,8 +4,8 @@ import { type InvoiceStepState, visitOf, withAllActs } from '#shared/billing/inv
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { mayInvoice } from '../../ui/unsaved.ts';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { mayInvoice } from '../../ui/pages/unsaved.ts';
 import { ChoosePatient, EntryPatient } from './entry-patient.tsx';
 import { EntryStep } from './entry-step.tsx';
 import { useInvoiceDrafts } from './invoice-draft.ts';

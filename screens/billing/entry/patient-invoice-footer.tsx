@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Link, useNavigate } from 'react-router';
 import { hasDrafts, hasLosableDrafts, useOpenPatients } from '../../patients/open/open-patients.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { mayInvoice, mayLeavePage } from '../../ui/unsaved.ts';
+import { mayInvoice, mayLeavePage } from '../../ui/pages/unsaved.ts';
 import { EstimateButtons } from '../estimates/estimate-buttons.tsx';
 import { useShortcuts } from './acts/reference-data.ts';
 import { TemplatesMenu } from './acts/templates-menu.tsx';

@@ -1,6 +1,6 @@
 import i18next from 'i18next';
 import type { AnswerOf } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import type { InvoiceFlowRequest } from '../entry/invoice-window.tsx';
 import { invoiceFromEstimate } from './estimate-invoice.ts';
 

@@ -2,7 +2,7 @@ import { Button, Group } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { useAnswer } from '../../data/operations.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { useInvoiceFlow } from '../entry/invoice-window.tsx';
 import { ActList } from '../history/invoice-acts.tsx';
 import { billEstimate } from './bill-estimate.ts';

@@ -1,6 +1,6 @@
 import i18next from 'i18next';
 import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 
 /** Asks before a change to an invoice that the CNS may pay as it has it. Others change without a question. */
 export async function confirmChangeAtCns(row: InvoiceHistoryRow): Promise<boolean> {

@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { localDay } from '#shared/dates.ts';
 import { useAction } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { notifyChanged } from './invoice-actions.ts';
 
 interface Props {

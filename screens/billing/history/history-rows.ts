@@ -6,7 +6,7 @@ import {
 } from '#shared/billing/invoices/invoice-history.ts';
 import { decodeNumber, printedNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { type InputOf, useAnswer } from '../../data/operations.ts';
-import { keysAround } from '../../ui/long-table.tsx';
+import { keysAround } from '../../ui/lists/long-table.tsx';
 
 /**
  * Fetches the list, and shows the previous one until then. A long list in date order starts with its newest rows; the

@@ -8,7 +8,7 @@ import { shownCount } from '../../data/numbers.ts';
 import { numberOf as matriculeOf } from '../../patients/search/patient-line.tsx';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { Slots } from '../../shell/extensions.tsx';
-import { type Key, LongTable, type TableColumn } from '../../ui/long-table.tsx';
+import { type Key, LongTable, type TableColumn } from '../../ui/lists/long-table.tsx';
 import { memoireSending } from '../memoire-points.ts';
 import { shownAmount } from './amounts.ts';
 import { useExtraColumns } from './extra-columns.tsx';

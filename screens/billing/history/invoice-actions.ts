@@ -23,7 +23,7 @@ import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useRequest } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
 import { usePermission } from '../../shell/context.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { shownAmount } from './amounts.ts';
 import { warningOfClaimed } from './at-cns.ts';
 import { openLinkedInvoices } from './linked-invoices.ts';

@@ -8,7 +8,7 @@ import { localDay, parseMoment, printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { DateField } from '../../ui/date-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
 import { confirmChangeAtCns } from './at-cns.ts';
 import classes from './history.module.css';
 import { usePayerWords } from './payer-words.ts';

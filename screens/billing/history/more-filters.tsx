@@ -13,7 +13,7 @@ import { IconFilter } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { InvoiceListStatus } from '#shared/billing/invoices/invoice-status.ts';
 import { cents } from '#shared/money.ts';
-import { DateField } from '../../ui/date-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
 import { extraColumnTitles } from './extra-columns.tsx';
 import type { ViewProps } from './history-filters.tsx';
 import { usePayerWords, usePaymentOptions } from './payer-words.ts';

@@ -4,8 +4,8 @@ import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { decodeNumber } from '#shared/billing/invoices/invoice-number.ts';
 import { makeRequest, useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 /** Tells the id behind a number in letters. A practice that has changed its numbers still gets old ones quoted. */
 export function NumberDecoder() {

@@ -5,9 +5,9 @@ import type { InvoiceHistoryRow } from '#shared/billing/invoices/invoice-history
 import { paymentChoices } from '#shared/billing/payments.ts';
 import { dayOfMoment } from '#shared/dates.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { usePaymentName } from '../payment-names.ts';
 import { shownAmount } from './amounts.ts';
 import { type RecordedPayment, useOutcome } from './recorded-payments.ts';

@@ -4,8 +4,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedShortDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import '../../ui/calendar-languages.ts';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import '../../ui/forms/calendar-languages.ts';
 import { always, lastMonths, type Period, yearOf } from './history-view.ts';
 
 interface Props {

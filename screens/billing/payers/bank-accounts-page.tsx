@@ -2,11 +2,11 @@ import { Radio, Stack, Text } from '@mantine/core';
 import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { PrintedAccountField } from './printed-account-field.tsx';
 
 type Account = AnswerOf<'get-doctor-bank-accounts'>[0];

@@ -3,12 +3,12 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OtherPayer } from '#shared/billing/payments.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 const LONGEST_NAME = 10;
 

@@ -2,8 +2,8 @@ import { useTranslation } from 'react-i18next';
 import { useLocation } from 'react-router';
 import { richText } from '#shared/documents/rich-text.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 /** The account that unpaid invoices print under their request to pay. */
 export function PrintedAccountField() {

@@ -1,7 +1,7 @@
 import { type ComponentProps, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 
 interface Props extends Pick<ComponentProps<typeof PrintPanel>, 'paper' | 'setLocked' | 'children'> {

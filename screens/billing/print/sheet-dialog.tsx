@@ -1,9 +1,9 @@
 import { Stack } from '@mantine/core';
 import type { ReactNode } from 'react';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, type QueryState } from '../../ui/pages/states.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
-import { Answered, type QueryState } from '../../ui/states.tsx';
 
 interface Props<Answer> {
   /** Also the PDF's name. */

@@ -12,9 +12,9 @@ import { printedDay, printedMoment, utcMoment } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { ListPage } from '../../ui/layouts.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { shownAmount } from '../history/amounts.ts';
 import { StatementDialog } from './statement-dialog.tsx';
 

@@ -2,8 +2,8 @@ import { Button, Group, Skeleton, Stack, Table, Text, UnstyledButton } from '@ma
 import { type CSSProperties, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { YEAR_MS } from '#shared/charts/axes.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import classes from './chart.module.css';
 import { Chart, Legend } from './chart.tsx';
 import type { ChartModel } from './model.ts';

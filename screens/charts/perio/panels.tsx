@@ -14,7 +14,7 @@ import {
 import { computePerioIndices, type PerioIndices } from '#shared/perio/indices.ts';
 import { formatNumber } from '../../data/numbers.ts';
 import { colon } from '../../data/text.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { ChartCards } from '../chart/chart-cards.tsx';
 import type { ChartModel } from '../chart/model.ts';
 import { perioLabels } from './labels.ts';

@@ -7,7 +7,7 @@ import type { DirectPaymentHost } from '../../billing/entry/payment/direct-payme
 import { InvoiceLine } from '../../billing/entry/payment/invoice-line.tsx';
 import { unconfirmed } from '../../billing/entry/payment/unconfirmed.ts';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
-import { Failed, Loading } from '../../ui/states.tsx';
+import { Failed, Loading } from '../../ui/pages/states.tsx';
 import classes from './direct-payment.module.css';
 import { Waiting } from './notices.tsx';
 import { OpenPayments } from './open-payments.tsx';

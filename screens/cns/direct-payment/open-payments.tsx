@@ -4,9 +4,9 @@ import { printedMoment } from '#shared/dates.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 export type OpenPaymentRow = AnswerOf<'get-open-direct-payments'>[number];
 

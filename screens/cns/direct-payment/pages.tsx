@@ -5,7 +5,7 @@ import { useInvoiceDrafts } from '../../billing/entry/invoice-draft.ts';
 import { useLeaveInvoice } from '../../billing/entry/leave-invoice.ts';
 import { invoicePages } from '../../billing/entry/payment/classic-invoice.ts';
 import { PatientHeader } from '../../patients/open/patient-header.tsx';
-import { WorkspacePage } from '../../ui/layouts.tsx';
+import { WorkspacePage } from '../../ui/pages/layouts.tsx';
 import { DirectPaymentSteps } from './steps.tsx';
 
 /** Both steps as pages. Each replaces the other in the history, so going back never leads to paying again. */

@@ -8,7 +8,7 @@ import { moveBetweenButtons } from '../../billing/entry/payment/payment-step.tsx
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { usePaymentName } from '../../billing/payment-names.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import classes from './direct-payment.module.css';
 
 /** The totals, the three confirmations that the CNS asks for, and the ways to pay. Choosing one validates. */

@@ -9,7 +9,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
-import { Dialog, DialogCloseButton } from '../../ui/dialog.tsx';
+import { Dialog, DialogCloseButton } from '../../ui/pages/dialog.tsx';
 import { useSaasAuth } from '../econnector/use-saas-auth.tsx';
 import { SendButton } from './send-button.tsx';
 import { mayBeWithdrawn, WithdrawalQuestion } from './withdrawal-question.tsx';

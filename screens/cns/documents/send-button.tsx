@@ -1,7 +1,7 @@
 import { Button, type ButtonProps, Menu } from '@mantine/core';
 import { IconChevronDown } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
-import { RowMenu } from '../../ui/row-menu.tsx';
+import { RowMenu } from '../../ui/lists/row-menu.tsx';
 import { useRefocus } from './refocus.ts';
 
 interface Props extends ButtonProps {

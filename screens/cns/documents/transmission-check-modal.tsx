@@ -4,7 +4,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../../data/notifications.ts';
 import { errorText } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 interface Props {
   /** The CNS confirmed, and only the recording is unfinished. */

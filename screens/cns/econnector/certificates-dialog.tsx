@@ -1,5 +1,5 @@
 import { useTranslation } from 'react-i18next';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { EconnectorSaasP12Form } from './certificates-form.tsx';
 
 /** Asks for the certificates where they turn out to be missing. */

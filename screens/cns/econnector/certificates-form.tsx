@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
 import { ExplainedError, errorText } from '../../data/refusals.ts';
 import { base64Of } from '../../ui/base64.ts';
-import { FileDrop } from '../../ui/file-drop.tsx';
-import { Form } from '../../ui/form.tsx';
+import { FileDrop } from '../../ui/forms/file-drop.tsx';
+import { Form } from '../../ui/forms/form.tsx';
 import { certificateKinds } from './certificate-kinds.ts';
 
 const nothing = { file: null as File | null, password: '' };

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { localDay, printedDay } from '#shared/dates.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { certificateKinds, useExpiringCertificates } from './certificate-kinds.ts';
 import { EconnectorSaasP12Form } from './certificates-form.tsx';
 

@@ -1,7 +1,7 @@
 import { Anchor, Button, Group, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 /** The local eConnector doesn't answer. Once the user has started it, the send goes on. */
 export function ConnectionErrorModal({ onReady, onClose }: { onReady(): void; onClose(): void }) {

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { useInstallation } from '../../shell/context.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { Runtime } from './runtime-page.tsx';
 import { EconnectorSaasDockerModal } from './setup-modal.tsx';
 

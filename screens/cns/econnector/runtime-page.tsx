@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { Form } from '../../ui/form.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { ServiceHandOverStep } from '../../windows-service/service-step.tsx';
 import { EconnectorSaasDockerModal } from './setup-modal.tsx';
 

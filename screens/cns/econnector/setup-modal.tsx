@@ -6,11 +6,11 @@ import { Refusal } from '../../data/bridge.ts';
 import { useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
 import { EsanteCodeMailboxIssue } from '../../doctors/code-mailbox-issue.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { PageSite } from '../../ui/page-site.tsx';
-import { Answered, Failed, Loading } from '../../ui/states.tsx';
-import { WorkProgress } from '../../ui/work-progress.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { PageSite } from '../../ui/pages/page-site.tsx';
+import { Answered, Failed, Loading } from '../../ui/pages/states.tsx';
+import { WorkProgress } from '../../ui/pages/work-progress.tsx';
 import { EconnectorSaasP12Form } from './certificates-form.tsx';
 
 /** Leads through whatever the deployed eConnector still needs: certificates, installation, activation, sign-in. */

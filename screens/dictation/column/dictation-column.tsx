@@ -11,7 +11,7 @@ import { usePatient } from '../../patients/current-patient.ts';
 import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
 import { usePermission } from '../../shell/context.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import type { Conversation, DictationChoice } from '../engine/dictation.ts';
 import { useDictation } from '../engine/use-dictation.ts';
 import classes from './dictation-column.module.css';

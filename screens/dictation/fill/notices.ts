@@ -6,7 +6,7 @@ import { notifySuccess } from '../../data/notifications.ts';
 import { fetchAnswer } from '../../data/operations.ts';
 import { colon } from '../../data/text.ts';
 import type { FillTarget } from '../../record/extension-points.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { aiFailureText } from '../settings/problems.ts';
 
 /** For a block that was filled while it was off the screen. */

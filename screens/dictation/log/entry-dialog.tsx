@@ -6,8 +6,8 @@ import { localDay } from '#shared/dates.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { text } from '../../data/text.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { CopyEntry } from './copy-entry.tsx';
 import { formatsOf, modelText, placeText, prettyText, statusText } from './format.ts';
 

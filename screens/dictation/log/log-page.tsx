@@ -6,9 +6,9 @@ import { useTranslation } from 'react-i18next';
 import type { AiLogPage, AiLogSummary } from '#shared/ai/usage-log.ts';
 import { dateInWords } from '../../data/date-words.ts';
 import { useRequest } from '../../data/operations.ts';
-import { type Column, DataTable } from '../../ui/data-table.tsx';
-import { ListPage } from '../../ui/layouts.tsx';
-import { Empty, Failed } from '../../ui/states.tsx';
+import { type Column, DataTable } from '../../ui/lists/data-table.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
+import { Empty, Failed } from '../../ui/pages/states.tsx';
 import { DictationLogEntryDialog } from './entry-dialog.tsx';
 import { formatsOf, modelText, placeText, statusText } from './format.ts';
 

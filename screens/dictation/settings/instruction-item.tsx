@@ -2,7 +2,7 @@ import { Anchor, Badge, Group, Stack, Text, Textarea } from '@mantine/core';
 import { useTimeout } from '@mantine/hooks';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useAutosave } from '../../ui/autosave.ts';
+import { useAutosave } from '../../ui/forms/autosave.ts';
 import type { DictationInstructionEntry } from './instructions.ts';
 import { useSavedMark } from './saved-mark.tsx';
 

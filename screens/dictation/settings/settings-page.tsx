@@ -13,10 +13,10 @@ import { type AiProvider, aiProviders, PROVIDER_LABEL } from '#shared/ai/provide
 import { groupBy } from '#shared/group-by.ts';
 import { type AnswerOf, type InputOf, useAction, useAnswer, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { type Check, CheckLine } from './check-line.tsx';
 import { DictationInstructionItem } from './instruction-item.tsx';
 import { instructionEntries } from './instructions.ts';

@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { readIcd10Code } from '#shared/records/icd10.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { type Diagnosis, fold, keyOf, useDiagnosisCodes } from './codes.ts';
 
 /** At most one of the two is set. */

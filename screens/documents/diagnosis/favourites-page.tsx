@@ -4,11 +4,11 @@ import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { notifyWarning } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { SearchSelect } from '../../ui/search-select.tsx';
-import { Section } from '../../ui/section.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { type Diagnosis, keyOf, useDiagnosisCodes } from './codes.ts';
 
 /** The doctor's short list of diagnosis codes for work-incapacity certificates. */

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { isDay } from '#shared/dates.ts';
 import { chosenOf } from '#shared/documents/forms/field-values.ts';
 import type { Field, FormState, Option } from '#shared/documents/forms/form-def.ts';
-import { DateField } from '../../ui/date-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
 import { DiagnosisField } from '../diagnosis/diagnosis-field.tsx';
 import classes from './form.module.css';
 import { Icd10DiagnosisPicker } from './icd10-picker.tsx';

@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type Icd10Option, listedIcd10Codes, searchIcd10Codes } from '#shared/records/icd10.ts';
 import { useIcd10Codes } from '../../record/consultation/icd10-codes.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { CodeLine } from './code-line.tsx';
 
 const SUGGESTIONS = 50;

@@ -8,7 +8,7 @@ import { useRequest } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { bytesOfBase64 } from '../../ui/base64.ts';
-import { Empty, Loading } from '../../ui/states.tsx';
+import { Empty, Loading } from '../../ui/pages/states.tsx';
 import { useCardTask } from '../card/use-card.tsx';
 import type { ListedDocument } from './documents-panel.tsx';
 import { printedHl7Day } from './hl7-day.ts';

@@ -9,11 +9,11 @@ import {
   dspTypeOptions,
 } from '#shared/esante/codes.ts';
 import { type AnswerOf, useRequest } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { DateField } from '../../ui/date-field.tsx';
 import { formatSize } from '../../ui/file-size.ts';
-import { Empty, Loading } from '../../ui/states.tsx';
-import { fieldsOf } from '../../ui/use-fields.ts';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { fieldsOf } from '../../ui/forms/use-fields.ts';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { Empty, Loading } from '../../ui/pages/states.tsx';
 import { useCardTask } from '../card/use-card.tsx';
 import type { Filters } from './filters.ts';
 import { printedHl7Day } from './hl7-day.ts';

@@ -10,7 +10,7 @@ import {
 } from '#shared/esante/codes.ts';
 import { type DspCode, type DspDocumentMetadata, summaryMetadata } from '#shared/esante/submission.ts';
 import { isPatientSummary } from '#shared/esante/upload-rules.ts';
-import { FormRow } from '../../ui/form-row.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
 import type { ListedDocument } from './documents-panel.tsx';
 
 const codeOf = (option: DspCodeOption): DspCode => ({

@@ -9,9 +9,9 @@ import {
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { upload, WindowDoctor } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { FileDrop } from '../../ui/file-drop.tsx';
-import { Form } from '../../ui/form.tsx';
+import { FileDrop } from '../../ui/forms/file-drop.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { useCardTask } from '../card/use-card.tsx';
 import type { ListedDocument } from './documents-panel.tsx';
 import { initialMetadata, MetadataFields } from './metadata-fields.tsx';

@@ -13,12 +13,12 @@ import {
 } from '#shared/esante/summary/fields.ts';
 import { asArray, asObject } from '#shared/json.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useEdit } from '../../ui/edit/use-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { useDescription } from './description.ts';
 
 /** The patient summary as a form. What the doctor's and the patient's cards say isn't asked again. */

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { useCardTask } from '../card/use-card.tsx';
 
 /** Sends a patient's stored summary to his shared record. */

@@ -7,8 +7,8 @@ import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
 import { relativeTime } from '../../tasks/board/times.ts';
 import { useNow } from '../../tasks/data/now.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import type { McpState } from './mcp-state.tsx';
 import { TunnelDialog, TunnelLine } from './tunnel-dialog.tsx';
 

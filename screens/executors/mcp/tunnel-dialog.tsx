@@ -3,8 +3,8 @@ import type { TFunction } from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import type { McpState } from './mcp-state.tsx';
 
 /** Lets an AI program reach this computer from elsewhere, through the tunnel of its provider. */

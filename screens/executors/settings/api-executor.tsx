@@ -13,8 +13,8 @@ import { StopAiButton } from '../../tasks/ai/stop-button.tsx';
 import { relativeTime } from '../../tasks/board/times.ts';
 import { useNow } from '../../tasks/data/now.ts';
 import type { SettingsEditor, ShownSettings } from '../../tasks/settings/settings.ts';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 
 type HelperState = AnswerOf<'get-ai-helpers'>['helpers'][number];
 

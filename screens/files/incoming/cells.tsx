@@ -15,7 +15,7 @@ import { patientNameOf } from '#shared/documents/people.ts';
 import { useAction } from '../../data/operations.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
-import { NamedIcon } from '../../ui/named-icon.tsx';
+import { NamedIcon } from '../../ui/forms/named-icon.tsx';
 import { LabStatus } from '../lab-results/lab-status.tsx';
 import type { useFileLabels } from '../labels.ts';
 import { type DocumentView, displayTitle } from '../stored/stored-document.ts';

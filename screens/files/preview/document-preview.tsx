@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { extensionOfBytes, isKnownExtension, SIGNATURE_BYTES } from '#shared/files/file-types.ts';
 import { fetchFile } from '../../data/bridge.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Empty, Failed, Loading } from '../../ui/states.tsx';
+import { Empty, Failed, Loading } from '../../ui/pages/states.tsx';
 import classes from './preview.module.css';
 import type { ViewerProps } from './viewer.ts';
 import { effectiveType, viewers } from './viewers.ts';

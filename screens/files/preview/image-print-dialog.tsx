@@ -7,7 +7,7 @@ import { type HeaderItem, imagePages } from '#shared/documents/image-pages.ts';
 import { fullName } from '#shared/documents/people.ts';
 import { formatMatricule, isPlaceholder } from '#shared/patients/matricule.ts';
 import { type Patient, usePatient } from '../../patients/current-patient.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
 

@@ -3,7 +3,7 @@ import { useElementSize } from '@mantine/hooks';
 import { useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { imagePages } from '#shared/documents/image-pages.ts';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import classes from './preview.module.css';
 import { PrintButton, type PrintHtml } from './print-button.tsx';
 

@@ -4,7 +4,7 @@ import { type Icon, IconLayoutSidebarRight, IconWindowMaximize } from '@tabler/i
 import { type ComponentProps, createContext, type ReactNode, use, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
-import { Dialog, useDialogClose } from '../../ui/dialog.tsx';
+import { Dialog, useDialogClose } from '../../ui/pages/dialog.tsx';
 import classes from './preview.module.css';
 
 interface Props {

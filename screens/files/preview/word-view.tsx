@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { upload } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import { flatWordXmlToDocx } from './flat-word.ts';
 import classes from './preview.module.css';
 import { PreviewButton, ViewerActions } from './preview-frame.tsx';

@@ -5,11 +5,11 @@ import { fileDetailsOf, type StoredFileDetails } from '#shared/files/file-detail
 import { sourceRules } from '#shared/files/sources.ts';
 import type { PatientFile } from '#shared/records/aggregate.ts';
 import { notifySuccess } from '../../data/notifications.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { useDescribedFileField } from '../file-conflicts.ts';
 import { useFileLabels } from '../labels.ts';
 import { displayTitle } from '../stored/stored-document.ts';

@@ -9,7 +9,7 @@ import type { PatientFile } from '#shared/records/aggregate.ts';
 import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
 import type { HistoryItem, HistoryLine, HistoryRows, RowHost } from '../../record/history/history-kind.ts';
 import { useRecordSettings } from '../../record/layout/record-layout.ts';
-import { NamedIcon } from '../../ui/named-icon.tsx';
+import { NamedIcon } from '../../ui/forms/named-icon.tsx';
 import { useFileLabels } from '../labels.ts';
 import { effectiveType, imageTypes } from '../preview/viewers.ts';
 import { type DocumentView, displayTitle } from '../stored/stored-document.ts';

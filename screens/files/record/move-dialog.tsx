@@ -8,8 +8,8 @@ import type { PatientFile } from '#shared/records/aggregate.ts';
 import { useAction } from '../../data/operations.ts';
 import { usePatient } from '../../patients/current-patient.ts';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { displayTitle } from '../stored/stored-document.ts';
 
 /** Moves a document that was filed with the wrong patient. */

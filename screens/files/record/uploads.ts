@@ -1,6 +1,6 @@
 import { Observable, useSlice } from '../../data/observable.ts';
 import { upload } from '../../data/operations.ts';
-import { askBeforeFilesAreLost } from '../../ui/unsaved.ts';
+import { askBeforeFilesAreLost } from '../../ui/pages/unsaved.ts';
 
 export interface UploadTarget {
   doctor: string | undefined;

@@ -13,11 +13,11 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type FileLabel, isBuiltInLabel } from '#shared/files/labels.ts';
 import { useAction } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { DEFAULT_ICON_COLOR, IconPicker } from '../../ui/icon-picker.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
+import { DEFAULT_ICON_COLOR, IconPicker } from '../../ui/forms/icon-picker.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
+import { useUnsaved } from '../../ui/pages/unsaved.ts';
 import { useFileLabels } from '../labels.ts';
 
 type Fields = Omit<FileLabel, 'id'>;

@@ -4,9 +4,9 @@ import { isParamedical } from '#shared/doctors/specialities.ts';
 import type { MobileDocumentCategory } from '#shared/files/mobile-categories.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 
 const names: Record<MobileDocumentCategory, Wording> = {
   medications: text('patientMobileDocumentsPage.category.medications', 'Ordonnances de médicaments'),

@@ -6,11 +6,11 @@ import { useTranslation } from 'react-i18next';
 import ReactCrop, { type PercentCrop } from 'react-image-crop';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { MainAction } from '../../ui/main-action.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
+import { useUnsaved } from '../../ui/pages/unsaved.ts';
 import { imageSources } from '../extension-points.ts';
 import { cropImage, loadImage, removeWhiteBackground } from './signature-image.ts';
 

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import classes from './recognized-text.module.css';
 
 interface Props {

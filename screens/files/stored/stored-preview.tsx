@@ -7,7 +7,7 @@ import { Refusal } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { fileUrl, useAction, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { DocumentPreview } from '../preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../preview/preview-frame.tsx';
 import { type DocumentView, displayTitle, type StoredDocument, viewsOf } from './stored-document.ts';

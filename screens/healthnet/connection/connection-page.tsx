@@ -3,11 +3,11 @@ import { IconCircleCheck, IconCircleX, IconExternalLink } from '@tabler/icons-re
 import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { type AnswerOf, type InputOf, useAction, useAnswer } from '../../data/operations.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { confirm } from '../../ui/confirm.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { exchangeProblemText } from './exchange-problems.ts';
 import { ExchangedFiles } from './exchanged-files.tsx';
 

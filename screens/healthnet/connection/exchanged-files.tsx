@@ -2,8 +2,8 @@ import { Badge } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetFile } from '#shared/healthnet/records.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { openHealthNetModal } from '../modals.ts';
 import { monthName } from '../names.ts';
 

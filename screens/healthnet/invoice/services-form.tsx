@@ -14,11 +14,11 @@ import { OwnCodeDialog } from '../../billing/codes/own-code-dialog.tsx';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { DateField } from '../../ui/date-field.tsx';
-import { Form } from '../../ui/form.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { useActPrices } from '../act-prices.ts';
 import classes from './services-form.module.css';
 

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetMemo } from '#shared/healthnet/records.ts';
 import { useAction } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { openHealthNetModal } from '../modals.ts';
 
 interface Props {

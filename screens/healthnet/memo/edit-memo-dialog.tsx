@@ -4,9 +4,9 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetMemo, HealthNetMemoLine } from '#shared/healthnet/records.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 interface Props {
   memo: HealthNetMemo;

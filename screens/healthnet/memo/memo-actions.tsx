@@ -8,8 +8,8 @@ import type { HealthNetMemo, HealthNetPatientData } from '#shared/healthnet/reco
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
 import { usePermission } from '../../shell/context.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { openHealthNetModal } from '../modals.ts';
 import { monthName } from '../names.ts';
 import { BillPatientDialog } from './bill-patient-dialog.tsx';

@@ -5,7 +5,7 @@ import type { PaymentChoice } from '#shared/billing/payments.ts';
 import { printedDay } from '#shared/dates.ts';
 import type { Cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
-import { DateField } from '../../ui/date-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
 import { useToday } from '../../ui/today.ts';
 import { PayButtons } from './pay-buttons.tsx';
 

@@ -1,7 +1,7 @@
 import { Tabs } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useSearchParams } from 'react-router';
-import { ListPage } from '../../ui/layouts.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
 import { ExchangeNotices } from './exchange-notices.tsx';
 import { InvoicesList } from './invoices-list.tsx';
 import { MemosList } from './memos-list.tsx';

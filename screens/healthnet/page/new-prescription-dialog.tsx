@@ -4,7 +4,7 @@ import { useAction } from '../../data/operations.ts';
 import { valuesFromSearch } from '../../patients/form/card-values.ts';
 import { usePatientForm } from '../../patients/form/patient-form.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { openHealthNetModal } from '../modals.ts';
 
 /** Asks for whom a prescription is, and opens its draft. */

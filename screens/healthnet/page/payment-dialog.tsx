@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { useAction } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { PaymentForm } from '../memo/payment-form.tsx';
 import type { DueRow } from './invoice-rows.ts';
 

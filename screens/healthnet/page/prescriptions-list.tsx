@@ -7,10 +7,10 @@ import { fullName } from '#shared/documents/people.ts';
 import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { PatientName } from '../../patients/search/patient-name.tsx';
-import { DataTable } from '../../ui/data-table.tsx';
-import { MainAction } from '../../ui/main-action.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import {
   NextStepButton,
   PlanSummary,

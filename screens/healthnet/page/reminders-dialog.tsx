@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { joinPages } from '#shared/documents/print.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useRequest } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { invoiceMarks, type ReminderLevel, reminderPapers } from '../reminder-levels.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
 import type { DueRow } from './invoice-rows.ts';

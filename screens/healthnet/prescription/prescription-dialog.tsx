@@ -8,8 +8,8 @@ import type { HealthNetPatientData, OrdonnanceRecord } from '#shared/healthnet/r
 import { titleConsistencyWarnings } from '#shared/healthnet/title-warnings.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import type { CourseTab } from '../modals.ts';
 import { SampleNotice } from '../sample-notice.tsx';

@@ -15,9 +15,9 @@ import { type HealthNetConfig, maxCountOf } from '#shared/healthnet/config.ts';
 import type { TitleWarning } from '#shared/healthnet/title-warnings.ts';
 import type { OrdonnanceErrors } from '#shared/healthnet/validation.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { type Draft, prescriberText } from './draft.ts';
 import { problemText, warningText } from './prescription-texts.ts';
 

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { HealthNetReply, HealthNetReplyLine, OrdonnanceRecord } from '#shared/healthnet/records.ts';
-import type { Column } from '../../ui/data-table.tsx';
-import { Empty } from '../../ui/states.tsx';
+import type { Column } from '../../ui/lists/data-table.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { AnomalyList } from './anomaly-list.tsx';
 import { Fact } from './sent-prescription.tsx';
 

@@ -16,9 +16,9 @@ import {
 } from '#shared/healthnet/reports.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { useAutosave } from '../../ui/autosave.ts';
 import { useEdit } from '../../ui/edit/use-edit.ts';
-import { useRequiredFields } from '../../ui/required-fields.ts';
+import { useAutosave } from '../../ui/forms/autosave.ts';
+import { useRequiredFields } from '../../ui/forms/required-fields.ts';
 import { useToday } from '../../ui/today.ts';
 import { SheetDialog } from '../sheet-dialog.tsx';
 

@@ -8,7 +8,7 @@ import { fileUrl, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { PagesScanButton } from '../../scanning/scan-buttons.tsx';
 import { base64Of } from '../../ui/base64.ts';
-import { Empty } from '../../ui/states.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 
 interface Props {
   ordonnanceId: number;

@@ -12,7 +12,7 @@ import type { Cents } from '#shared/money.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
 import { type Text as ScreenText, text } from '../../data/text.ts';
-import { DateField } from '../../ui/date-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
 import { openHealthNetModal } from '../modals.ts';
 
 interface Props {

@@ -8,9 +8,9 @@ import type { HealthNetPatient, HealthNetSession, OrdonnanceRecord } from '#shar
 import { sessionFlags } from '#shared/healthnet/sessions.ts';
 import { shownAmount } from '../../billing/history/amounts.ts';
 import { useAction } from '../../data/operations.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { useDialogClose } from '../../ui/dialog.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { useDialogClose } from '../../ui/pages/dialog.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import { patientPart, useActPrices } from '../act-prices.ts';
 import { openHealthNetModal } from '../modals.ts';

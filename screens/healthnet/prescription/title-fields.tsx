@@ -2,9 +2,9 @@ import { Input, Select, Stack, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { HealthNetConfig } from '#shared/healthnet/config.ts';
 import type { OrdonnanceErrors, TitreEntry } from '#shared/healthnet/validation.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { problemText } from './prescription-texts.ts';
 
 interface Props {

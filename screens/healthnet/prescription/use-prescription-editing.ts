@@ -11,8 +11,8 @@ import {
   validateTitre,
 } from '#shared/healthnet/validation.ts';
 import { useAction } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
-import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { useSaveBeforeClose } from '../../ui/pages/save-before-close.ts';
 import { useToday } from '../../ui/today.ts';
 import type { CourseTab } from '../modals.ts';
 import { type Draft, draftOf, fieldsOfDraft } from './draft.ts';

@@ -6,7 +6,7 @@ import type { OrdonnanceRecord } from '#shared/healthnet/records.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import type { BlockProps } from '../../record/extension-points.ts';
 import { Block } from '../../record/page/block.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { useToday } from '../../ui/today.ts';
 import {
   NextStepButton,

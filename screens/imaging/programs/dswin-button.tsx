@@ -4,7 +4,7 @@ import { printedMoment } from '#shared/dates.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Section } from '../../ui/section.tsx';
+import { Section } from '../../ui/pages/section.tsx';
 
 /** DS-Win can show a button that opens its patient here. This registers it on the computer. */
 export function DswinButton() {

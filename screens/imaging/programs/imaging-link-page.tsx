@@ -2,11 +2,11 @@ import { Alert, Anchor, Button, Checkbox, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type ImagingProgram, imagingProgramKeys, imagingPrograms } from '#shared/imaging/programs.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { IconPicker } from '../../ui/icon-picker.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { IconPicker } from '../../ui/forms/icon-picker.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { DswinButton } from './dswin-button.tsx';
 import { useProgramTexts, useStatus } from './status.ts';
 

@@ -13,7 +13,7 @@ import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
 import { type Patient, usePatient } from '../../patients/current-patient.ts';
-import { NamedIcon } from '../../ui/named-icon.tsx';
+import { NamedIcon } from '../../ui/forms/named-icon.tsx';
 import { explainFailure } from './failures.ts';
 
 /** One icon for each dental program of this computer. It opens the patient there. */

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { shownMatricule } from '#shared/patients/matricule.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
-import { Section } from '../../ui/section.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
+import { Section } from '../../ui/pages/section.tsx';
 
 type Owner = AnswerOf<'scan-dbswin-folder'>['owners'][0];
 type Candidate = Owner['candidates'][0];

@@ -13,9 +13,9 @@ import { collisionsCsv } from '#shared/imports/collisions-csv.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { text, type Text as Words } from '../../data/text.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
-import { useRefusedWork, WorkProgress } from '../../ui/work-progress.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
+import { useRefusedWork, WorkProgress } from '../../ui/pages/work-progress.tsx';
 import { FolderForm } from './folder-form.tsx';
 
 const kinds: Record<PersonKind, Words> = {

@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { type AnswerOf, useAction } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Empty } from '../../ui/states.tsx';
-import { WorkProgress } from '../../ui/work-progress.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
+import { WorkProgress } from '../../ui/pages/work-progress.tsx';
 import { FolderForm } from './folder-form.tsx';
 
 type Row = AnswerOf<'compare-gecamed-exports'>['results'][number];

@@ -2,9 +2,9 @@ import { PasswordInput, Textarea, TextInput } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { gecamedDefaults } from '#shared/external-systems.ts';
 import { useAction } from '../../data/operations.ts';
-import { Form } from '../../ui/form.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { useFields } from '../../ui/use-fields.ts';
+import { Form } from '../../ui/forms/form.tsx';
+import { useFields } from '../../ui/forms/use-fields.ts';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
 
 const tables =
   "SELECT schemaname, tablename FROM pg_catalog.pg_tables WHERE schemaname NOT IN ('pg_catalog', 'information_schema');";

@@ -1,7 +1,7 @@
 import { Button, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { useRefusedWork } from '../../ui/work-progress.tsx';
+import { useRefusedWork } from '../../ui/pages/work-progress.tsx';
 
 /** Offers to read the running database in place of an export, once its connection is filled in under "Système". */
 export function RunningDatabase() {

@@ -4,10 +4,10 @@ import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { type AnswerOf, upload, useAction, useAnswer } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
-import { FileDrop } from '../../ui/file-drop.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { FileDrop } from '../../ui/forms/file-drop.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 
 /** The physicians' own templates: prescription texts and sets of invoice codes. */
 export function Templates() {

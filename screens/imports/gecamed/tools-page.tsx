@@ -2,7 +2,7 @@ import { Anchor, Tabs, Text } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { ListPage } from '../../ui/layouts.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
 import { Collisions } from './collisions.tsx';
 import { Comparison } from './comparison.tsx';
 import { Templates } from './templates.tsx';

@@ -2,7 +2,7 @@ import { Button, Table } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { printedMoment } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Section } from '../../ui/section.tsx';
+import { Section } from '../../ui/pages/section.tsx';
 import { useSourceName } from '../names.ts';
 import { RunState } from '../runs-section.tsx';
 import { useUndoList } from './use-undo-list.ts';

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { type ListPerson, type ListRow, withDefaults } from '#shared/imports/lists/person.ts';
 import { formatMatricule } from '#shared/patients/matricule.ts';
-import { type Column, DataTable } from '../../ui/data-table.tsx';
-import type { Key } from '../../ui/long-table.tsx';
+import { type Column, DataTable } from '../../ui/lists/data-table.tsx';
+import type { Key } from '../../ui/lists/long-table.tsx';
 import { useFieldName, useFieldValue } from '../names.ts';
 import { EmailsDialog } from './emails-dialog.tsx';
 

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router';
 import { formatMatricule, shownMatricule } from '#shared/patients/matricule.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { errorText } from '../../data/refusals.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
 import type { Result } from './review-page.tsx';
 import { useUndoList } from './use-undo-list.ts';
 

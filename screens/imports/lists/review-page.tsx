@@ -12,12 +12,12 @@ import {
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
 import { type Text, text } from '../../data/text.ts';
-import { ListPage } from '../../ui/layouts.tsx';
-import type { Key } from '../../ui/long-table.tsx';
-import { MainAction } from '../../ui/main-action.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
-import { useUnsaved } from '../../ui/unsaved.ts';
-import { useRefusedWork, WorkProgress } from '../../ui/work-progress.tsx';
+import type { Key } from '../../ui/lists/long-table.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
+import { useUnsaved } from '../../ui/pages/unsaved.ts';
+import { useRefusedWork, WorkProgress } from '../../ui/pages/work-progress.tsx';
 import { runSteps } from '../names.ts';
 import { Conflicts } from './conflicts.tsx';
 import { LeftOut } from './left-out.tsx';

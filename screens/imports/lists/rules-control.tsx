@@ -2,7 +2,7 @@ import { Checkbox, Group, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { type ListRules, listFieldGroups } from '#shared/imports/lists/person.ts';
 import { text, type Text as Words } from '../../data/text.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import { useFieldName } from '../names.ts';
 
 const names: Partial<Record<ListRules['known'], Words>> = {

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 
 /** Takes the import of a list back, once the user has agreed. */
 export function useUndoList(onUndone?: () => void) {

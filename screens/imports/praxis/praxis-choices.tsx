@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next';
 import { labelChoice, typeChoice, withoutInvoicesOf } from '#shared/imports/praxis-choices.ts';
 import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import type { ImportRequest, LoadedImport } from '../names.ts';
 
 interface Props {

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useInstallation } from '../../shell/context.ts';
 import { holdsData } from '../../shell/page.ts';
-import { ListPage } from '../../ui/layouts.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { ListPage } from '../../ui/pages/layouts.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { ListSource } from '../lists/source-page.tsx';
 import { TableExplorer } from './table-explorer.tsx';
 

@@ -6,9 +6,9 @@ import { useTranslation } from 'react-i18next';
 import { notifySuccess } from '../../data/notifications.ts';
 import { formatNumber } from '../../data/numbers.ts';
 import { type AnswerOf, useAction, useAnswer } from '../../data/operations.ts';
-import { DataTable } from '../../ui/data-table.tsx';
 import { formatSize } from '../../ui/file-size.ts';
-import { Answered, Empty, type QueryState } from '../../ui/states.tsx';
+import { DataTable } from '../../ui/lists/data-table.tsx';
+import { Answered, Empty, type QueryState } from '../../ui/pages/states.tsx';
 import { PathField } from '../path-field.tsx';
 import classes from './table-explorer.module.css';
 

@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next';
 import type { NotificationChannel } from '#shared/invitations/notifications.ts';
 import { dateInWords } from '../../data/date-words.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { reminderTypes } from './notification-texts.ts';
 import classes from './settings.module.css';
 

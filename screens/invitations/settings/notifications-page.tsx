@@ -14,10 +14,10 @@ import { normalizeSmsSettings, toSmsProviderSettings } from '#shared/invitations
 import { languages } from '#shared/languages.ts';
 import { TranslationsField } from '../../agenda/fields/translations-field.tsx';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { Form } from '../../ui/form.tsx';
-import { WorkspacePage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { WorkspacePage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { OnlineAgendaOnly } from '../online-agenda-only.tsx';
 import { NotificationLogsTable } from './notification-logs.tsx';
 import { channels, reminderTypes } from './notification-texts.ts';

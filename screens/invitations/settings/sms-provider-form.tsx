@@ -9,11 +9,11 @@ import {
   smsProviderOf,
 } from '#shared/invitations/sms-provider.ts';
 import { type Text, text } from '../../data/text.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { SiteChoice, SiteField, SitePicture } from '../../ui/site-picture.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { SiteChoice, SiteField, SitePicture } from '../../ui/pages/site-picture.tsx';
 
 interface Props {
   value: SmsProviderSettings;

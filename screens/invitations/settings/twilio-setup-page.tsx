@@ -6,8 +6,8 @@ import type { AgendaNotificationSettings } from '#shared/invitations/notificatio
 import { normalizeSmsSettings, toSmsProviderSettings } from '#shared/invitations/sms-provider.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { mainPages } from '../../shell/pages/main-page.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { OnlineAgendaOnly } from '../online-agenda-only.tsx';
 import { SmsProviderSetupForm } from './sms-provider-form.tsx';
 import { useDefaultSender } from './use-default-sender.ts';

@@ -5,7 +5,7 @@ import { printedDay } from '#shared/dates.ts';
 import { joined } from '#shared/documents/people.ts';
 import { type CampaignAction, channelOf, isActiveCampaign } from '#shared/invitations/campaigns.ts';
 import { shownCount } from '../../data/numbers.ts';
-import { Empty } from '../../ui/states.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import { stateOf } from './invite-texts.ts';
 import { InvitesUnread } from './invites-unread.tsx';
 import type { PageCampaign } from './load.ts';

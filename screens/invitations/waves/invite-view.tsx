@@ -15,8 +15,8 @@ import {
 import { type Channel, isActiveCampaign } from '#shared/invitations/campaigns.ts';
 import { shownCount } from '../../data/numbers.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { WorkspacePage } from '../../ui/layouts.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { WorkspacePage } from '../../ui/pages/layouts.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { InviteCampaignList } from './campaigns.tsx';
 import { InviteComposer } from './composer.tsx';
 import type { InviteData, InviteScope } from './load.ts';

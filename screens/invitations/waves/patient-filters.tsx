@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { type InviteAudience, type LastVisitWindow, lastVisitWindows } from '#shared/invitations/audience.ts';
 import type { Channel } from '#shared/invitations/campaigns.ts';
 import { shownCount } from '../../data/numbers.ts';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
 import classes from './waves.module.css';
 
 export interface PatientFilters {

@@ -14,7 +14,7 @@ import {
 } from '#shared/invitations/sms-provider.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest, useAction } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { SmsProviderSetupForm } from '../settings/sms-provider-form.tsx';
 import { noSmsAccount } from './invite-texts.ts';
 

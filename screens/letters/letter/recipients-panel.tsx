@@ -16,9 +16,9 @@ import {
   normalizeLetterDoctorRecipient,
 } from '#shared/records/letter-recipients.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { askToGiveUp } from '../../ui/unsaved.ts';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { askToGiveUp } from '../../ui/pages/unsaved.ts';
 
 interface Props {
   patientName: string;

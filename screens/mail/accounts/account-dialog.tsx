@@ -17,10 +17,10 @@ import { isEmail } from '#shared/email.ts';
 import type { EmailAccount, OAuthProvider } from '#shared/mail/mail.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { useFields } from '../../ui/use-fields.ts';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { useFields } from '../../ui/forms/use-fields.ts';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { MailFailure } from '../failure.tsx';
 import {
   type EmailProviderPreset,

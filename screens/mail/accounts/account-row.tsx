@@ -20,12 +20,12 @@ import type { EmailAccount } from '#shared/mail/mail.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { ExplainedError, refusalText } from '../../data/refusals.ts';
-import { confirm } from '../../ui/confirm.tsx';
 import { CopyButton } from '../../ui/copy-button.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 
 const types = { gmail: 'Gmail', outlook: 'Outlook', imap: 'IMAP', demo: '—' };
 

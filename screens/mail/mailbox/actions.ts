@@ -2,7 +2,7 @@ import i18next from 'i18next';
 import type { MailFolder, MessageFlags, MessageRef } from '#shared/mail/mail.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { folderLabel } from '../format.ts';
 import { chunksOf } from '../scope.ts';
 import { type Box, canMove, folderOf } from './folders.ts';

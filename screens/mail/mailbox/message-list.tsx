@@ -5,8 +5,8 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef,
 import { useTranslation } from 'react-i18next';
 import { joined } from '#shared/documents/people.ts';
 import { useSlice } from '../../data/observable.ts';
-import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
-import { Empty, Loading } from '../../ui/states.tsx';
+import { useDelayElapsed } from '../../ui/pages/delay-elapsed.ts';
+import { Empty, Loading } from '../../ui/pages/states.tsx';
 import { MailFailure } from '../failure.tsx';
 import { folderLabel, formatMailListDate, subjectOf } from '../format.ts';
 import { type ScopePatient, useSenderPatients } from '../scope.ts';

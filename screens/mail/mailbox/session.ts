@@ -2,7 +2,7 @@ import i18next from 'i18next';
 import { keepInSession, readKept } from '../../data/kept-observable.ts';
 import { Observable } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/unsaved.ts';
+import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/pages/unsaved.ts';
 import { type Compose, filesIn } from '../compose/compose.ts';
 import { storeAside } from '../compose/submit.ts';
 import { type ListSpec, MessageListStore, type MessageRow } from './list-store.ts';

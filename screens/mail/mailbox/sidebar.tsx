@@ -12,7 +12,7 @@ import {
 import { use, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { MailFolder } from '#shared/mail/mail.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
 import { folderLabel } from '../format.ts';
 import { ScopeContext, sourceKey, useScopeAnswers } from '../scope.ts';
 import { folderKey } from './folders.ts';

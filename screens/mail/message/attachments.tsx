@@ -22,7 +22,7 @@ import { DocumentPreview } from '../../files/preview/document-preview.tsx';
 import { FilePreviewFrame, PreviewButton } from '../../files/preview/preview-frame.tsx';
 import { usePermission } from '../../shell/context.ts';
 import { formatSize } from '../../ui/file-size.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { attachmentUrl, download } from '../bytes.ts';
 import { isRefusal } from '../failure.tsx';
 import type { MessageRow } from '../mailbox/list-store.ts';

@@ -6,7 +6,7 @@ import { buildMailViewDocument, linkTarget, type MailViewHeader } from '#shared/
 import { notifyError } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { splitLinkDomain } from '../format.ts';
 
 interface Props {

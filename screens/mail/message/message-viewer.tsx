@@ -22,7 +22,7 @@ import { useAnswer, WindowDoctor } from '../../data/operations.ts';
 import { PreviewButton } from '../../files/preview/preview-frame.tsx';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePermission } from '../../shell/context.ts';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import type { ReplyMode } from '../compose/compose.ts';
 import { MailFailure } from '../failure.tsx';
 import { addressList, folderLabel, fullAddress, subjectOf } from '../format.ts';

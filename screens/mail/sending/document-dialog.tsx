@@ -9,8 +9,8 @@ import { fillTemplate } from '#shared/mail/templates.ts';
 import { useRequest } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
 import type { DocumentEmailProps } from '../../record/extension-points.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { DocumentLetter } from './document-letter.tsx';
 import { SenderNotice } from './sender-notice.tsx';
 

@@ -8,7 +8,7 @@ import type { RecordMark } from '#shared/mail/mail.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useCreate } from '../../data/operations.ts';
 import { errorText, refusalText } from '../../data/refusals.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
 import { Detail, isUnconfirmed } from '../failure.tsx';
 import { type InvoiceEmailOutcome, outcomeOf } from './invoice-run.ts';
 import { unconfirmedText } from './words.ts';

@@ -6,7 +6,7 @@ import { useInvoiceNumber } from '../../billing/history/history-rows.ts';
 import { IgnoredRows } from '../../billing/ignored-rows.tsx';
 import { useRequest, WindowDoctor } from '../../data/operations.ts';
 import { RequestKey } from '../../data/request-key.ts';
-import { useUnsaved } from '../../ui/unsaved.ts';
+import { useUnsaved } from '../../ui/pages/unsaved.ts';
 import { Detail, MailFailure } from '../failure.tsx';
 import { type InvoiceEmailOutcome, sendInTurn } from './invoice-run.ts';
 import { patientOf, type StepProps, useTexts } from './invoice-texts.ts';

@@ -16,9 +16,9 @@ import { useAnswer } from '../../data/operations.ts';
 import { refusalText } from '../../data/refusals.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { invoiceEmailKindLabel } from './words.ts';
 
 const fieldNames: Record<TemplateField, Wording> = {

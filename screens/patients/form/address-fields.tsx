@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { countryOptions, isLuxembourgCountry } from '#shared/countries.ts';
 import { foldName } from '#shared/patients/names.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { FormRow } from '../../ui/form-row.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
 import type { Address } from './card-values.ts';
 
 /** An address in Luxembourg is known from its postal code: choosing it fills town and street. */

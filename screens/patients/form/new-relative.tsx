@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useRequest } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { CardFields } from './card-fields.tsx';
 import { type CardValues, emptyCard } from './card-values.ts';
 import { NumberInUse } from './number-in-use.tsx';

@@ -5,10 +5,10 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { addressLines, joined } from '#shared/documents/people.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { AddressFields } from './address-fields.tsx';
 
 /**

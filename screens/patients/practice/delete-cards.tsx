@@ -8,7 +8,7 @@ import { notifySuccess, notifyWarning } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Deletes cards at one doctor or at several, once the user has seen what would lose its patient. */

@@ -4,7 +4,7 @@ import { compareCards, personOf } from '#shared/patients/same-person.ts';
 import { notifyError, notifySuccess } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import type { PlacedCard } from './card-comparison.tsx';
 
 /** Offers to merge two cards of one doctor, unless they are known to be different people. */

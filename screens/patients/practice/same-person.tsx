@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { addressLines, fullName } from '#shared/documents/people.ts';
 import { Refusal } from '../../data/bridge.ts';
 import { type AnswerOf, type InputOf, makeRequest, WindowDoctor } from '../../data/operations.ts';
-import { dialogSizes } from '../../ui/dialog.tsx';
+import { dialogSizes } from '../../ui/pages/dialog.tsx';
 import { numberOf } from '../search/patient-line.tsx';
 
 interface Place {

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next';
 import { printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useDoctorName } from '../../shell/context.ts';
-import { Dialog } from '../../ui/dialog.tsx';
 import { withReadableMeasures } from '../../ui/measures-line.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import type { CardPlace } from './card-comparison.tsx';
 import { type UsageCategory, usageNames } from './usage-names.ts';
 

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next';
 import { notifyError } from '../../data/notifications.ts';
 import { useAnswer, useRequest, WindowDoctor } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
-import { useFirstFound } from '../../ui/first-found.ts';
-import { Failed } from '../../ui/states.tsx';
+import { useFirstFound } from '../../ui/lists/first-found.ts';
+import { Failed } from '../../ui/pages/states.tsx';
 import { usePatientTabContextMenu } from '../open/tab-context-menu.tsx';
 import {
   type FoundPatient,

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { fullName } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { SearchSelect } from '../../ui/search-select.tsx';
+import { SearchSelect } from '../../ui/forms/search-select.tsx';
 import { usePatient } from '../current-patient.ts';
 import {
   type FoundPatient,

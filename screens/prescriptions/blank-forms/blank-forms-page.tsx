@@ -7,11 +7,11 @@ import { vaccineOrderTitle } from '#shared/documents/vaccine-order.ts';
 import { renderPracticeSheet, renderPrescription } from '#shared/prescriptions/pages.ts';
 import type { PrescriptionHead } from '#shared/prescriptions/prescription.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
-import { Answered } from '../../ui/states.tsx';
 import { VaccineOrderModal } from './vaccine-order-modal.tsx';
 
 const noHead: PrescriptionHead = {

@@ -14,8 +14,8 @@ import {
   vaccineOrderTitle,
   vaccineVialProducts,
 } from '#shared/documents/vaccine-order.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 interface Props {
   doctor: PrintedDoctor;

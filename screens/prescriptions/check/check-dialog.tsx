@@ -12,8 +12,8 @@ import { useColleaguesFixedData } from '../../record/store/colleagues.ts';
 import { useRecordData } from '../../record/store/record.ts';
 import { usePermission } from '../../shell/context.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Empty, Loading } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Empty, Loading } from '../../ui/pages/states.tsx';
 import { certificateDialogs } from '../extension-points.ts';
 import { ServicePage } from './monograph-dialog.tsx';
 

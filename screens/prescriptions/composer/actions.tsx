@@ -6,7 +6,7 @@ import { ExplainedError } from '../../data/refusals.ts';
 import { RequestKey } from '../../data/request-key.ts';
 import type { ActionHost } from '../../record/extension-points.ts';
 import { ChronicTreatmentListModal } from '../../record/fixed-data/chronic-list-modal.tsx';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { VidalCheckModal } from '../check/check-dialog.tsx';
 import { editedTemplate } from '../templates/edited-template.ts';
 import { composerOf, emptyContent } from './store.ts';

@@ -13,7 +13,7 @@ import { useRecordSettings } from '../../record/layout/record-layout.ts';
 import { ReadFailure } from '../../record/page/read-failure.tsx';
 import { useDraftMark } from '../../record/store/draft-mark.ts';
 import { SlotContent, Slots, useExtensions } from '../../shell/extensions.tsx';
-import { useSaveBeforeClose } from '../../ui/save-before-close.ts';
+import { useSaveBeforeClose } from '../../ui/pages/save-before-close.ts';
 import { type ComposerTab, composerTabs } from '../extension-points.ts';
 import { useDrugSearch } from '../lines/use-search.ts';
 import { ForgottenFirst } from '../print/forgotten-first.tsx';

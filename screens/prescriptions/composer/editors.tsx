@@ -4,7 +4,7 @@ import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { namedBlocks } from '#shared/prescriptions/prescription.ts';
 import { useSlice } from '../../data/observable.ts';
-import { useKeptCaret } from '../../ui/kept-caret.ts';
+import { useKeptCaret } from '../../ui/forms/kept-caret.ts';
 import { VidalCheckModal } from '../check/check-dialog.tsx';
 import { MedicationLines } from '../lines/medication-lines.tsx';
 import classes from './composer.module.css';

@@ -12,7 +12,7 @@ import { RequestKey } from '../../data/request-key.ts';
 import { Drafts, type Texts } from '../../record/store/drafts.ts';
 import { createQueue } from '../../record/store/queue.ts';
 import { isRetryable } from '../../record/store/record-store.ts';
-import { askBeforeClose } from '../../ui/unsaved.ts';
+import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 
 /** `tmp` marks the line that is being typed, which is the last one. */
 export type EditedBlock = MedicationBlock & {

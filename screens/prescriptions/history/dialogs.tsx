@@ -20,11 +20,11 @@ import {
 } from '#shared/prescriptions/prescription.ts';
 import type { InputOf } from '../../data/operations.ts';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Dialog } from '../../ui/dialog.tsx';
 import { type DescribedField, mergedNotice, useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
-import { SaveFailure } from '../../ui/save-failure.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { SaveFailure } from '../../ui/pages/save-failure.tsx';
 import { CheckedLines } from '../lines/checked-lines.tsx';
 import { comparableBlocks, namedTwice, shownBlocks, withKnownIds } from '../lines/versions.ts';
 import { HeadFields, headGroups, useHeadDescriptions } from '../print/head-fields.tsx';

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Refusal } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { forgottenIn, without } from '../composer/forgotten.ts';
 import type { Composer } from '../composer/store.ts';
 import type { ComposerTab } from '../extension-points.ts';

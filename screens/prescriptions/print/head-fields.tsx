@@ -4,8 +4,8 @@ import { localMoment } from '#shared/dates.ts';
 import { remarksFit } from '#shared/documents/pages/prescription-form.ts';
 import { dateText, dayOf } from '#shared/documents/pages/values.ts';
 import { type Particular, type PrescriptionHead, particulars } from '#shared/prescriptions/prescription.ts';
-import { DateField } from '../../ui/date-field.tsx';
 import type { DescribedField } from '../../ui/edit/use-record-edit.ts';
+import { DateField } from '../../ui/forms/date-field.tsx';
 
 interface Props {
   head: PrescriptionHead;

@@ -8,11 +8,11 @@ import { defaultExpiry } from '#shared/prescriptions/settings.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { useSignatureChoice } from '../../documents/print/signature-choice.tsx';
 import { useStoreAndPrint } from '../../documents/print/store-and-print.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Failed } from '../../ui/pages/states.tsx';
 import type { PrintJob } from '../../ui/print/fast-print.ts';
 import { PrintPanel } from '../../ui/print/print-panel.tsx';
 import { SheetPreview, SheetsWithPanel } from '../../ui/print/sheet-preview.tsx';
-import { Failed } from '../../ui/states.tsx';
 import { HeadFields } from './head-fields.tsx';
 
 interface Props {

@@ -3,10 +3,10 @@ import { useTranslation } from 'react-i18next';
 import { type TemplateCategory, templateKinds } from '#shared/prescriptions/templates.ts';
 import { type InputOf, useAction, useAnswer } from '../../data/operations.ts';
 import { useIsDietitian } from '../../record/layout/record-layout.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { IconPicker } from '../../ui/icon-picker.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered, Empty } from '../../ui/states.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { IconPicker } from '../../ui/forms/icon-picker.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered, Empty } from '../../ui/pages/states.tsx';
 import { templateKindLabels } from '../templates/kind-labels.ts';
 
 export function TemplateCategoriesPage() {

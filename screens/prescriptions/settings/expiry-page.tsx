@@ -3,10 +3,10 @@ import { useTranslation } from 'react-i18next';
 import { expirationMonthChoices, readDocumentExpirationSetting } from '#shared/prescriptions/settings.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { SegmentedControl } from '../../ui/segmented-control.tsx';
-import { Answered } from '../../ui/states.tsx';
+import { SegmentedControl } from '../../ui/forms/segmented-control.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { documentExpirationTypes } from '../extension-points.ts';
 
 export function ExpirySettingsPage() {

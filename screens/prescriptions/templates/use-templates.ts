@@ -9,7 +9,7 @@ import type {
 } from '#shared/prescriptions/templates.ts';
 import { assignTextLineIds } from '#shared/records/text-lines.ts';
 import { useAnswer } from '../../data/operations.ts';
-import type { QueryState } from '../../ui/states.tsx';
+import type { QueryState } from '../../ui/pages/states.tsx';
 import type { Pickable } from '../composer/selection.ts';
 import { priceText } from '../lines/price.ts';
 

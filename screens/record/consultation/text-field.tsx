@@ -2,7 +2,7 @@ import { Combobox, useCombobox } from '@mantine/core';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { fold } from '#shared/text.ts';
 import { notifyError } from '../../data/notifications.ts';
-import { useKeptCaret } from '../../ui/kept-caret.ts';
+import { useKeptCaret } from '../../ui/forms/kept-caret.ts';
 import classes from './text-field.module.css';
 
 interface Template {

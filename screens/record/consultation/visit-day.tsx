@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localMoment, printedDay } from '#shared/dates.ts';
 import { useSlice } from '../../data/observable.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import type { Visit } from '../store/visit.ts';
 
 /** `save` gets the chosen moment, in local time. */

@@ -8,10 +8,10 @@ import type { ChronicTreatmentList, MedicationBlock } from '#shared/records/chro
 import { useCreate, useRequest } from '../../data/operations.ts';
 import { errorText } from '../../data/refusals.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { confirm } from '../../ui/confirm.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useEdit } from '../../ui/edit/use-edit.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { chronicMedicationEditors } from '../extension-points.ts';
 import type { ColleagueGroup } from '../store/colleagues.ts';
 

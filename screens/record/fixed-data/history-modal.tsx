@@ -9,8 +9,8 @@ import {
 } from '#shared/records/chronic-lists.ts';
 import { CHRONIC_TREATMENT_TYPE, type FixedDataType } from '#shared/records/fixed-data.ts';
 import { useAction, useAnswer } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Empty, Loading } from '../../ui/states.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Empty, Loading } from '../../ui/pages/states.tsx';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { linesOf, TextDiff } from './text-diff.tsx';
 

@@ -7,8 +7,8 @@ import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { colon } from '../../data/text.ts';
 import { useOpenPatient } from '../../patients/current-patient.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Answered, Empty, Loading } from '../../ui/states.tsx';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Answered, Empty, Loading } from '../../ui/pages/states.tsx';
 import classes from './fixed-data.module.css';
 import { linesOf } from './text-diff.tsx';
 

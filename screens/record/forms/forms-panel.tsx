@@ -11,8 +11,8 @@ import {
 } from '#shared/records/layout/action-display.ts';
 import { useOpenPatientsSlice } from '../../patients/open/open-patients.ts';
 import { SlotContent, useExtensions } from '../../shell/extensions.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
-import { askToGiveUp } from '../../ui/unsaved.ts';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { askToGiveUp } from '../../ui/pages/unsaved.ts';
 import { recordForms } from '../extension-points.ts';
 import { trackPointerDrag } from '../layout/pointer-drag.ts';
 import { useActionDisplay } from '../layout/record-layout.ts';

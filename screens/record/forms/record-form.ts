@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react';
 import type { DisplayedForm } from '#shared/records/layout/action-display.ts';
 import type { Text } from '../../data/text.ts';
-import type { DialogSize } from '../../ui/dialog.tsx';
+import type { DialogSize } from '../../ui/pages/dialog.tsx';
 
 /** A form that opens beside the record or over it, as a manifest adds it to `recordForms`. */
 export interface RecordForm extends DisplayedForm {

@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { displayOf } from '#shared/records/layout/action-display.ts';
 import { useOpenPatients, useOpenPatientsSlice } from '../../patients/open/open-patients.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
-import { askToGiveUp } from '../../ui/unsaved.ts';
+import { askToGiveUp } from '../../ui/pages/unsaved.ts';
 import { recordForms } from '../extension-points.ts';
 import { useActionDisplay } from '../layout/record-layout.ts';
 import { PatientForms } from './open-forms.ts';

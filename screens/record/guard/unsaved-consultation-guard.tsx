@@ -3,8 +3,8 @@ import { modals } from '@mantine/modals';
 import i18next from 'i18next';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { dialogSizes } from '../../ui/dialog.tsx';
-import { type Leaving, useLeaveGuard } from '../../ui/unsaved.ts';
+import { dialogSizes } from '../../ui/pages/dialog.tsx';
+import { type Leaving, useLeaveGuard } from '../../ui/pages/unsaved.ts';
 import { VisitDayButtons } from '../consultation/visit-day.tsx';
 import type { Visit } from '../store/visit.ts';
 

@@ -8,7 +8,7 @@ import { ALL_CATEGORIES, limitedCategories } from '#shared/records/layout/catego
 import { searchWords } from '#shared/text.ts';
 import { text, type Text as Wording } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { Empty, Failed, Loading } from '../../ui/states.tsx';
+import { Empty, Failed, Loading } from '../../ui/pages/states.tsx';
 import { type BlockProps, historyTools } from '../extension-points.ts';
 import { useIsDietitian } from '../layout/record-layout.ts';
 import { ReadFailure } from '../page/read-failure.tsx';

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { Origin, PatientAggregateHistory } from '#shared/records/aggregate.ts';
 import { authorKey, isRecordDocumentKind, recordKinds } from '#shared/records/kinds.ts';
 import { loadedAhead, useExtensions } from '../../shell/extensions.tsx';
-import { useDelayElapsed } from '../../ui/delay-elapsed.ts';
+import { useDelayElapsed } from '../../ui/pages/delay-elapsed.ts';
 import { historyKinds } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';

@@ -5,8 +5,8 @@ import { joined } from '#shared/documents/people.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { type Text, text } from '../../data/text.ts';
 import { Slots } from '../../shell/extensions.tsx';
-import { confirm } from '../../ui/confirm.tsx';
-import { RowMenu } from '../../ui/row-menu.tsx';
+import { RowMenu } from '../../ui/lists/row-menu.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { documentEmailDialog } from '../extension-points.ts';
 import type { HistoryItem, RowAction, RowActions, RowHost } from './history-kind.ts';
 

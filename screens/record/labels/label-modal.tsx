@@ -6,9 +6,9 @@ import { useTranslation } from 'react-i18next';
 import { labelPageSize } from '#shared/documents/patient-label.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { WindowDoctor } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import { CopiesSelect, PrinterSelect } from '../../ui/print/printer-controls.tsx';
-import { Loading } from '../../ui/states.tsx';
 import { LabelFontFields, PrintImmediatelyField, useLabelOptions } from './label-options.tsx';
 import { labelHtml, printPatientLabel } from './print-label.ts';
 

@@ -1,8 +1,8 @@
 import { Switch } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { PatientHeaderDisplay } from '#shared/records/header-display.ts';
-import { FormRow } from '../../ui/form-row.tsx';
-import { Section } from '../../ui/section.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Section } from '../../ui/pages/section.tsx';
 import { LabelFontFields, PrintImmediatelyField, useLabelOptions } from './label-options.tsx';
 
 interface Props {

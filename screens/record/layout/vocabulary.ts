@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { LayoutItem } from '#shared/records/layout/layout.ts';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
-import type { QueryState } from '../../ui/states.tsx';
+import type { QueryState } from '../../ui/pages/states.tsx';
 import { type BlockOptions, recordBlocks, shownBlock } from '../extension-points.ts';
 import { useHistoryCategories } from '../history/categories.ts';
 import { useIsDietitian } from './record-layout.ts';

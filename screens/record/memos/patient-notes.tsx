@@ -22,10 +22,10 @@ import { wasRefused } from '../../data/bridge.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { useAction } from '../../data/operations.ts';
 import { useHeaderDisplay } from '../../patients/open/patient-facts.tsx';
-import { confirm } from '../../ui/confirm.tsx';
-import { Dialog } from '../../ui/dialog.tsx';
 import { useRecordEdit } from '../../ui/edit/use-record-edit.ts';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 import { ReadFailure } from '../page/read-failure.tsx';
 import { useColleaguesHistory, useOwnHistory } from '../store/history.ts';
 

@@ -2,11 +2,11 @@ import { Checkbox, Table, Text, TextInput } from '@mantine/core';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-import { useAutosave } from '../../ui/autosave.ts';
 import { useEdit } from '../../ui/edit/use-edit.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered, Failed } from '../../ui/states.tsx';
+import { useAutosave } from '../../ui/forms/autosave.ts';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered, Failed } from '../../ui/pages/states.tsx';
 
 /** The names of the fixed-data types and consultation data types, which title the blocks of the record. */
 export function BlockNamesSettingsPage() {

@@ -16,11 +16,11 @@ import {
 } from '#shared/records/layout/history-actions.ts';
 import { useAction } from '../../data/operations.ts';
 import { useExtensions } from '../../shell/extensions.tsx';
-import { useAutosave } from '../../ui/autosave.ts';
 import { useEdit } from '../../ui/edit/use-edit.ts';
-import { WorkspacePage } from '../../ui/layouts.tsx';
-import { MainAction } from '../../ui/main-action.tsx';
-import { Answered, Failed } from '../../ui/states.tsx';
+import { useAutosave } from '../../ui/forms/autosave.ts';
+import { WorkspacePage } from '../../ui/pages/layouts.tsx';
+import { MainAction } from '../../ui/pages/main-action.tsx';
+import { Answered, Failed } from '../../ui/pages/states.tsx';
 import { type HistoryAction, historyActions } from '../extension-points.ts';
 import { useRecordSettings } from '../layout/record-layout.ts';
 import { ActionRow, type ActionsProps, ActionZones } from './history-action-zones.tsx';

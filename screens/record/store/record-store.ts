@@ -6,7 +6,7 @@ import type { FixedDataType } from '#shared/records/fixed-data.ts';
 import { connectionProblemOf } from '../../data/connection-problem.ts';
 import { type InputOf, makeRequest, type Name } from '../../data/operations.ts';
 import type { Patient } from '../../patients/current-patient.ts';
-import { askBeforeClose } from '../../ui/unsaved.ts';
+import { askBeforeClose } from '../../ui/pages/unsaved.ts';
 import { openFixedDataConflictsDialog, openFixedDataNotSavedDialog } from '../fixed-data/save-dialogs.tsx';
 import { visitWriter } from './add-visit.ts';
 import { type Texts, typeIdsOf } from './drafts.ts';

@@ -1,5 +1,5 @@
 import { dispatch } from '#backend/app/dispatch.ts';
-import type { DoctorCode } from '#backend/core/doctor-code.ts';
+import type { DoctorCode } from '#backend/core/data/doctor-code.ts';
 import { Refusal as BackEndRefusal } from '#backend/core/refusal.ts';
 import { RawJson } from '#desktop/raw-json.ts';
 import { randomFrom } from '#shared/testing-random.ts';

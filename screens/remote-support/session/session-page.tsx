@@ -4,7 +4,7 @@ import { createPortal } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { onBackEndEvent } from '../../data/bridge.ts';
 import { type AnswerOf, makeRequest, useAnswer } from '../../data/operations.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { GuestPeer } from './guest-peer.ts';
 import classes from './session.module.css';
 import { openOnTop, placeInCorner, placeInMiddle } from './window-on-top.ts';

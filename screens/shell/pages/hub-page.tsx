@@ -1,10 +1,10 @@
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { useBreadcrumbs } from '../../ui/breadcrumbs.ts';
-import { SettingsPage } from '../../ui/layouts.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Empty } from '../../ui/states.tsx';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
+import { useBreadcrumbs } from '../../ui/pages/breadcrumbs.ts';
+import { SettingsPage } from '../../ui/pages/layouts.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 import type { Page } from '../page.ts';
 import classes from './hub-page.module.css';
 import { usePageGroups } from './settings-pages.ts';

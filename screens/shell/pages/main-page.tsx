@@ -1,6 +1,6 @@
 import { Navigate } from 'react-router';
 import { type AnswerOf, useAnswer } from '../../data/operations.ts';
-import { Loading } from '../../ui/states.tsx';
+import { Loading } from '../../ui/pages/states.tsx';
 import { useInstallation, usePages } from '../context.ts';
 import { isOffered } from '../page.ts';
 

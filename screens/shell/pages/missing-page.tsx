@@ -1,7 +1,7 @@
 import { Anchor } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { Empty } from '../../ui/states.tsx';
+import { Empty } from '../../ui/pages/states.tsx';
 
 export function MissingPage() {
   const { t } = useTranslation();

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { useBreadcrumbs } from '../../ui/breadcrumbs.ts';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
+import { useBreadcrumbs } from '../../ui/pages/breadcrumbs.ts';
 import classes from './settings-nav.module.css';
 import { usePageGroups, useSettingsHub } from './settings-pages.ts';
 

@@ -1,5 +1,5 @@
 import type { Text } from '../../data/text.ts';
-import { useBreadcrumbs } from '../../ui/breadcrumbs.ts';
+import { useBreadcrumbs } from '../../ui/pages/breadcrumbs.ts';
 import { useInstallation, usePages } from '../context.ts';
 import { canAccess, isOffered, type Page } from '../page.ts';
 

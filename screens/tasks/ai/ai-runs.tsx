@@ -6,7 +6,7 @@ import type { AiRun, AiRunStep } from '#shared/tasks/ai-run.ts';
 import type { TaskDetail } from '#shared/tasks/task.ts';
 import { formatNumber, numberLocale } from '../../data/numbers.ts';
 import { useAnswer } from '../../data/operations.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { relativeTime } from '../board/times.ts';
 import { aiReadSummaryText, aiRunErrorText, toolName } from './ai-texts.ts';
 

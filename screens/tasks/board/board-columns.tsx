@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { groupBy } from '#shared/group-by.ts';
 import type { TaskBoard, TaskColumn } from '#shared/tasks/settings.ts';
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
 import { keyOf } from '../data/board.ts';
 import { nameOf } from '../names.ts';
 import classes from './board.module.css';

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { PARTIAL_RESULT_LABEL } from '#shared/tasks/default-settings.ts';
 import type { TaskRecord } from '#shared/tasks/task.ts';
-import { NOTICE_MS, notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { NOTICE_MS, notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import type { Board } from '../data/board.ts';
 import { onTaskDelta, type TaskDelta } from '../data/open-tasks.ts';
 import { personName } from '../names.ts';

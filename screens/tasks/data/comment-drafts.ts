@@ -3,7 +3,7 @@ import type { TaskRecord } from '#shared/tasks/task.ts';
 import { KeptObservable } from '../../data/kept-observable.ts';
 import { useSlice } from '../../data/observable.ts';
 import { fetchAnswer, knownAnswer, makeRequest, upload } from '../../data/operations.ts';
-import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/unsaved.ts';
+import { askBeforeClose, askBeforeFilesAreLost } from '../../ui/pages/unsaved.ts';
 
 interface Draft {
   text: string;

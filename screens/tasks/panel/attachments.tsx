@@ -2,7 +2,7 @@ import { Button, FileButton } from '@mantine/core';
 import { IconPaperclip } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { TaskAttachment } from '#shared/tasks/task.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { attachFiles } from '../data/attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
 import { removals, useRemaining } from './removals.ts';

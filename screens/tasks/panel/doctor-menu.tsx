@@ -5,7 +5,7 @@ import { assigneeOf } from '#shared/tasks/task-changes.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { makeRequest } from '../../data/operations.ts';
 import { bringPatient } from '../../patients/practice/same-person.tsx';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { useMoveTask } from './move-task.ts';
 import type { SectionProps } from './task-panel.tsx';
 

@@ -1,7 +1,7 @@
 import { Button, Group, Stack } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { assigneeOf } from '#shared/tasks/task-changes.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { avatarLabel, avatarOf, TaskAvatar } from '../board/task-pieces.tsx';
 import { relativeTime } from '../board/times.ts';
 import { LabelChip } from '../labels/label-chip.tsx';

@@ -11,7 +11,7 @@ import { useHandOver } from '../../patients/open/hand-over.ts';
 import { usePatientTabContextMenu } from '../../patients/open/tab-context-menu.tsx';
 import { PatientPicker } from '../../patients/search/patient-picker.tsx';
 import { useOpenVisit } from '../../record/history/open-visit.ts';
-import { notifyWithAction } from '../../ui/notify-with-action.tsx';
+import { notifyWithAction } from '../../ui/pages/notify-with-action.tsx';
 import { displayName } from '../board/task-pieces.tsx';
 import { commentDrafts } from '../data/comment-drafts.ts';
 import { CreatePatient } from './create-patient.tsx';

@@ -2,8 +2,8 @@ import type { TaskAttachment, TaskRecord } from '#shared/tasks/task.ts';
 import { notifyError } from '../../data/notifications.ts';
 import { Observable, useSlice } from '../../data/observable.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { NOTICE_MS } from '../../ui/notify-with-action.tsx';
-import { saveBeforeClose } from '../../ui/save-before-close.ts';
+import { NOTICE_MS } from '../../ui/pages/notify-with-action.tsx';
+import { saveBeforeClose } from '../../ui/pages/save-before-close.ts';
 
 interface Removal {
   uuid: string;

@@ -3,9 +3,9 @@ import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { localDay } from '#shared/dates.ts';
 import type { RepeatRule } from '#shared/tasks/task.ts';
-import { moveFocus } from '../../ui/arrow-keys.ts';
-import { DateField } from '../../ui/date-field.tsx';
-import { TimeField } from '../../ui/time-field.tsx';
+import { DateField } from '../../ui/forms/date-field.tsx';
+import { TimeField } from '../../ui/forms/time-field.tsx';
+import { moveFocus } from '../../ui/lists/arrow-keys.ts';
 import { relativeTime, repetitionInWords } from '../board/times.ts';
 import type { Preset } from './when.ts';
 

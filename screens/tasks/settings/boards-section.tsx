@@ -2,9 +2,9 @@ import { ActionIcon, Button, Group, Paper, Stack, Text } from '@mantine/core';
 import { IconArrowLeft, IconArrowRight, IconPlus, IconTrash } from '@tabler/icons-react';
 import { useTranslation } from 'react-i18next';
 import type { TaskBoard } from '#shared/tasks/settings.ts';
-import { AutosaveInput } from '../../ui/autosave-input.tsx';
-import { confirm } from '../../ui/confirm.tsx';
-import { Section } from '../../ui/section.tsx';
+import { AutosaveInput } from '../../ui/forms/autosave-input.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
+import { Section } from '../../ui/pages/section.tsx';
 import { nameOf } from '../names.ts';
 import { type ShownSettings, useSettingsEditor } from './settings.ts';
 

@@ -4,10 +4,10 @@ import { useTranslation } from 'react-i18next';
 import { Link } from 'react-router';
 import { type AnswerOf, type InputOf, useAction, useAnswer, useAnswers } from '../../data/operations.ts';
 import { usePracticeDoctors } from '../../shell/practice-doctors.ts';
-import { FormRow } from '../../ui/form-row.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { Section } from '../../ui/pages/section.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { PersonAvatar } from '../../ui/person-avatar.tsx';
-import { Section } from '../../ui/section.tsx';
-import { Answered } from '../../ui/states.tsx';
 import { nameOf } from '../names.ts';
 import type { ShownSettings } from './settings.ts';
 

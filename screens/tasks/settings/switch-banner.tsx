@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next';
 import { useNavigate } from 'react-router';
 import { fetchAnswer, useAction, useAnswer } from '../../data/operations.ts';
 import { usePracticeDoctors } from '../../shell/practice-doctors.ts';
-import { confirm } from '../../ui/confirm.tsx';
+import { confirm } from '../../ui/pages/confirm.tsx';
 import { BOARD, useBoardSettings } from '../board-state.ts';
 
 /** Offers the task board above the list of new documents, until the practice has switched it on. */

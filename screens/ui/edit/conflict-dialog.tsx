@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next';
 import type { Conflict, Fields } from '#shared/changes.ts';
 import { formatConflictTime, mergeFixedDataTexts } from '#shared/records/text-conflict.ts';
 import { makeRequest } from '../../data/operations.ts';
-import { dialogSizes } from '../dialog.tsx';
-import { Form } from '../form.tsx';
+import { Form } from '../forms/form.tsx';
+import { dialogSizes } from '../pages/dialog.tsx';
 import classes from './conflict-dialog.module.css';
 
 export interface ShownConflict extends Conflict {

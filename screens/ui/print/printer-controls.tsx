@@ -1,7 +1,7 @@
 import { Select } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import { useAnswer } from '../../data/operations.ts';
-import { FormRow } from '../form-row.tsx';
+import { FormRow } from '../forms/form-row.tsx';
 import { DEFAULT_PRINTER, SYSTEM_DIALOG, type useFastPrint } from './fast-print.ts';
 
 /** On which printer, and how many copies. */

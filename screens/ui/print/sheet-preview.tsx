@@ -1,7 +1,7 @@
 import { useElementSize } from '@mantine/hooks';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { Loading } from '../states.tsx';
+import { Loading } from '../pages/states.tsx';
 import classes from './sheet-preview.module.css';
 
 /** A4 at the resolution of screens. */

@@ -1,7 +1,7 @@
 import { CloseButton, Group, Paper, Stack, Text } from '@mantine/core';
 import { useTranslation } from 'react-i18next';
 import type { VideoCallStart } from '#shared/video/call.ts';
-import { Answered } from '../../ui/states.tsx';
+import { Answered } from '../../ui/pages/states.tsx';
 import { InviteGuests } from '../session/invite-guests.tsx';
 import { Guests } from '../session/participants.tsx';
 import { useVideoSession } from '../session/use-video-session.ts';

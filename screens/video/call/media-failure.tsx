@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ExplainedError } from '../../data/refusals.ts';
-import { Failed } from '../../ui/states.tsx';
+import { Failed } from '../../ui/pages/states.tsx';
 
 /** Says why neither picture nor voice can be sent, by the browser's reason. */
 export function MediaFailure({ error, retry }: { error: unknown; retry(): Promise<void> }) {

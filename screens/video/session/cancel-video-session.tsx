@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next';
 import type { Appointment } from '#shared/agenda/appointment.ts';
 import { notifySuccess } from '../../data/notifications.ts';
 import { useAnswer, useRequest } from '../../data/operations.ts';
-import { Dialog } from '../../ui/dialog.tsx';
-import { Form } from '../../ui/form.tsx';
+import { Form } from '../../ui/forms/form.tsx';
+import { Dialog } from '../../ui/pages/dialog.tsx';
 
 /** Asks, then cancels an appointment's video consultation and closes its call. */
 export function CancelVideoSession({

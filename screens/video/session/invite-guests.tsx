@@ -5,10 +5,10 @@ import type { VideoSession } from '#shared/agenda/video-session.ts';
 import { isEmail, isSameAddress } from '#shared/email.ts';
 import { useAnswer } from '../../data/operations.ts';
 import { relationName } from '../../patients/form/relation-names.ts';
-import { Form } from '../../ui/form.tsx';
-import { FormRow } from '../../ui/form-row.tsx';
-import { Answered } from '../../ui/states.tsx';
-import { useFields } from '../../ui/use-fields.ts';
+import { Form } from '../../ui/forms/form.tsx';
+import { FormRow } from '../../ui/forms/form-row.tsx';
+import { useFields } from '../../ui/forms/use-fields.ts';
+import { Answered } from '../../ui/pages/states.tsx';
 import type { VideoSessionActions } from './use-video-session.ts';
 
 interface Props {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { addDays, localDay, utcMoment } from '#shared/dates.ts';
 import { asArray, asObject, parseJson } from '#shared/json.ts';
 import type { Database } from '../../../core/database.ts';
-import { inPieces, type Pieces } from '../../../core/work.ts';
+import { inPieces, type Pieces } from '../../../core/processes/work.ts';
 import { addMinutesDb } from '../../offline/rows.ts';
 import { Fields } from '../fields.ts';
 import { latest, remember, textOf } from './latest-answers.ts';

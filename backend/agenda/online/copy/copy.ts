@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { utcMoment } from '#shared/dates.ts';
 import { asArray, parseJson } from '#shared/json.ts';
 import type { Database, DoctorData } from '../../../core/database.ts';
-import { SerialQueue } from '../../../core/queue.ts';
+import { SerialQueue } from '../../../core/processes/queue.ts';
 import { keepsCalendarCopy } from '../connection.ts';
 import { dropPast, readAppointments, readOneAppointment, saveAppointments } from './appointments.ts';
 import { databasesOf } from './doctors.ts';

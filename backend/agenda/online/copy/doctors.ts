@@ -1,6 +1,6 @@
 import type { CalendarConnection } from '#shared/agenda/status.ts';
+import { heldDoctors } from '../../../core/data/installation.ts';
 import type { Database, DoctorData } from '../../../core/database.ts';
-import { heldDoctors } from '../../../core/installation.ts';
 import { databaseOf } from '../../../db/doctor-databases.ts';
 import { readSetting } from '../../../db/settings.ts';
 import { isDoctorOnline } from '../../mode.ts';

@@ -1,7 +1,7 @@
 import type { EmailAccount } from '#shared/mail/mail.ts';
 import { fold } from '#shared/text.ts';
+import { demoDoctors, isDemoDoctor } from '../../../core/data/demo-practice.ts';
 import type { DoctorData } from '../../../core/database.ts';
-import { demoDoctors, isDemoDoctor } from '../../../core/demo-practice.ts';
 import { getDoctorRow } from '../../../doctors/doctors.ts';
 
 /** Each demo doctor has a mailbox, and the first also holds the practice's. */

@@ -7,8 +7,8 @@ import {
   type MessageSummary,
   mailLimits,
 } from '#shared/mail/mail.ts';
-import { readJson, writeJson } from '../../../core/files.ts';
-import { userDataFile } from '../../../core/installation.ts';
+import { userDataFile } from '../../../core/data/installation.ts';
+import { readJson, writeJson } from '../../../core/files/files.ts';
 import { fail } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';
 import {

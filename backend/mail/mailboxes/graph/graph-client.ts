@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { SerialQueue } from '../../../core/queue.ts';
+import { SerialQueue } from '../../../core/processes/queue.ts';
 import { Refusal } from '../../../core/refusal.ts';
 import {
   callService,

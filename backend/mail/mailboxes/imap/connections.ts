@@ -1,5 +1,5 @@
 import { ImapFlow } from 'imapflow';
-import { isKeyringSilent } from '../../../core/sealed.ts';
+import { isKeyringSilent } from '../../../core/data/sealed.ts';
 import { loginOf, tlsFor } from '../../accounts/credentials.ts';
 import { fail, failedWith, MailError } from '../../mail-error.ts';
 import type { AccountState } from '../account-state.ts';

@@ -5,7 +5,7 @@ import { readSuffixes } from '#shared/billing/codes/suffixes.ts';
 import { typedAmount } from '#shared/billing/payments.ts';
 import { localDay, printedShortDay } from '#shared/dates.ts';
 import { euros } from '#shared/money.ts';
-import { typedRecentDay } from '../../../ui/date-typing.ts';
+import { typedRecentDay } from '../../../ui/forms/date-typing.ts';
 import type { Column } from './line-columns.ts';
 import classes from './line-editor.module.css';
 

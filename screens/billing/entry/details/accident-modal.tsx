@@ -3,8 +3,8 @@ import { type FormEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { clipAccidentNumber } from '#shared/billing/accident.ts';
 import type { InvoiceAccident } from '#shared/billing/invoices/invoice-data.ts';
-import { DateField } from '../../../ui/date-field.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
+import { DateField } from '../../../ui/forms/date-field.tsx';
+import { Dialog } from '../../../ui/pages/dialog.tsx';
 
 interface Props {
   opened: boolean;

@@ -9,10 +9,10 @@ import { hospitalStayGroups, hospitalStayKinds } from '#shared/billing/hospital-
 import { addDays, daysBetween } from '#shared/dates.ts';
 import { isPublicHoliday } from '#shared/public-holidays.ts';
 import type { Text as Wording } from '../../../data/text.ts';
-import { DateField } from '../../../ui/date-field.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Form } from '../../../ui/form.tsx';
-import { FormRow } from '../../../ui/form-row.tsx';
+import { DateField } from '../../../ui/forms/date-field.tsx';
+import { Form } from '../../../ui/forms/form.tsx';
+import { FormRow } from '../../../ui/forms/form-row.tsx';
+import { Dialog } from '../../../ui/pages/dialog.tsx';
 import { CodeField } from '../acts/code-field.tsx';
 import classes from '../steps.module.css';
 import { stayGroupNames, stayKindNames } from './hospital-stay-names.ts';

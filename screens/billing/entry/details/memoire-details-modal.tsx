@@ -9,10 +9,10 @@ import {
 import { fitsPrintedLine } from '#shared/billing/line-checks.ts';
 import { parseDateInput, printedDay } from '#shared/dates.ts';
 import { useAnswer } from '../../../data/operations.ts';
-import { DateField } from '../../../ui/date-field.tsx';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Form } from '../../../ui/form.tsx';
-import { FormRow } from '../../../ui/form-row.tsx';
+import { DateField } from '../../../ui/forms/date-field.tsx';
+import { Form } from '../../../ui/forms/form.tsx';
+import { FormRow } from '../../../ui/forms/form-row.tsx';
+import { Dialog } from '../../../ui/pages/dialog.tsx';
 import { useHasDirectPayment } from '../payment/has-direct-payment.ts';
 
 interface Props {

@@ -15,8 +15,8 @@ import {
 import { euros } from '#shared/money.ts';
 import { useAnswer } from '../../../data/operations.ts';
 import { Slots } from '../../../shell/extensions.tsx';
-import { moveFocus } from '../../../ui/arrow-keys.ts';
-import { Failed, Loading } from '../../../ui/states.tsx';
+import { moveFocus } from '../../../ui/lists/arrow-keys.ts';
+import { Failed, Loading } from '../../../ui/pages/states.tsx';
 import { shownAmount } from '../../history/amounts.ts';
 import { usePaymentName } from '../../payment-names.ts';
 import { BilledActs } from '../acts/billed-acts.tsx';

@@ -5,7 +5,7 @@ import { type DecodedImage, unpackImage } from '#shared/imaging/decoded-image.ts
 import { viewOfFile, viewOfState } from '#shared/imaging/grey-table.ts';
 import { upload } from '../../../data/operations.ts';
 import { ExplainedError } from '../../../data/refusals.ts';
-import { Loading } from '../../../ui/states.tsx';
+import { Loading } from '../../../ui/pages/states.tsx';
 import type { ViewerProps } from '../viewer.ts';
 import classes from './dicom.module.css';
 import { DicomPanel } from './dicom-panel.tsx';

@@ -3,9 +3,9 @@ import { useState } from 'react';
 import { isHealthParametersItem, type LayoutItem, type LayoutUnit } from '#shared/records/layout/layout.ts';
 import { positiveLayoutNumber, positivePixelNumber } from '#shared/records/layout/stored-values.ts';
 import { LAYOUT_BLOCK_KINDS } from '#shared/records/layout/vocabulary.ts';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Form } from '../../../ui/form.tsx';
-import { SegmentedControl } from '../../../ui/segmented-control.tsx';
+import { Form } from '../../../ui/forms/form.tsx';
+import { SegmentedControl } from '../../../ui/forms/segmented-control.tsx';
+import { Dialog } from '../../../ui/pages/dialog.tsx';
 import type { LayoutVocabulary } from '../vocabulary.ts';
 
 const DEFAULT_BLOCK_HEIGHT = 20;

@@ -13,8 +13,8 @@ import {
 import type { LayoutColumn, LayoutItem } from '#shared/records/layout/layout.ts';
 import { DEFAULT_COLUMN_WIDTH_PERCENT } from '#shared/records/layout/vocabulary.ts';
 import { type Text, text } from '../../../data/text.ts';
-import { WorkspacePage } from '../../../ui/layouts.tsx';
-import { Answered, Failed } from '../../../ui/states.tsx';
+import { WorkspacePage } from '../../../ui/pages/layouts.tsx';
+import { Answered, Failed } from '../../../ui/pages/states.tsx';
 import { PatientLayoutPreview } from '../preview.tsx';
 import { type RecordSettings, useRecordSettings } from '../record-layout.ts';
 import { type LayoutVocabulary, useLayoutVocabulary } from '../vocabulary.ts';

@@ -12,7 +12,7 @@ import { type DraftColumn, type DraftItem, swapped } from '#shared/records/layou
 import { isHealthParametersItem } from '#shared/records/layout/layout.ts';
 import { positiveLayoutNumber, positivePixelNumber } from '#shared/records/layout/stored-values.ts';
 import { DEFAULT_COLUMN_WIDTH_PERCENT, DEFAULT_COLUMN_WIDTH_PX } from '#shared/records/layout/vocabulary.ts';
-import { SegmentedControl } from '../../../ui/segmented-control.tsx';
+import { SegmentedControl } from '../../../ui/forms/segmented-control.tsx';
 import { ColorPicker, Tool } from '../tools.tsx';
 import { describeItem, type LayoutVocabulary } from '../vocabulary.ts';
 import { hasTitleColor, offeredKinds } from './block-editor.tsx';

@@ -7,8 +7,8 @@ import { dietitianTemplate, layoutTemplates } from '#shared/records/layout/templ
 import { dateInWords } from '../../../data/date-words.ts';
 import { notifyError } from '../../../data/notifications.ts';
 import { useAnswer } from '../../../data/operations.ts';
-import { Dialog } from '../../../ui/dialog.tsx';
-import { Answered, Empty } from '../../../ui/states.tsx';
+import { Dialog } from '../../../ui/pages/dialog.tsx';
+import { Answered, Empty } from '../../../ui/pages/states.tsx';
 import classes from '../preview.module.css';
 import { PatientLayoutPreview } from '../preview.tsx';
 import { useEditedHeaderDisplay } from '../record-layout.ts';

@@ -7,10 +7,10 @@ import {
 } from '#shared/records/layout/draft.ts';
 import { normalizePatientLayout, type PatientLayout } from '#shared/records/layout/layout.ts';
 import { useRequest } from '../../../data/operations.ts';
-import { useAutosave } from '../../../ui/autosave.ts';
 import type { ShownConflict } from '../../../ui/edit/conflict-dialog.tsx';
 import { useEdit } from '../../../ui/edit/use-edit.ts';
-import { useUnsaved } from '../../../ui/unsaved.ts';
+import { useAutosave } from '../../../ui/forms/autosave.ts';
+import { useUnsaved } from '../../../ui/pages/unsaved.ts';
 
 type Description = Pick<ShownConflict, 'name' | 'show'>;
 

@@ -6,8 +6,8 @@ import {
   type MeasurementKey,
 } from '#shared/records/layout/vocabulary.ts';
 import { measures } from '#shared/records/measures.ts';
+import { SegmentedControl } from '../../../ui/forms/segmented-control.tsx';
 import { measureLabels } from '../../../ui/measure-labels.ts';
-import { SegmentedControl } from '../../../ui/segmented-control.tsx';
 import type { BlockOptions } from '../../extension-points.ts';
 import type { LayoutVocabulary } from '../vocabulary.ts';
 import { KeyChecks, TypeSelect, typeName } from './choices.tsx';

@@ -1,0 +1,220 @@
+import { Combobox, Group, Loader, TextInput, type TextInputProps, useCombobox } from '@mantine/core';
+import { IconPlus, IconSearch } from '@tabler/icons-react';
+import type { UseQueryResult } from '@tanstack/react-query';
+import { type ReactNode, use, useEffect, useRef, useState } from 'react';
+import { useTranslation } from 'react-i18next';
+import { errorText } from '../../data/refusals.ts';
+import { useFirstFound } from '../lists/first-found.ts';
+import { useHoldBack } from '../pages/hold-back.ts';
+import { UnmatchedTexts } from '../unmatched-texts.ts';
+
+interface Search<Item> {
+  /** A hook that searches for the typed text: `(q) => useAnswer('search-patients', { q })`. */
+  useFound(typed: string): Pick<UseQueryResult<readonly Item[]>, 'data' | 'error'> & {
+    /** Shown above what was found, such as whose patients are missing. */
+    notice?: ReactNode;
+  };
+  keyOf(item: Item): string | number;
+  /** How an item reads in the field. */
+  nameOf(item: Item): string;
+  /** How it shows in the list, where its name isn't enough. */
+  show?(item: Item): ReactNode;
+  /** The heading under which an item is listed. Items of one group must follow each other. */
+  groupOf?(item: Item): string | undefined;
+  /** Offers, below what was found, to make an item of what was typed. */
+  onCreate?(typed: string): void;
+}
+
+interface Props<Item> extends Search<Item>, Omit<TextInputProps, 'value' | 'onChange'> {
+  value: Item | null;
+  /** A shorter text shows no list and starts no search. */
+  searchesFrom?: number;
+  /** Searches for this text as soon as the field is there. */
+  initialSearch?: string;
+  /** The search proposes something for an empty text: an empty field lists it as soon as it has the focus. */
+  proposes?: boolean;
+  /** Typing over a choice and leaving takes it away. Otherwise it comes back. */
+  clearsOverwritten?: boolean;
+  /** Leaving the field takes the highlighted match. A text without one stays, and holds its form back. */
+  takesHighlighted?: boolean;
+  onChange(item: NoInfer<Item> | null): void;
+  /** For a field that is narrower than its results. */
+  listWidth?: string;
+}
+
+/** The list with its frame, in pixels. */
+const TALLEST = 300;
+
+/** A combobox over a search: the arrow keys move, Enter chooses, and Escape changes nothing. */
+export function SearchSelect<Item>({
+  value,
+  onChange,
+  useFound,
+  keyOf,
+  nameOf,
+  show,
+  groupOf,
+  onCreate,
+  listWidth = 'target',
+  searchesFrom = 0,
+  initialSearch,
+  proposes = false,
+  clearsOverwritten = false,
+  takesHighlighted = false,
+  ...input
+}: Props<Item>) {
+  const { t } = useTranslation();
+  const [typed, setTyped] = useState<string | null>(initialSearch ?? null);
+  const { 'data-field': path = '' } = input as { 'data-field'?: string };
+  const kept = use(UnmatchedTexts);
+  const [unmatched, setUnmatched] = useState(kept?.texts[path] ?? null);
+  useEffect(() => {
+    if ((kept?.texts[path] ?? null) !== unmatched) kept?.keep(path, unmatched);
+  }, [unmatched]);
+  const [position, setPosition] = useState<'top' | 'bottom'>('bottom');
+  const list = useCombobox({
+    // Decide the side once, on opening: a growing list would otherwise flip.
+    onDropdownOpen: () => {
+      const { top = 0, bottom = 0 } = field.current?.getBoundingClientRect() ?? {};
+      setPosition(window.innerHeight - bottom < TALLEST && top > TALLEST ? 'top' : 'bottom');
+    },
+    onDropdownClose: () => {
+      list.resetSelectedOption();
+      setTyped(null);
+    },
+  });
+  const first = useFirstFound(list);
+  const field = useRef<HTMLInputElement>(null);
+  useHoldBack(field, unmatched !== null);
+  // What is typed after a choice begins a new search.
+  const name = value === null ? '' : nameOf(value);
+  useEffect(() => {
+    if (name && document.activeElement === field.current) field.current?.select();
+  }, [name]);
+  useEffect(() => {
+    if (!initialSearch) return;
+    first.ask(initialSearch);
+    list.openDropdown();
+  }, []);
+  useEffect(() => {
+    if (proposes && list.dropdownOpened && !typed) list.selectFirstOption();
+  }, [proposes, list.dropdownOpened, !typed]);
+  const isShort = (typed ?? '').trim().length < (proposes && !typed ? 0 : searchesFrom);
+  const isCleared = typed === '' || (clearsOverwritten && typed !== null && value !== null);
+  const take = (item: Item | null) => {
+    setUnmatched(null);
+    list.closeDropdown();
+    onChange(item);
+  };
+  const leave = () => {
+    if (isCleared) return take(null);
+    if (!takesHighlighted || !typed?.trim()) return list.closeDropdown();
+    setUnmatched(typed);
+    first.choose(() => list.closeDropdown());
+  };
+
+  return (
+    <Combobox store={list} position={position} width={listWidth}>
+      <Combobox.Target>
+        <TextInput
+          leftSection={<IconSearch size={16} />}
+          autoComplete="off"
+          {...input}
+          ref={field}
+          value={typed ?? unmatched ?? name}
+          error={
+            unmatched === null ? input.error : t('ui.unmatched', 'Introuvable : choisissez dans la liste')
+          }
+          onChange={({ currentTarget: { value } }) => {
+            setUnmatched(null);
+            setTyped(value);
+            first.ask(value);
+            list.openDropdown();
+          }}
+          onFocus={(event) => {
+            event.currentTarget.select();
+            if (proposes && value === null) list.openDropdown();
+          }}
+          onClick={() => list.openDropdown()}
+          onBlur={leave}
+          onKeyDownCapture={first.onKeyDownCapture}
+        />
+      </Combobox.Target>
+      <Combobox.Dropdown hidden={isShort}>
+        <Combobox.Options mah="18rem" style={{ overflowY: 'auto' }}>
+          {!isShort && (
+            <Found
+              {...{ useFound, keyOf, nameOf, show, groupOf, take }}
+              typed={typed ?? ''}
+              onCreate={
+                onCreate &&
+                ((name) => {
+                  list.closeDropdown();
+                  onCreate(name);
+                })
+              }
+              onAnswer={(isAnswer, found) => {
+                if (typed) first.settle(isAnswer, found + (onCreate ? 1 : 0));
+              }}
+            />
+          )}
+        </Combobox.Options>
+      </Combobox.Dropdown>
+    </Combobox>
+  );
+}
+
+interface FoundProps<Item> extends Search<Item> {
+  typed: string;
+  take(item: Item): void;
+  onAnswer(isAnswer: boolean, found: number): void;
+}
+
+function Found<Item>(props: FoundProps<Item>) {
+  const { useFound, keyOf, nameOf, show = nameOf, groupOf, onCreate, typed, take, onAnswer } = props;
+  const { t } = useTranslation();
+  const { data, error, notice } = useFound(typed);
+  // The previous result stays until the next one arrives.
+  const last = useRef(data);
+  if (data) last.current = data;
+  const items = last.current;
+
+  // Select the first item again only for a new query or result, not on each render.
+  useEffect(() => {
+    onAnswer(data !== undefined, data?.length ?? 0);
+  }, [data, typed]);
+
+  if (error) return <Combobox.Empty role="alert">{errorText(error)}</Combobox.Empty>;
+  if (!items) {
+    return (
+      <Combobox.Empty role="status" aria-label={t('ui.loading', 'Chargement')}>
+        <Loader size="xs" />
+      </Combobox.Empty>
+    );
+  }
+  return (
+    <>
+      {notice}
+      {items.length === 0 && <Combobox.Empty>{t('ui.noneFound', 'Aucun résultat')}</Combobox.Empty>}
+      {[...new Set(items.map((item) => groupOf?.(item)))].map((group) => (
+        <Combobox.Group key={group ?? ''} label={group}>
+          {items
+            .filter((item) => groupOf?.(item) === group)
+            .map((item) => (
+              <Combobox.Option key={keyOf(item)} value={String(keyOf(item))} onClick={() => take(item)}>
+                {show(item)}
+              </Combobox.Option>
+            ))}
+        </Combobox.Group>
+      ))}
+      {onCreate && typed && (
+        <Combobox.Option value="create" onClick={() => onCreate(typed)}>
+          <Group gap="sm" c="var(--accent-text)">
+            <IconPlus size={16} />
+            {t('ui.create', 'Créer « {{typed}} »', { typed })}
+          </Group>
+        </Combobox.Option>
+      )}
+    </>
+  );
+}
