@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { OutboxTask } from '../../core/data/outbox-task.ts';
 import type { DoctorData } from '../../core/database.ts';
+import { Refusal } from '../../core/refusal.ts';
 import { enqueue } from '../../db/outbox.ts';
 import { type PatientRow, readCard } from '../../patients/patients.ts';
 import { fieldsOfEdit, fieldsOfRow } from '../card-fields.ts';
@@ -35,12 +36,15 @@ export const cardFollowerTask: OutboxTask<z.output<typeof changedCard>, Promise<
   async run({ cardId, formerly }, here) {
     const card = readCard(here.db, cardId);
     if (!card?.remote_temp_id || card.deleted_at || !isDoctorOnline(here)) return;
-    for await (const patient of tempPatientsOfCard(here, cardId))
-      await updateOnlineTempPatient(
-        here,
-        patient.id,
-        fieldsOfEdit(patient, fieldsOfRow(card), formerly),
-      ).catch(unlessRefused);
+    const send = async () => {
+      for await (const patient of tempPatientsOfCard(here, cardId))
+        await updateOnlineTempPatient(
+          here,
+          patient.id,
+          fieldsOfEdit(patient, fieldsOfRow(card), formerly),
+        ).catch(unlessRefused);
+    };
+    await send().catch(unlessRefused);
   },
 };
 
@@ -59,7 +63,7 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
   entry: z.object({ survivorId: z.number(), goneId: z.number() }),
   async run({ survivorId, goneId }, here) {
     if (!isDoctorOnline(here)) return;
-    for (const { source, id } of await listOnlineLinks(here, goneId)) {
+    for (const { source, id } of (await listOnlineLinks(here, goneId).catch(unlessRefused)) ?? []) {
       const survivor = readCard(here.db, survivorId);
       if (!survivor || survivor.deleted_at) return;
       if (source === 'patients_temp')
@@ -75,8 +79,9 @@ export const mergeFollowerTask: OutboxTask<Merge, Promise<void>> = {
   },
 };
 
-/** What the service has no patient for, or won't take as it is, would fail again. */
+/** What the service refuses for one patient would fail again, and hold up the others of his queue. */
 function unlessRefused(error: unknown): void {
-  if (!hasStatus(error, 400, 404, 422)) throw error;
+  const concernsAll = error instanceof Refusal && error.code === 'agenda_agreements_missing';
+  if (concernsAll || !hasStatus(error, 400, 403, 404, 409, 410, 422)) throw error;
   console.error('The online agenda did not take a card:', (error as Error).message);
 }
