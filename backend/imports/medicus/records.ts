@@ -133,21 +133,23 @@ function* certificates(db: Database, patient: string): Converted {
 }
 
 function* documents(db: Database, patient: string): Converted {
-  const known = new Map<string, string[]>();
-  for (const row of rowsOf(db, 'docext', 'PAT_CLE', patient)) {
-    const path = documentPath(row);
-    if (!path || Number(row.is_deleted)) continue;
-    const name = fileNameIn(path);
+  const rows = rowsOf(db, 'docext', 'PAT_CLE', patient).flatMap((row) => {
+    const path = Number(row.is_deleted) ? null : documentPath(row);
+    if (!path) return [];
     const at = medicusMoment([row.DOC_DCRE], row.DOC_HCRE);
-    const plain = `document:${name.toLowerCase()}:${at}`;
-    const key = pathKey(path);
-    const namesakes = known.get(plain) ?? [];
-    // The same file may stand there with its folder and without it.
-    if (namesakes.some((other) => other.startsWith(key) || key.startsWith(other))) continue;
-    const reference = namesakes.length ? `document:${path.toLowerCase()}:${at}` : plain;
-    known.set(plain, [...namesakes, key]);
-    const title = valueText(row.DOC_TXT);
-    const what = [name, title].filter(Boolean).join(' — ');
+    const plain = `document:${fileNameIn(path).toLowerCase()}:${at}`;
+    return { path, at, plain, key: pathKey(path), title: valueText(row.DOC_TXT) };
+  });
+  const namesakes = Map.groupBy(rows, ({ plain }) => plain);
+  const known = new Set<string>();
+  for (const { path, at, plain, key, title } of rows) {
+    const isLonger = (other: { key: string }) => other.key !== key && other.key.startsWith(key);
+    // The same file may stand there a second time, also without its folder.
+    if (known.has(`${plain} ${key}`) || namesakes.get(plain)!.some(isLonger)) continue;
+    // One of the same name in another folder.
+    const reference = known.has(plain) ? `document:${path.toLowerCase()}:${at}` : plain;
+    known.add(`${plain} ${key}`).add(plain);
+    const what = [fileNameIn(path), title].filter(Boolean).join(' — ');
     yield fileRecord(db, { names: [path], patient, what }, { reference, at, title: title || null });
   }
 }

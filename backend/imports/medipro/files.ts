@@ -18,7 +18,7 @@ export const oldNames = (name: string): NamedFile['names'] => [null, null, name]
 
 /** Whether MediPro has taken over a picture of the former program. */
 export const isOfMedipro = (db: Database, name: string, patient: string | null): boolean =>
-  !!db.value`SELECT 1 FROM own_named_files WHERE ${beginsWith(pathKey(name))} AND patient IS ${patient}
+  !!db.value`SELECT 1 FROM own_named_files WHERE ${beginsWith(pathKey(name))} AND (patient IS ${patient} OR is_deleted)
     AND place < ${oldNames(name).length - 1}`;
 
 /** The picture that a document of the former program stands for. */
