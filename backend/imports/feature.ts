@@ -76,6 +76,7 @@ declare module '../core/refusal.ts' {
       | 'import_doctype'
       | 'import_final'
       | 'import_incomplete'
+      | 'import_list_reviewed'
       | 'import_memo_missing'
       | 'import_not_loaded'
       | 'import_not_reviewed'

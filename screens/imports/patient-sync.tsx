@@ -6,6 +6,7 @@ import { externalSystems } from '#shared/external-systems.ts';
 import { useAction, useAnswer } from '../data/operations.ts';
 import { Section } from '../ui/pages/section.tsx';
 import { reviewPath } from './lists/kinds.ts';
+import { askToReplace } from './lists/replace-list.ts';
 
 /** The program with which the doctor also works, and from which patients come every hour. */
 export function PatientSync() {
@@ -13,7 +14,10 @@ export function PatientSync() {
   const navigate = useNavigate();
   const sync = useAnswer('get-patient-sync', {}).data;
   const run = useAction('synchronise-patients');
-  const review = useAction('review-waiting-persons', { onSuccess: () => navigate(reviewPath) });
+  const review = useAction('review-waiting-persons', {
+    onSuccess: () => navigate(reviewPath),
+    onError: (error) => askToReplace(error, (replaces) => review.mutate({ replaces })),
+  });
   if (!sync) return null;
   const { last, isPaused } = sync;
   const { name } = externalSystems[sync.name];

@@ -27,6 +27,10 @@ export const refusals = {
   ),
   import_final: text('imports.final', 'Cet import ne peut plus être annulé.'),
   import_incomplete: text('imports.incomplete', 'Il manque des tables à cet export : {{missing}}.'),
+  import_list_reviewed: text(
+    'personLists.reviewed',
+    'Une liste est encore en cours de vérification, peut-être chez un collègue. Si vous la remplacez, les choix déjà faits sont perdus.',
+  ),
   import_memo_missing: text(
     'imports.memoMissing',
     'Les textes longs de « {{file}} » se trouvent dans « {{memo}} », qui manque. Copiez-le dans le même dossier.',

@@ -24,6 +24,13 @@ test('a folder of patients is read by its path, or comes in parts from a worksta
   };
   expect(await ask('read-person-folder', { folder })).toBe(3);
   expect(await listed()).toEqual([3, { unreadable: 1 }]);
+  const { id } = (await ask('review-person-list'))!;
+  const reviewed = { code: 'import_list_reviewed', detail: { id } };
+  await expect(ask('read-person-folder', { folder })).rejects.toMatchObject(reviewed);
+  expect(await ask('review-person-list')).toMatchObject({ id });
+  expect(await ask('read-person-folder', { folder, replaces: id })).toBe(3);
+  // Agreed to for the list that was there then, not for a colleague's next one.
+  await expect(ask('read-person-folder', { folder, replaces: id })).rejects.toThrow('import_list_reviewed');
   await ask('discard-person-list');
 
   const names = readdirSync(folder).filter((name) => name.endsWith('.xml'));
@@ -42,6 +49,8 @@ test('a folder of patients is read by its path, or comes in parts from a worksta
     await send('first', index);
   }
   expect(await listed()).toEqual([3, { unreadable: 1 }]);
+  await expect(send('second', 0)).rejects.toThrow('import_list_reviewed');
+  await ask('discard-person-list');
   // Somebody else has begun to send another folder meanwhile.
   await send('second', 0);
   await expect(send('first', 1)).rejects.toMatchObject({ code: 'changed_meanwhile' });

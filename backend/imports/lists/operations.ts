@@ -36,8 +36,10 @@ import {
   readHead,
   readListResult,
   readStagedHead,
+  requireReplaceable,
   type StagedList,
   stagedListFile,
+  stageList,
 } from './staged-list.ts';
 import type { ListResult, ListToWrite } from './write-list.ts';
 
@@ -167,18 +169,24 @@ export const personListOperations = {
       codePage: whole.optional(),
       /** Of a folder that is too large for one upload. The list is there with the last part. */
       part: z.object({ id: filled, index: whole, isLast: flag }).optional(),
+      /** The list under review that the user gives up for this one. */
+      replaces: filled.optional(),
     },
-    async run({ kind, files: given, part, ...options }, call) {
+    async run({ kind, files: given, part, replaces, ...options }, call) {
       requirePermission(call, 'patients.profile');
       const { doctor } = call;
       const id = part?.id ?? randomUUID();
       const earlier = part?.index ? partsFile(doctor) : undefined;
       if (earlier && readHead(earlier)?.id !== id) refuse('changed_meanwhile');
-      const target = part && !part.isLast ? partsFile(doctor) : stagedListFile(doctor);
-      const found = await withFiles(call, given, (stored) =>
-        reader(call.signal).read({ id, kind }, stored, options, target, earlier),
-      );
-      if (part && !part.isLast) return found;
+      const read = (target: string) =>
+        withFiles(call, given, (stored) =>
+          reader(call.signal).read({ id, kind }, stored, options, target, earlier),
+        );
+      if (part && !part.isLast) {
+        requireReplaceable(doctor, replaces);
+        return read(partsFile(doctor));
+      }
+      const found = await stageList(doctor, replaces, read);
       if (earlier) await rm(earlier, { force: true });
       announce('imports', null);
       return found;
@@ -189,9 +197,9 @@ export const personListOperations = {
   'read-person-folder': operation('computer', {
     needs,
     seconds,
-    input: { folder: filled },
+    input: { folder: filled, replaces: filled.optional() },
     paths: [['folder']],
-    async run({ folder }, call) {
+    async run({ folder, replaces }, call) {
       await requireImportRights(call, [call.doctor]);
       await mkdir(listsFolder(), { recursive: true, mode: 0o700 });
       const list = { id: randomUUID(), kind: 'gecamed' } as const;
@@ -200,7 +208,9 @@ export const personListOperations = {
         heapMb: 2048,
         signal: call.signal,
       });
-      const found = await read.readFolder(list, folder.trim(), stagedListFile(call.doctor));
+      const found = await stageList(call.doctor, replaces, (file) =>
+        read.readFolder(list, folder.trim(), file),
+      );
       announce('imports', null);
       return found;
     },

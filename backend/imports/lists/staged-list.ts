@@ -1,8 +1,10 @@
-import { closeSync, openSync, readFileSync, readSync, rmSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { closeSync, openSync, readFileSync, readSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ListOrigin, ListPerson } from '#shared/imports/lists/person.ts';
 import type { DoctorCode } from '../../core/data/doctor-code.ts';
 import { userDataFile } from '../../core/data/installation.ts';
+import { refuse } from '../../core/refusal.ts';
 import type { ListResult } from './write-list.ts';
 
 /** The list that is being reviewed for a doctor. It names patients, so it goes with the next start at the latest. */
@@ -59,6 +61,31 @@ export function readHead(path: string): Head | null {
     return JSON.parse(text.slice(0, text.indexOf('\n')));
   } finally {
     closeSync(file);
+  }
+}
+
+/** Somebody may have made many choices in a list under review: only who names it in `replaces` may load another one. */
+export function requireReplaceable(doctor: DoctorCode, replaces: string | undefined): void {
+  const list = readStagedHead(doctor);
+  if (list && !list.isImported && list.id !== replaces) refuse('import_list_reviewed', { id: list.id });
+}
+
+/** Opens the list that `read` writes into a file for the review. */
+export async function stageList<Found>(
+  doctor: DoctorCode,
+  replaces: string | undefined,
+  read: (file: string) => Promise<Found>,
+): Promise<Found> {
+  requireReplaceable(doctor, replaces);
+  const file = join(listsFolder(), `${randomUUID()}.json`);
+  try {
+    const found = await read(file);
+    // A colleague may have been faster.
+    requireReplaceable(doctor, replaces);
+    renameSync(file, stagedListFile(doctor));
+    return found;
+  } finally {
+    rmSync(file, { force: true });
   }
 }
 

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { type ExternalSystem, externalSystems, isSynchronised } from '#shared/external-systems.ts';
+import { filled } from '../../core/calls/fields.ts';
 import { requirePermission } from '../../core/calls/permission.ts';
 import { announce } from '../../core/events.ts';
 import { pathTranslatorFor } from '../../core/files/logon-drives.ts';
@@ -50,6 +51,7 @@ export const syncOperations = {
   }),
   'review-waiting-persons': operation('POST patient-sync/review', {
     needs,
-    run: (_, { doctor }) => reviewWaitingPersons(doctor),
+    input: { replaces: filled.optional() },
+    run: ({ replaces }, { doctor }) => reviewWaitingPersons(doctor, replaces),
   }),
 };

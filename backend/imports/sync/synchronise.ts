@@ -19,7 +19,7 @@ import { databaseOf } from '../../db/doctor-databases.ts';
 import { importList } from '../lists/background.ts';
 import type { listTasks } from '../lists/lists.worker.ts';
 import type { readTasks } from '../lists/read.child.ts';
-import { listsFolder, stagedListFile, stagedText } from '../lists/staged-list.ts';
+import { listsFolder, requireReplaceable, stagedListFile, stagedText } from '../lists/staged-list.ts';
 import { runningImport } from '../run/run.ts';
 import { describeExternalSystem, getExternalSystemSettings } from './external-system.ts';
 
@@ -106,7 +106,8 @@ const readers: Record<
 };
 
 /** Opens the persons whom the last synchronisation has left, in the review of lists. */
-export async function reviewWaitingPersons(doctor: DoctorCode): Promise<void> {
+export async function reviewWaitingPersons(doctor: DoctorCode, replaces?: string): Promise<void> {
+  requireReplaceable(doctor, replaces);
   await rename(waitingFile(doctor), stagedListFile(doctor)).catch(() => refuse('changed_meanwhile'));
   const known = last.get(doctor);
   if (known) last.set(doctor, { ...known, open: 0 });

@@ -17,6 +17,7 @@ import { PathField } from '../path-field.tsx';
 import { ColumnsForm, useColumns } from './columns-form.tsx';
 import { FolderField, inUploads } from './folder-field.tsx';
 import { listKinds, reviewPath } from './kinds.ts';
+import { askToReplace } from './replace-list.ts';
 
 const MOST_MEBIBYTES = 200;
 
@@ -60,8 +61,12 @@ export function ListSource({ kind }: { kind: PersonListKind }) {
       return found;
     },
     onSuccess,
+    onError: (error, input) => askToReplace(error, (replaces) => read.mutate({ ...input, replaces })),
   });
-  const readFolder = useAction('read-person-folder', { onSuccess });
+  const readFolder = useAction('read-person-folder', {
+    onSuccess,
+    onError: (error, input) => askToReplace(error, (replaces) => readFolder.mutate({ ...input, replaces })),
+  });
   const [path, setPath] = useState('');
   // Where the databases are, a large folder needs no copy.
   const hasPath = holdsData(useInstallation()) && isFolder;
